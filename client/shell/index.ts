@@ -4,6 +4,7 @@
 import { startAll } from '../base/start.ts';
 import { firstModsLoaded, themeHost } from '../plugins/host/host.ts';
 import { startAnchors } from '../ui/anchors.ts';
+import { startThumbs } from '../ui/choice.ts';
 import { startAchievements } from './achievements/index.ts';
 import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
@@ -11,8 +12,10 @@ import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
 import { startBottomBar } from './narrow/bottom-bar.ts';
 import { startHomeGreeting } from './narrow/greeting.ts';
+import { startMemoriesHub } from './narrow/memories-hub.ts';
 import { startMine } from './narrow/mine.ts';
 import { startMoreSheet } from './narrow/more-sheet.ts';
+import { fadeScrollBars } from './narrow/scroll-bars.ts';
 import { startServerNotices } from './server-notices.ts';
 import { forgetRemembered } from './theme/choice.ts';
 import { OstrelTheme } from './theme/index.ts';
@@ -34,6 +37,9 @@ export const startShell = () =>
     ['首页问候', startHomeGreeting],
     ['更多', startMoreSheet],
     ['底栏', startBottomBar],
+    ['回忆分类', startMemoriesHub],
+    ['分段滑块', startThumbs],
+    ['滚动条', fadeScrollBars],
     ['我的', startMine],
     ['成就', startAchievements],
   ]);

@@ -1,11 +1,58 @@
-/** Marks the chosen one of several buttons, for screen readers too. */
+/**
+ * Marks the chosen one of several buttons. On a narrow page, the pill behind it is an element of its own in some bars,
+ * `.mm-seg-thumb`, which glides from one button to the next.
+ */
+
+/** Also tells screen readers, and moves the thumbs of the bars in which the buttons stand. */
 export function markChosen(
   buttons: Iterable<HTMLElement>,
   isChosen: (button: HTMLElement) => boolean,
   className = 'is-active',
 ) {
+  const bars = new Set<Element>();
   for (const button of buttons) {
     button.classList.toggle(className, isChosen(button));
-    button.ariaPressed = String(isChosen(button));
+    button[button.getAttribute('role') === 'tab' ? 'ariaSelected' : 'ariaPressed'] = String(isChosen(button));
+    bars.add(button.parentElement!);
   }
+  for (const bar of bars) if (thumbOf(bar)) placeSoon(bar);
+}
+
+const thumbOf = (bar: Element) => bar.querySelector<HTMLElement>(':scope > .mm-seg-thumb');
+
+// Called with the next layout after a bar was observed, has appeared, or has another size, for instance because its font
+// has arrived. So nothing is measured before its time.
+const sizes = new ResizeObserver((changes) => {
+  for (const { target } of changes) placeThumb(target);
+});
+
+export function startThumbs() {
+  for (const thumb of document.querySelectorAll('.mm-seg-thumb')) placeSoon(thumb.parentElement!);
+}
+
+function placeSoon(bar: Element) {
+  sizes.unobserve(bar);
+  sizes.observe(bar);
+}
+
+/** Without `has-thumb` the button has its own background. A thumb that appears does so in its place. */
+function placeThumb(bar: Element) {
+  const button = bar.querySelector<HTMLElement>(':scope > :is(.active, .is-active, .tab-active)');
+  const isShown = button !== null && button.offsetWidth > 0;
+  bar.classList.toggle('has-thumb', isShown);
+  if (!isShown) return;
+  const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = button;
+  Object.assign(thumbOf(bar)!.style, {
+    transform: `translate(${offsetLeft}px, ${offsetTop}px)`,
+    width: `${offsetWidth}px`,
+    height: `${offsetHeight}px`,
+  });
+}
+
+/** Lets the thumb of a bar that appears start where that of an equal bar was, on the page before. */
+export function continueThumb(bar: Element, before: Element) {
+  bar.classList.add('has-thumb');
+  thumbOf(bar)!.style.cssText = thumbOf(before)!.style.cssText;
+  // The browser has to see the thumb there before it moves on.
+  bar.getBoundingClientRect();
 }

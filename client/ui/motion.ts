@@ -4,6 +4,9 @@ export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: r
 /** Waits until the browser has shown what was drawn, and could react to the user. */
 export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
+/** An element that is hidden meanwhile would play its animation again when it appears. */
+const ENDS = ['animationend', 'animationcancel'] as const;
+
 /** Plays the animation that the style sheet gives to a class, from its start. */
 export function playAnimation(element: Element, className: string) {
   element.classList.remove(className);
@@ -11,11 +14,12 @@ export function playAnimation(element: Element, className: string) {
   element.getBoundingClientRect();
   element.classList.add(className);
   const end = ({ target }: Event) => {
-    if (target !== element) return;
+    // An animation that was started anew tells of its first start, which was cancelled.
+    if (target !== element || element.getAnimations().length > 0) return;
     element.classList.remove(className);
-    element.removeEventListener('animationend', end);
+    for (const type of ENDS) element.removeEventListener(type, end);
   };
-  element.addEventListener('animationend', end);
+  for (const type of ENDS) element.addEventListener(type, end);
 }
 
 /** The longest wait for the end of a fade. A hidden tab plays no animation, and never reports its end. */

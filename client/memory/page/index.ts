@@ -2,6 +2,7 @@
 import { findConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { enterPage, leavePage, view } from '../../state/view.ts';
+import { markChosen } from '../../ui/choice.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
@@ -13,12 +14,14 @@ import { diaryView } from './diary-view.ts';
 import { closeMemoryTierSettings, openMemoryTierSettings } from './tier-dialog.ts';
 import { tierView } from './tier-view.ts';
 
-const tabs = [
-  { button: elements.memoryViewTiers!, shows: tierView },
-  { button: elements.memoryViewDiary!, shows: diaryView },
-];
+type MemoryView = typeof tierView | typeof diaryView;
 
-let memoryView: typeof tierView | typeof diaryView = tierView;
+const tabs = new Map<HTMLElement, MemoryView>([
+  [elements.memoryViewTiers!, tierView],
+  [elements.memoryViewDiary!, diaryView],
+]);
+
+let memoryView: MemoryView = tierView;
 let wasShown = false;
 
 export function startMemoryPage() {
@@ -28,7 +31,7 @@ export function startMemoryPage() {
     giveFocusBack(elements.railMemoryBtn);
   });
   elements.memoryTierSettingsBtn!.addEventListener('click', () => openMemoryTierSettings(renderMemoryPage));
-  for (const { button, shows } of tabs)
+  for (const [button, shows] of tabs)
     button.addEventListener('click', () => {
       memoryView = shows;
       renderMemoryPage();
@@ -56,10 +59,7 @@ function renderMemoryPage() {
 }
 
 function drawPage() {
-  for (const { button, shows } of tabs) {
-    button.classList.toggle('is-active', shows === memoryView);
-    button.ariaSelected = String(shows === memoryView);
-  }
+  markChosen(tabs.keys(), (tab) => tabs.get(tab) === memoryView);
   const { count, emptyIcon, emptyText, isEmpty, groups } = memoryView.content();
   draw(elements.memoryCount!, count);
   elements.memoryEmpty!.classList.toggle('hidden', !isEmpty);

@@ -218,7 +218,7 @@ const ROOM_BELOW = 200;
 const SHARE = 0.6;
 
 /** The scrolled areas below the panel. They can be scrolled further, by `--dl-reach`. */
-const SCROLLED = '.history, .settings-content, .market-body, .page-scroll';
+const SCROLLED = '.history, .settings-content, .market-body, .page-scroll, .home, .mm-scroll';
 
 /**
  * Keeps the panel where the user reaches all that lies around and below it. It tells style sheets how much room there is
@@ -233,7 +233,9 @@ function keepOutOfTheWay(panel: HTMLElement) {
     // A hidden panel isn't measured: that would lay out a long conversation before its time.
     if (panel.childElementCount === 0) return;
     const height = document.documentElement.clientHeight;
-    const composer = view.cover ? undefined : composers.find(({ offsetHeight }) => offsetHeight > 0);
+    // The composer of a narrow home view scrolls with the conversations below it.
+    const isFree = view.cover !== null || (view.narrow && view.mainPart === 'home');
+    const composer = isFree ? undefined : composers.find(({ offsetHeight }) => offsetHeight > 0);
     const { top, bottom } = composer?.getBoundingClientRect() ?? { top: height, bottom: height };
     const isAbove = height - bottom < ROOM_BELOW;
     panel.style.setProperty('--dl-above', `${isAbove ? height - top : 0}px`);

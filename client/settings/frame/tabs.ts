@@ -5,6 +5,7 @@
 import { isNarrow } from '../../base/layout.ts';
 import { type AppState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { markChosen } from '../../ui/choice.ts';
 import { elements } from '../../ui/elements.ts';
 import { playAnimation } from '../../ui/motion.ts';
 import { findProvider } from '../models/kinds.ts';
@@ -115,11 +116,7 @@ const pages = () => [...document.querySelectorAll('#tab-mods .ext-panel')];
 
 function switchExtTab(name: ExtTab) {
   state._extTab = name;
-  for (const button of document.querySelectorAll<HTMLElement>('.ext-nav-btn')) {
-    const isChosen = button.dataset.extTab === name;
-    button.classList.toggle('is-active', isChosen);
-    button.ariaSelected = String(isChosen);
-  }
+  markChosen(document.querySelectorAll<HTMLElement>('.ext-nav-btn'), ({ dataset }) => dataset.extTab === name);
   for (const page of pages()) page.classList.toggle('active-panel', page.id === name);
 }
 

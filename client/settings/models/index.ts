@@ -2,6 +2,7 @@
 import { EXT_FLOAT_MQ, isNarrow } from '../../base/layout.ts';
 import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
+import { markChosen } from '../../ui/choice.ts';
 import { byId } from '../../ui/elements.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, type TemplateResult } from '../../ui/template.ts';
@@ -86,11 +87,7 @@ function showView() {
   byId('modelPageBody').classList.toggle('is-detail', isDetail);
   for (const [name, pane] of Object.entries(VIEW_PANES)) byId(pane).classList.toggle('hidden', name !== view);
   byId('modelAddModelBtn').classList.toggle('hidden', view !== 'providers');
-  for (const button of tabButtons) {
-    const isChosen = button.dataset.modelView === view;
-    button.classList.toggle('is-active', isChosen);
-    button.ariaSelected = String(isChosen);
-  }
+  markChosen(tabButtons, ({ dataset }) => dataset.modelView === view);
 }
 
 /** Draws the lists of all kinds, of which one shows, and the buttons that choose it. */

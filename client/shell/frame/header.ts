@@ -57,7 +57,8 @@ function syncHeaderCopy() {
 
   document.body.classList.toggle('rd-page-overlay-open', view.cover !== null);
   const { classList } = elements.chatHeader!;
-  classList.toggle('is-home', view.mainPart === 'home');
+  const isInMemories = view.page !== null || view.cover === 'achievements';
+  classList.toggle('is-home', view.mainPart === 'home' && !isInMemories);
   classList.toggle('is-conv', view.page === null && view.chat !== 'home');
-  classList.toggle('is-pages', view.page !== null);
+  classList.toggle('is-pages', isInMemories);
 }

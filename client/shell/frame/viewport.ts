@@ -6,7 +6,14 @@ import { elements } from '../../ui/elements.ts';
 /** The moments at which the page scrolls to the focused field: the layout changes while the keyboard slides in. */
 const KEYBOARD_MS = [0, 180, 360];
 
+/** On a lower page than this, in px, a field with the focus means that an on-screen keyboard covers the rest. */
+const BESIDE_KEYBOARD = 560;
+
+/** How long a tap may take that ends the typing. Whatever the bottom bar moves or covers must still be hit. */
+const TAP_MS = 400;
+
 export function followViewport() {
+  for (const type of ['focusin', 'focusout']) document.addEventListener(type, followTyping);
   addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('scroll', syncViewportHeight);
@@ -15,14 +22,28 @@ export function followViewport() {
   syncViewportHeight();
 }
 
+/** Zooming in makes the visible part smaller, which must not shrink the page. */
+const visibleHeight = () => Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
+
 function syncViewportHeight() {
   const { style } = document.documentElement;
-  // Zooming in makes the visible part smaller, which must not shrink the page.
-  const height = Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
+  const height = visibleHeight();
   const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
   if (height) style.setProperty('--app-height', `${height}px`);
   style.setProperty('--viewport-offset-top', `${Math.round(top)}px`);
+  followTyping();
 }
+
+/** Makes room on a narrow page while the user types: the bottom bar goes. */
+function followTyping() {
+  if (isTyping()) showTyping();
+  else setTimeout(showTyping, TAP_MS);
+}
+
+const showTyping = () => document.body.classList.toggle('is-typing', isTyping());
+
+const isTyping = () =>
+  isNarrow() && visibleHeight() < BESIDE_KEYBOARD && document.activeElement?.matches(':read-write') === true;
 
 function keepFocusedComposerVisible(input: HTMLElement) {
   if (!isNarrow()) return;

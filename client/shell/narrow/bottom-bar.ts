@@ -1,35 +1,37 @@
 /** The bar at the lower edge of a narrow page, which leads to the conversations, the memories and "我的". */
 import { changes } from '../../state/changes.ts';
-import { isOverlayOpen, leavePage, openOverlay, view } from '../../state/view.ts';
+import { closeOverlay, enterPage, isOverlayOpen, leavePage, openOverlay, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
-
-type Tab = 'chat' | 'memories' | 'mine';
+import { layersChanged, openLayers } from '../../ui/layers.ts';
 
 const bar = document.getElementById('mobileNav')!;
 
+const TABS = {
+  chat: leavePage,
+  // What lies below "我的" or the achievements may be one of these pages already.
+  memories: () => (view.page ? enterPage(view.page) : controls.memoryPage.press()),
+  mine: () => (isOverlayOpen('mine') ? closeOverlay() : openOverlay('mine')),
+};
+
+/** What has the lower edge to itself. */
+const WITHOUT_BAR: ReadonlySet<string> = new Set(['draft', 'conversation', 'settings', 'market']);
+
 export function startBottomBar() {
-  bar.addEventListener('click', ({ target }) => {
-    const tab = (target as Element).closest<HTMLElement>('[data-mobile-nav]')?.dataset.mobileNav;
-    if (tab) openTab(tab as Tab);
-  });
-  changes.view.add(showActiveTab);
-  showActiveTab();
+  for (const button of bar.querySelectorAll('button'))
+    button.addEventListener('click', () => TABS[button.dataset.mobileNav as keyof typeof TABS]());
+  for (const change of [changes.view, layersChanged]) change.add(follow);
+  follow();
 }
 
-function openTab(tab: Tab) {
-  if (tab === 'mine') toggleMine();
-  else if (tab === 'chat') leavePage();
-  else if (view.page === null) controls.memoryPage.press();
-}
-
-const toggleMine = () => openOverlay('mine');
-
-function showActiveTab() {
-  const active: Tab = isOverlayOpen('mine') ? 'mine' : view.page ? 'memories' : 'chat';
-  for (const button of bar.querySelectorAll<HTMLElement>('[data-mobile-nav]')) {
+function follow() {
+  const shown = view.cover ?? view.mainPart;
+  const active = shown === 'mine' ? 'mine' : view.page || shown === 'achievements' ? 'memories' : 'chat';
+  for (const button of bar.querySelectorAll('button')) {
     const isActive = button.dataset.mobileNav === active;
     button.classList.toggle('active', isActive);
     button.ariaCurrent = isActive ? 'page' : null;
   }
-  bar.classList.toggle('mobile-nav-hidden', (view.page === null && view.chat !== 'home') || isOverlayOpen('settings'));
+  // The tools of a composer open where the bar is.
+  const hasTools = openLayers().some(({ element }) => element.matches('.composer-menu'));
+  bar.classList.toggle('mobile-nav-hidden', hasTools || WITHOUT_BAR.has(shown));
 }
