@@ -17,7 +17,7 @@ describe.skipIf(!CHROMIUM)('what opens from the memory page', () => {
     });
     const viewport = hasTouch ? { width: 390, height: 844 } : { width: 1280, height: 800 };
     const page = await shared.open({ viewport, hasTouch, reducedMotion: 'reduce' });
-    await page.locator('#railMemoryBtn').dispatchEvent('click');
+    await page.click(hasTouch ? '[data-mobile-nav="memories"]' : '#railMemoryBtn');
     return page;
   }
 

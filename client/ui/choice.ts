@@ -35,18 +35,17 @@ function placeSoon(bar: Element) {
   sizes.observe(bar);
 }
 
-/** Without `has-thumb` the button has its own background. A thumb that appears does so in its place. */
+/** Without `has-thumb` the button has its own background. */
 function placeThumb(bar: Element) {
   const button = bar.querySelector<HTMLElement>(':scope > :is(.active, .is-active, .tab-active)');
-  const isShown = button !== null && button.offsetWidth > 0;
-  bar.classList.toggle('has-thumb', isShown);
-  if (!isShown) return;
-  const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = button;
+  const { offsetLeft = 0, offsetTop = 0, offsetWidth = 0, offsetHeight = 0 } = button ?? {};
   Object.assign(thumbOf(bar)!.style, {
     transform: `translate(${offsetLeft}px, ${offsetTop}px)`,
     width: `${offsetWidth}px`,
     height: `${offsetHeight}px`,
   });
+  // This comes last, so that a thumb appears in its place instead of gliding there.
+  bar.classList.toggle('has-thumb', offsetWidth > 0);
 }
 
 /** Lets the thumb of a bar that appears start where that of an equal bar was, on the page before. */

@@ -42,8 +42,9 @@ function followTyping() {
 
 const showTyping = () => document.body.classList.toggle('is-typing', isTyping());
 
+/** The height comes last, since it may need a layout. */
 const isTyping = () =>
-  isNarrow() && visibleHeight() < BESIDE_KEYBOARD && document.activeElement?.matches(':read-write') === true;
+  document.activeElement?.matches(':read-write') === true && isNarrow() && visibleHeight() < BESIDE_KEYBOARD;
 
 function keepFocusedComposerVisible(input: HTMLElement) {
   if (!isNarrow()) return;

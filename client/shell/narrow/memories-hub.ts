@@ -44,8 +44,8 @@ function choose(segment: Segment) {
 function slideIn(segment: Segment, before: Segment) {
   const page = byId(SEGMENTS[segment].page);
   const isRight = ORDER.indexOf(segment) > ORDER.indexOf(before);
-  playAnimation(page.querySelector('.page-scroll')!, isRight ? 'mm-slide-in-right' : 'mm-slide-in-left');
   continueThumb(barOf(segment), barOf(before));
+  playAnimation(page.querySelector('.page-scroll')!, isRight ? 'mm-slide-in-right' : 'mm-slide-in-left');
   barOf(segment).querySelector<HTMLElement>('.active')!.focus();
 }
 
