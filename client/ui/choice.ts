@@ -1,9 +1,9 @@
 /**
- * Marks the chosen one of several buttons. On a narrow page, the pill behind it is an element of its own in some bars,
- * `.mm-seg-thumb`, which glides from one button to the next.
+ * Several buttons of which one is chosen. In some bars of a narrow page, the pill behind it is an element of its own, the
+ * thumb, which glides from one button to the next.
  */
 
-/** Also tells screen readers, and moves the thumbs of the bars in which the buttons stand. */
+/** Marks the chosen button, for screen readers too, and moves the thumb of its bar there. */
 export function markChosen(
   buttons: Iterable<HTMLElement>,
   isChosen: (button: HTMLElement) => boolean,
