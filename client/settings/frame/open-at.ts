@@ -29,10 +29,11 @@ function openTab(tabId: string) {
   switchSettingsTab(tabId);
 }
 
-/** Scrolls to an element, and lets its section flash. */
+/** Scrolls to the section around an element, and lets it flash. */
 function pointOut(id: string) {
   const target = document.getElementById(id);
-  target?.scrollIntoView({ block: 'start' });
-  const section = target?.closest('.set-section');
-  if (section) playAnimation(section, 'mm-target-flash');
+  const section = target?.closest('.set-section') ?? target;
+  if (!section) return;
+  section.scrollIntoView({ block: 'start' });
+  playAnimation(section, 'mm-target-flash');
 }
