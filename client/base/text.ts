@@ -28,6 +28,18 @@ export function monthAndDay(time: string): string {
   return `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 }
 
+const DAY_MS = 24 * 60 * 60_000;
+
+/** When something last happened: the time of day, "昨天", or the day, such as "12/24". Empty for an invalid time. */
+export function timeOrDay(time: string, now = new Date()): string {
+  const date = new Date(time);
+  if (Number.isNaN(date.getTime())) return '';
+  const day = localDay(date);
+  if (day === localDay(now)) return [date.getHours(), date.getMinutes()].map(twoDigits).join(':');
+  if (day === localDay(new Date(now.getTime() - DAY_MS))) return '昨天';
+  return [date.getMonth() + 1, date.getDate()].map(twoDigits).join('/');
+}
+
 /** The day in the user's time zone, as `2025-10-17`. */
 export const localDay = (time: Date): string =>
   [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');

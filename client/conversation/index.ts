@@ -6,6 +6,7 @@ import { startGreeting } from './home/greeting.ts';
 import { startQuoteView } from './home/quote-view.ts';
 import { startCategoriesDialog } from './list/categories-dialog.ts';
 import { startFolderList } from './list/folder-list.ts';
+import { startHomeList } from './list/home-list.ts';
 import { startMainArea } from './main-area.ts';
 import { startNotesPage } from './notes/notes-page.ts';
 import { startConversationPromptEditor } from './own-settings/editor.ts';
@@ -26,4 +27,5 @@ export const startConversation = () =>
     ['问候', startGreeting],
     ['对话画面', startMainArea],
     ['对话列表', startFolderList],
+    ['首页的对话', startHomeList],
   ]);

@@ -5,7 +5,7 @@ import { draw, html, icon, nothing } from './template.ts';
 const menu = document.getElementById('contextMenu')!;
 menu.addEventListener('contextmenu', (event) => event.preventDefault());
 
-export interface MenuEntry {
+interface MenuEntry {
   action: string;
   icon: string;
   text: string;

@@ -36,8 +36,6 @@ const IDS = [
   'closeSettings',
   // Sidebar, rail and header buttons
   'sidebar',
-  'mobileSidebarClose',
-  'sidebarOverlay',
   'showSidebar',
   'newConversationBtn',
   'newCategoryBtn',

@@ -1,6 +1,6 @@
 /**
- * What is open above the page, from bottom to top, and how the user leaves each: panels, dialogs, the drawer, menus, and
- * whatever else they would expect to go back from. Those who open a layer enter it here.
+ * What is open above the page, from bottom to top, and how the user leaves each: panels, dialogs, menus, and whatever
+ * else they would expect to go back from. Those who open a layer enter it here.
  */
 import { port } from '../base/port.ts';
 import { isComposingKey } from './keyboard.ts';

@@ -1,5 +1,4 @@
-/** On a narrow page, a long press or a right click on a row opens its menu: there is no room for buttons on every row. */
-import { isNarrow } from '../base/layout.ts';
+/** A long press or a right click on a row opens its menu, where there is no room for buttons on every row. */
 
 const LONG_PRESS_MS = 520;
 const MAX_MOVE_PX = 9;
@@ -17,7 +16,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   const rowOf = ({ target }: Event) => {
     const row = (target as Element).closest<HTMLElement>(selector);
     const button = (target as Element).closest('button');
-    return isNarrow() && row && (!button || button === row) ? row : null;
+    return row && (!button || button === row) ? row : null;
   };
   const openMenu = (row: HTMLElement) => {
     clearTimeout(timer);
@@ -54,7 +53,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   container.addEventListener(
     'click',
     (event) => {
-      if (performance.now() < ignoreClicksUntil && isNarrow()) event.stopImmediatePropagation();
+      if (performance.now() < ignoreClicksUntil) event.stopImmediatePropagation();
     },
     true,
   );

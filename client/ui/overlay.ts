@@ -1,4 +1,4 @@
-/** Panels above the page: dialogs, full-size pages and the drawer. They fade out, and a modal one keeps the focus inside. */
+/** Panels above the page: dialogs and full-size pages. They fade out, and a modal one keeps the focus inside. */
 import { elements } from './elements.ts';
 import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';

@@ -7,6 +7,9 @@ import type { Conversation, ConversationCategory } from '../../state/records.ts'
 /** The id of the pseudo-folder for conversations without a folder. */
 export const UNFILED = '__unfiled__';
 
+/** What is folded in the home list, until the page is loaded anew. */
+export const foldedFolders = new Set<string>();
+
 export interface Folder {
   id: string;
   name: string;
@@ -51,10 +54,11 @@ export function removeCategory(id: string) {
   saveCategories();
 }
 
-/** Moves conversations to a folder. `folderId` may be `UNFILED`. */
+/** Moves conversations to a folder, which then shows them. `folderId` may be `UNFILED`. */
 export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
   const moved = new Set(conversationIds);
   const categoryId = findFolder(folderId)?.id ?? null;
   for (const conversation of state.conversations) if (moved.has(conversation.id)) conversation.categoryId = categoryId;
+  foldedFolders.delete(folderId);
   saveConversations();
 }

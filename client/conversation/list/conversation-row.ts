@@ -1,14 +1,12 @@
-/** A conversation's row in the sidebar, and its menu on narrow pages. */
+/** What a row of the sidebar shows of its conversation. */
 import { cutText, monthAndDay } from '../../base/text.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
-import { findConversation } from '../../state/app-state.ts';
 import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
-import { openContextMenu, type MenuEntry } from '../../ui/context-menu.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { messageDisplayText } from '../history/message-text.ts';
 import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
-import { deleteConversation, openConversationMoveDialog, renameConversation } from '../lifecycle/questions.ts';
+import { deleteConversation, renameConversation } from '../lifecycle/questions.ts';
 import { personaFace } from '../persona-face.ts';
 
 const MAX_PREVIEW = 56;
@@ -70,7 +68,7 @@ export const actionButton = (action: string, name: string, label: string, run: (
   </button>`;
 
 /** The last visible message in one line. */
-function conversationPreviewText(conversation: Conversation): string {
+export function conversationPreviewText(conversation: Conversation): string {
   const last = lastMessage(conversation, isMessageShown);
   // If the page has only hidden messages of a long history so far, the preview stays empty.
   if (!last && historyEnd(conversation, 1).length > 0) return '';
@@ -81,29 +79,4 @@ function conversationPreviewText(conversation: Conversation): string {
     .replace(/\s+/g, ' ')
     .trim();
   return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
-}
-
-/**
- * Opens the menu of a conversation's row. `onMultiSelect` belongs to lists in which several conversations can be
- * selected.
- */
-export function openConversationContextMenu(
-  id: string,
-  anchor: HTMLElement,
-  { onMultiSelect }: { onMultiSelect?(id: string): void } = {},
-) {
-  const conversation = findConversation(id);
-  if (!conversation) return;
-  const { title, isStarred, isPinned } = conversation;
-  const several: MenuEntry[] = onMultiSelect
-    ? [{ action: 'multi', icon: 'checklist', text: '多选', run: () => onMultiSelect(id) }]
-    : [];
-  openContextMenu(anchor, `${title}的会话操作`, 'conversation', [
-    { action: 'star', icon: 'star', text: isStarred ? '取消收藏' : '收藏对话', run: () => toggleStar(id) },
-    { action: 'pin', icon: 'bookmark', text: isPinned ? '取消置顶' : '置顶对话', run: () => togglePin(id) },
-    { action: 'rename', icon: 'pencil', text: '重命名', run: () => void renameConversation(id) },
-    { action: 'folder', icon: 'folder', text: '分类', run: () => openConversationMoveDialog([id]) },
-    ...several,
-    { action: 'delete', icon: 'trash', text: '删除对话', danger: true, run: () => void deleteConversation(id) },
-  ]);
 }

@@ -1,25 +1,16 @@
 /** The sidebar's conversations, by folder and searched by title. */
 import { state } from '../../state/app-state.ts';
-import { changes } from '../../state/changes.ts';
 import type { Conversation } from '../../state/records.ts';
 import { switchConversation, view } from '../../state/view.ts';
-import { openContextMenu } from '../../ui/context-menu.ts';
 import { elements } from '../../ui/elements.ts';
 import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
-import { onLongPress } from '../../ui/long-press.ts';
-import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
-import { findFolder, foldersOf, moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
+import { moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
-import { actionButton, conversationRowContent, openConversationContextMenu } from './conversation-row.ts';
-
-/**
- * The number of rows that are drawn at once, as many as a tall screen shows. The others follow in slices, so that the
- * page can react meanwhile.
- */
-const FIRST_ROWS = 20;
-const SLICE_ROWS = 200;
+import { actionButton, conversationRowContent } from './conversation-row.ts';
+import { conversationSections } from './sections.ts';
+import { isRowComplete, slicedList } from './sliced-list.ts';
 
 const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
@@ -27,15 +18,7 @@ const clear = elements.sidebarSearchClear!;
 
 const keys = navigateByArrows(list, '[role="row"][tabindex]');
 
-let nextFrame = 0;
-let maxRows = FIRST_ROWS;
-let isSliceAwaited = false;
-
-/**
- * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.
- * Right after the start, no row has more: the first date alone costs more than all titles.
- */
-const rowsSeen = new Set<string>();
+const { drawSoon, drawAnew, start } = slicedList(list, { isShown: () => !view.narrow, drawRows });
 
 /** The conversation that is being dragged, and the folder that it is over. */
 const drag = { id: '', folderId: '' };
@@ -44,22 +27,10 @@ export function startFolderList() {
   elements.newConversationBtn!.addEventListener('click', () => createConversation());
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
   bindSearch();
-  onLongPress(list, '[data-conv-id]', (row) => openConversationContextMenu(row.dataset.convId!, row));
-  onLongPress(list, '[data-folder-id]', (header) => openCategoryContextMenu(header.dataset.folderId!, header));
-  whenNearScreen(list, (row) => {
-    const id = (row as HTMLElement).dataset.convId!;
-    if (rowsSeen.has(id)) return;
-    rowsSeen.add(id);
-    renderFolderListSoon();
-  });
-  for (const change of [changes.conversations, changes.cards, changes.view]) change.add(renderFolderListSoon);
-  renderFolderList();
+  start();
 }
 
-const renderFolderListSoon = () => void (nextFrame ||= requestAnimationFrame(renderFolderList));
-
-function renderFolderList() {
-  nextFrame = 0;
+function drawRows(maxRows: number): boolean {
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent =
     `${conversations.length} 段旅途 · ${categories.length} 个分类`;
@@ -75,27 +46,13 @@ function renderFolderList() {
         )
       : html`<div role="row"><div class="side-empty" role="gridcell">${notice}</div></div>`,
   );
-  if (rows.length > maxRows) return drawNextSlice();
+  if (rows.length > maxRows) return false;
   // The Tab stop is set once all rows are there: it is the open conversation, wherever that is in the list.
   keys.settle(list.querySelector('.sidebar-item-active') ?? list.querySelector('.conversation-item'));
+  return true;
 }
 
 const NO_CONVERSATIONS = html`<strong>还没有对话</strong>和欧丝翠开启一段旅途吧`;
-
-/** Draws more rows after the browser has painted the first ones. */
-function drawNextSlice() {
-  if (isSliceAwaited) return;
-  isSliceAwaited = true;
-  requestAnimationFrame(() =>
-    setTimeout(() => {
-      isSliceAwaited = false;
-      // While the page is still hidden, more rows would only delay it.
-      if ('uiBoot' in document.documentElement.dataset) return drawNextSlice();
-      maxRows += SLICE_ROWS;
-      renderFolderList();
-    }),
-  );
-}
 
 interface Row {
   key: string;
@@ -107,21 +64,18 @@ interface Row {
  * any folder.
  */
 function listRows(): Row[] {
-  const keyword = search.value.trim().toLowerCase();
-  const matches = ({ title = '' }: Conversation) => title.toLowerCase().includes(keyword);
+  const { keyword, pinned, folders } = conversationSections(search.value);
   const activeId = state.currentConversationId;
-  const isDraggable = !view.narrow;
   const rowsOf = (conversations: Conversation[]) =>
     conversations.map((conversation) => ({
       key: conversation.id,
-      content: () => conversationRow(conversation, conversation.id === activeId, isDraggable),
+      content: () => conversationRow(conversation, conversation.id === activeId),
     }));
-  const pinned = state.conversations.filter((conversation) => conversation.isPinned && matches(conversation));
-  const sections = foldersOf(state.conversations).flatMap((folder) => {
-    const shown = folder.conversations.filter((conversation) => !conversation.isPinned && matches(conversation));
+  const sections = folders.flatMap((folder) => {
+    const { id, listed } = folder;
     // Empty folders are shown so that conversations can be dropped on them. A search leaves them out.
-    const isShown = shown.length > 0 || (!keyword && (folder.id !== UNFILED || drag.id !== ''));
-    return isShown ? [{ key: `folder/${folder.id}`, content: () => folderHeader(folder) }, ...rowsOf(shown)] : [];
+    const isShown = listed.length > 0 || (!keyword && (id !== UNFILED || drag.id !== ''));
+    return isShown ? [{ key: `folder/${id}`, content: () => folderHeader(folder) }, ...rowsOf(listed)] : [];
   });
   return pinned.length > 0
     ? [{ key: 'pinned', content: () => PINNED_LABEL }, ...rowsOf(pinned), ...sections]
@@ -166,7 +120,7 @@ function folderHeader({ id, name, conversations: { length: count } }: Folder): T
   </div>`;
 }
 
-function conversationRow(conversation: Conversation, isActive: boolean, isDraggable: boolean): TemplateResult {
+function conversationRow(conversation: Conversation, isActive: boolean): TemplateResult {
   const { id, title = '', isStarred } = conversation;
   return html`<div
     class="conversation-item${isActive ? ' sidebar-item-active' : ''}${drag.id === id ? ' opacity-50' : ''}"
@@ -176,17 +130,16 @@ function conversationRow(conversation: Conversation, isActive: boolean, isDragga
     aria-label=${isStarred ? `${title}，已收藏` : title}
     aria-current=${isActive}
     tabindex="-1"
-    draggable=${isDraggable}
+    draggable="true"
     @click=${({ target }: Event) => (target as Element).closest('button') ?? switchConversation(id)}
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
-  >${rowsSeen.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
+  >${isRowComplete(id) ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
 }
 
 function openByKey(id: string) {
   switchConversation(id);
-  // On narrow pages, focusing the text field closes the list.
   elements.textInput!.focus();
 }
 
@@ -212,23 +165,13 @@ function dropOnFolder(event: DragEvent, folderId: string) {
 
 function showDrag(change: Partial<typeof drag>) {
   Object.assign(drag, change);
-  renderFolderListSoon();
-}
-
-function openCategoryContextMenu(id: string, anchor: HTMLElement) {
-  const folder = findFolder(id);
-  if (!folder) return;
-  openContextMenu(anchor, `${folder.name}的文件夹操作`, 'category', [
-    { action: 'rename', icon: 'pencil', text: '重命名', run: () => void renameCategoryPrompt(id) },
-    { action: 'delete', icon: 'trash', text: '删除文件夹', danger: true, run: () => void deleteCategory(id) },
-  ]);
+  drawSoon();
 }
 
 function bindSearch() {
   const render = () => {
     clear.classList.toggle('hidden', !search.value);
-    maxRows = FIRST_ROWS;
-    renderFolderList();
+    drawAnew();
     list.scrollTop = 0;
   };
   search.addEventListener('input', render);

@@ -1,0 +1,154 @@
+/** The conversations on the home view of a narrow page, in sections that can be folded. */
+import { timeOrDay } from '../../base/text.ts';
+import { state } from '../../state/app-state.ts';
+import type { Conversation } from '../../state/records.ts';
+import { switchConversation, view } from '../../state/view.ts';
+import { elements } from '../../ui/elements.ts';
+import { navigateByArrows } from '../../ui/keyboard.ts';
+import { onLongPress } from '../../ui/long-press.ts';
+import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import { UNTITLED } from '../lifecycle/auto-title.ts';
+import { foldedFolders, UNFILED } from '../lifecycle/folders.ts';
+import { personaFace } from '../persona-face.ts';
+import { conversationPreviewText } from './conversation-row.ts';
+import { playFold } from './fold.ts';
+import { homeSearch, startHomeSearch } from './home-search.ts';
+import { openCategoryContextMenu, openConversationContextMenu } from './row-menus.ts';
+import { conversationSections } from './sections.ts';
+import { isSelected, isSelecting, selectionChanged, startSelection, toggleSelected } from './selection.ts';
+import { isRowComplete, slicedList } from './sliced-list.ts';
+
+const PINNED = '__pinned__';
+
+const list = document.getElementById('mobileConvList')!;
+const keys = navigateByArrows(list, '.mm-sec-head, .mm-sec-clip:not([inert]) .mm-conv-row');
+const { drawSoon, drawNow, drawAnew, start } = slicedList(list, {
+  isShown: () => view.narrow && view.mainPart === 'home',
+  drawRows,
+});
+
+/** The box of each conversation's row, so that the row stays the same element in any section. */
+const rowBoxes = new Map<string, HTMLElement>();
+
+interface Section {
+  id: string;
+  name: string;
+  conversations: Conversation[];
+}
+
+export function startHomeList() {
+  startSelection();
+  selectionChanged.add(drawSoon);
+  startHomeSearch(() => {
+    drawAnew();
+    elements.initialState!.scrollTop = 0;
+  });
+  onLongPress(list, '[data-conv-id]', openConversationContextMenu);
+  onLongPress(list, '[data-folder-id]', openCategoryContextMenu);
+  start();
+}
+
+function drawRows(maxRows: number): boolean {
+  let room = maxRows;
+  const sections = listSections().flatMap((section) => {
+    if (room <= 0) return [];
+    const rows = section.conversations.slice(0, room);
+    room -= rows.length + 1;
+    return [{ section, rows }];
+  });
+  list.classList.toggle('hidden', state.conversations.length === 0);
+  list.classList.toggle('is-selecting', isSelecting());
+  draw(
+    list,
+    repeat(
+      sections,
+      ({ section }) => section.id,
+      ({ section, rows }) => sectionView(section, rows),
+    ),
+  );
+  if (room <= 0) return false;
+  keys.settle(list.querySelector('.mm-conv-row'));
+  return true;
+}
+
+function listSections(): Section[] {
+  const { keyword, pinned, folders } = conversationSections(homeSearch());
+  const sections = folders.map(({ id, name, listed }) => ({ id, name, conversations: listed }));
+  const shown = keyword ? sections.filter(({ conversations }) => conversations.length > 0) : sections;
+  return pinned.length > 0 ? [{ id: PINNED, name: '置顶', conversations: pinned }, ...shown] : shown;
+}
+
+function sectionView({ id, name, conversations }: Section, rows: Conversation[]): TemplateResult {
+  const isFolded = foldedFolders.has(id);
+  const isFolder = id !== PINNED && id !== UNFILED;
+  return html`<section class="mm-sec${isFolded ? ' is-collapsed' : ''}">
+    <button
+      type="button"
+      class="mm-sec-head"
+      data-folder-id=${isFolder ? id : nothing}
+      title="点一下收起 / 展开"
+      aria-expanded=${!isFolded}
+      tabindex="-1"
+      @click=${({ currentTarget }: Event) => toggleFold(id, currentTarget as HTMLElement)}
+    >
+      ${icon(id === PINNED ? 'pin' : 'folder')}<strong>${name}</strong><span>${conversations.length}</span
+      >${icon('chev-d', 'icon mm-sec-chev')}
+    </button>
+    <div class="mm-sec-clip" ?inert=${isFolded}>
+      <div class="mm-sec-content">
+        ${repeat(
+          rows,
+          ({ id: row }) => row,
+          (conversation) => rowBox(conversation),
+        )}
+      </div>
+    </div>
+  </section>`;
+}
+
+function toggleFold(id: string, header: HTMLElement) {
+  playFold(header.nextElementSibling as HTMLElement, () => {
+    if (!foldedFolders.delete(id)) foldedFolders.add(id);
+    drawNow();
+  });
+}
+
+function rowBox(conversation: Conversation): HTMLElement {
+  const { id } = conversation;
+  const box = rowBoxes.get(id) ?? document.createElement('div');
+  rowBoxes.set(id, box);
+  draw(box, conversationRow(conversation));
+  return box;
+}
+
+function conversationRow(conversation: Conversation): TemplateResult {
+  const { id, title, updatedAt = '' } = conversation;
+  const isComplete = isRowComplete(id);
+  return html`<button
+    type="button"
+    class="mm-conv-row${isSelected(id) ? ' is-selected' : ''}"
+    data-conv-id=${id}
+    aria-pressed=${isSelecting() ? isSelected(id) : nothing}
+    tabindex="-1"
+    @click=${({ detail }: MouseEvent) => press(id, detail === 0)}
+  >
+    <span class="conv-row-avatar"
+      >${isComplete ? personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' }) : nothing}<span
+        class="mm-tick"
+        >${icon('check')}</span
+      ></span
+    >
+    <span class="conv-copy"
+      ><span class="mm-conv-top"
+        ><strong>${title || UNTITLED}</strong>${isComplete ? html`<time>${timeOrDay(updatedAt)}</time>` : nothing}</span
+      >${isComplete ? html`<span class="conv-preview">${conversationPreviewText(conversation)}</span>` : nothing}</span
+    >
+  </button>`;
+}
+
+function press(id: string, isByKey: boolean) {
+  if (isSelecting()) return toggleSelected(id);
+  switchConversation(id);
+  // The row is out of sight. A finger that opens a conversation wants to read, and no keyboard over it.
+  if (isByKey) elements.textInput!.focus();
+}

@@ -1,0 +1,23 @@
+import { state } from '../../state/app-state.ts';
+import type { Conversation } from '../../state/records.ts';
+import { foldersOf, type Folder } from '../lifecycle/folders.ts';
+
+interface Shelf extends Folder {
+  /** Those of its conversations that are listed here: a pinned one stands above all folders. */
+  listed: Conversation[];
+}
+
+/** What a list of conversations has: the pinned ones, then each folder. A search goes by the titles. */
+export function conversationSections(search: string): { keyword: string; pinned: Conversation[]; folders: Shelf[] } {
+  const keyword = search.trim().toLowerCase();
+  const found = state.conversations.filter(({ title = '' }) => title.toLowerCase().includes(keyword));
+  const isFound = new Set(found);
+  return {
+    keyword,
+    pinned: found.filter(({ isPinned }) => isPinned),
+    folders: foldersOf(state.conversations).map((folder) => ({
+      ...folder,
+      listed: folder.conversations.filter((conversation) => !conversation.isPinned && isFound.has(conversation)),
+    })),
+  };
+}
