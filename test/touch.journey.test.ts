@@ -35,7 +35,8 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
       reducedMotion: 'reduce',
     });
     const showList = async () => {
-      if (!(await page.isVisible('#folderList'))) await page.click('#showSidebar');
+      if (await page.isVisible('#mobileBackBtn')) await page.click('#mobileBackBtn');
+      else if (width > 980 && !(await page.isVisible('#folderList'))) await page.click('#showSidebar');
     };
     const placeIn = async (id: string, part: number) => {
       const { x, y, width, height } = (await page.locator(`[data-conv-id="${id}"]`).boundingBox())!;

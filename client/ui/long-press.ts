@@ -34,6 +34,7 @@ export function onLongPress(container: HTMLElement, selector: string, open: (row
   container.addEventListener('pointerdown', (event) => {
     clearTimeout(timer);
     isPointerDown = true;
+    ignoreClicksUntil = 0;
     const row = rowOf(event);
     if (!row || !event.isPrimary || event.button !== 0) return;
     start = event;

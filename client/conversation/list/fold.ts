@@ -8,13 +8,15 @@ const TIMING: KeyframeAnimationOptions = { duration: 280, easing: 'cubic-bezier(
  * `clip` cuts off what doesn't fit, and has `content` alone in it.
  */
 export function playFold(clip: HTMLElement, change: () => void) {
+  if (prefersReducedMotion()) return change();
   const content = clip.firstElementChild!;
-  const from = clip.getBoundingClientRect().height;
+  // Nobody sees the rest of a long part, which would rush by.
+  const heightOf = (part: Element) => Math.min(part.getBoundingClientRect().height, innerHeight);
+  const from = heightOf(clip);
   for (const part of [clip, content]) for (const animation of part.getAnimations()) animation.cancel();
   change();
-  if (prefersReducedMotion()) return;
-  const to = clip.getBoundingClientRect().height;
-  const full = content.getBoundingClientRect().height;
+  const to = heightOf(clip);
+  const full = heightOf(content);
   const hidden = (height: number) => `translateY(${height - full}px)`;
   clip.animate({ height: [`${from}px`, `${to}px`] }, TIMING);
   content.animate({ transform: [hidden(from), hidden(to)] }, TIMING);

@@ -4,13 +4,14 @@ import type { Conversation } from '../../state/records.ts';
 import { switchConversation, view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
 import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
 import { moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
 import { actionButton, conversationRowContent } from './conversation-row.ts';
 import { conversationSections } from './sections.ts';
-import { isRowComplete, slicedList } from './sliced-list.ts';
+import { slicedList } from './sliced-list.ts';
 
 const list = elements.folderList!;
 const search = elements.sidebarSearchInput as HTMLInputElement;
@@ -18,7 +19,13 @@ const clear = elements.sidebarSearchClear!;
 
 const keys = navigateByArrows(list, '[role="row"][tabindex]');
 
-const { drawSoon, drawAnew, start } = slicedList(list, { isShown: () => !view.narrow, drawRows });
+const { drawSoon, drawAnew, start } = slicedList({ isShown: () => !view.narrow, drawRows });
+
+/**
+ * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.
+ * Right after the start, no row has more: the first date alone costs more than all titles.
+ */
+const rowsSeen = new Set<string>();
 
 /** The conversation that is being dragged, and the folder that it is over. */
 const drag = { id: '', folderId: '' };
@@ -27,6 +34,12 @@ export function startFolderList() {
   elements.newConversationBtn!.addEventListener('click', () => createConversation());
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
   bindSearch();
+  whenNearScreen(list, (row) => {
+    const id = (row as HTMLElement).dataset.convId!;
+    if (rowsSeen.has(id)) return;
+    rowsSeen.add(id);
+    drawSoon();
+  });
   start();
 }
 
@@ -135,7 +148,7 @@ function conversationRow(conversation: Conversation, isActive: boolean): Templat
     @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
-  >${isRowComplete(id) ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
+  >${rowsSeen.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
 }
 
 function openByKey(id: string) {

@@ -6,6 +6,7 @@ import { switchConversation, view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
 import { navigateByArrows } from '../../ui/keyboard.ts';
 import { onLongPress } from '../../ui/long-press.ts';
+import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { foldedFolders, UNFILED } from '../lifecycle/folders.ts';
@@ -16,13 +17,20 @@ import { homeSearch, startHomeSearch } from './home-search.ts';
 import { openCategoryContextMenu, openConversationContextMenu } from './row-menus.ts';
 import { conversationSections } from './sections.ts';
 import { isSelected, isSelecting, selectionChanged, startSelection, toggleSelected } from './selection.ts';
-import { isRowComplete, slicedList } from './sliced-list.ts';
+import { slicedList } from './sliced-list.ts';
 
 const PINNED = '__pinned__';
 
+/**
+ * The rows that come near the screen together. One by one, the browser would take too long to watch thousands. A row
+ * gets only its title before that, and stays as it is while it is far away again.
+ */
+const GROUP_ROWS = 20;
+const groupsNear = new Set<string>();
+
 const list = document.getElementById('mobileConvList')!;
 const keys = navigateByArrows(list, '.mm-sec-head, .mm-sec-clip:not([inert]) .mm-conv-row');
-const { drawSoon, drawNow, drawAnew, start } = slicedList(list, {
+const { drawSoon, drawNow, drawAnew, start } = slicedList({
   isShown: () => view.narrow && view.mainPart === 'home',
   drawRows,
 });
@@ -45,6 +53,15 @@ export function startHomeList() {
   });
   onLongPress(list, '[data-conv-id]', openConversationContextMenu);
   onLongPress(list, '[data-folder-id]', openCategoryContextMenu);
+  const groupOf = (group: Element) => (group as HTMLElement).dataset.group!;
+  whenNearScreen(
+    list,
+    (group) => {
+      groupsNear.add(groupOf(group));
+      drawSoon();
+    },
+    (group) => groupsNear.delete(groupOf(group)),
+  );
   start();
 }
 
@@ -96,14 +113,26 @@ function sectionView({ id, name, conversations }: Section, rows: Conversation[])
     </button>
     <div class="mm-sec-clip" ?inert=${isFolded}>
       <div class="mm-sec-content">
-        ${repeat(
-          rows,
-          ({ id: row }) => row,
-          (conversation) => rowBox(conversation),
-        )}
+        ${inGroups(rows).map((group, at) => groupView(`${id}/${at}`, group))}
       </div>
     </div>
   </section>`;
+}
+
+function inGroups(rows: readonly Conversation[]): Conversation[][] {
+  const groups = Math.ceil(rows.length / GROUP_ROWS);
+  return Array.from({ length: groups }, (_, at) => rows.slice(at * GROUP_ROWS, (at + 1) * GROUP_ROWS));
+}
+
+function groupView(id: string, rows: Conversation[]): TemplateResult {
+  const isNear = groupsNear.has(id) || !supportsVisibilityEvents;
+  return html`<div class="mm-rows" data-group=${id} style="--rows: ${rows.length}">
+    ${repeat(
+      rows,
+      (conversation) => conversation.id,
+      (conversation) => rowBox(conversation, isNear),
+    )}
+  </div>`;
 }
 
 function toggleFold(id: string, header: HTMLElement) {
@@ -113,17 +142,17 @@ function toggleFold(id: string, header: HTMLElement) {
   });
 }
 
-function rowBox(conversation: Conversation): HTMLElement {
-  const { id } = conversation;
-  const box = rowBoxes.get(id) ?? document.createElement('div');
-  rowBoxes.set(id, box);
-  draw(box, conversationRow(conversation));
+function rowBox(conversation: Conversation, isNear: boolean): HTMLElement {
+  const known = rowBoxes.get(conversation.id);
+  if (known && !isNear) return known;
+  const box = known ?? document.createElement('div');
+  rowBoxes.set(conversation.id, box);
+  draw(box, conversationRow(conversation, isNear));
   return box;
 }
 
-function conversationRow(conversation: Conversation): TemplateResult {
+function conversationRow(conversation: Conversation, isComplete: boolean): TemplateResult {
   const { id, title, updatedAt = '' } = conversation;
-  const isComplete = isRowComplete(id);
   return html`<button
     type="button"
     class="mm-conv-row${isSelected(id) ? ' is-selected' : ''}"

@@ -37,6 +37,7 @@ const endSelection = () => isSelecting() && change(() => selected.clear());
 
 function change(apply: () => void) {
   const wasSelecting = isSelecting();
+  const hadFocus = bar.contains(document.activeElement);
   apply();
   if (isSelecting() && !wasSelecting) openLayer(layer);
   if (!isSelecting()) closeLayer(layer);
@@ -44,6 +45,8 @@ function change(apply: () => void) {
   bar.classList.toggle('is-open', isSelecting());
   // The count stays as it was while the bar goes.
   if (isSelecting()) drawBar();
+  else if (hadFocus)
+    document.querySelector<HTMLElement>('#mobileConvList [tabindex="0"]')?.focus({ preventScroll: true });
   selectionChanged.call();
 }
 

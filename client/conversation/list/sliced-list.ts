@@ -1,6 +1,5 @@
-/** How both lists of conversations draw: a screenful at once, the rest in slices, and rows when they come into sight. */
+/** How both lists of conversations draw: only while they are shown, a screenful at once, and the rest in slices. */
 import { changes } from '../../state/changes.ts';
-import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 
 /**
  * The number of rows that are drawn at once, as many as a tall screen shows. The others follow in slices, so that the
@@ -9,14 +8,6 @@ import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.t
 const FIRST_ROWS = 20;
 const SLICE_ROWS = 200;
 
-/**
- * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.
- * Right after the start, no row has more: the first date alone costs more than all titles.
- */
-const rowsSeen = new Set<string>();
-
-export const isRowComplete = (id: string) => !supportsVisibilityEvents || rowsSeen.has(id);
-
 interface Rows {
   /** Whether the user has the list before them. It isn't drawn otherwise. */
   isShown(): boolean;
@@ -24,8 +15,7 @@ interface Rows {
   drawRows(maxRows: number): boolean;
 }
 
-/** The drawing of the list in `box`, whose rows have `data-conv-id`. */
-export function slicedList(box: HTMLElement, { isShown, drawRows }: Rows) {
+export function slicedList({ isShown, drawRows }: Rows) {
   let nextFrame = 0;
   let maxRows = FIRST_ROWS;
   let isSliceAwaited = false;
@@ -63,12 +53,6 @@ export function slicedList(box: HTMLElement, { isShown, drawRows }: Rows) {
     },
     /** Draws the list now, and whenever something in it has changed. */
     start() {
-      whenNearScreen(box, (row) => {
-        const id = (row as HTMLElement).dataset.convId!;
-        if (rowsSeen.has(id)) return;
-        rowsSeen.add(id);
-        drawSoon();
-      });
       for (const change of [changes.conversations, changes.cards, changes.view]) change.add(drawSoon);
       drawNow();
     },
