@@ -6,12 +6,20 @@ import { watchBlocks } from './watch-blocks.ts';
 
 const CONVERSATIONS = 2000;
 const MESSAGES_EACH = 50;
+/** What fits on a few screens. */
+const FEW = 20;
 const RUNS = 9;
+const TYPING_MS = 150;
 
 const UNITS = {
   'page opened to page shown': 'ms',
   'requests in all': '',
   'longest block until everything has come': 'ms',
+};
+
+const HOME_UNITS = {
+  'page opened to the first row on a phone': 'ms',
+  'longest block while a search is typed there': 'ms',
 };
 
 /** How long the page takes to start with 2,000 conversations of 50 messages each, against an empty store. */
@@ -24,18 +32,31 @@ export async function* measureManyConversations(browser: Browser): Rows {
     ours: many[index]!,
     yardstick: none[index]!,
   }));
+  const manyAtHome = await measureHome(browser, CONVERSATIONS);
+  const fewAtHome = await measureHome(browser, FEW);
+  yield* Object.entries(HOME_UNITS).map(([what, unit], index) => ({
+    what: `2,000 conversations: ${what}, against ${FEW}`,
+    unit,
+    ours: manyAtHome[index]!,
+    yardstick: fewAtHome[index]!,
+  }));
 }
 
-async function measure(browser: Browser, conversations: number): Promise<number[]> {
+/** The server of a user who comes back on the next day. */
+async function serverWith(conversations: number) {
   const server = await serverProcess();
   const data = {
     ostrel_open_conversations: JSON.stringify(Array.from({ length: conversations }, (_, at) => conversation(at))),
     ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
   };
   await server.write(data);
-  // The user comes back on the next day.
   await server.kill();
   await server.start();
+  return server;
+}
+
+async function measure(browser: Browser, conversations: number): Promise<number[]> {
+  const server = await serverWith(conversations);
   const context = await browser.newContext({ baseURL: server.url });
   await context.addInitScript(watchBlocks);
   const runs: number[][] = [];
@@ -53,6 +74,40 @@ async function measure(browser: Browser, conversations: number): Promise<number[
   await context.close();
   await server.end();
   return [0, 1, 2].map((index) => middle(runs.map((run) => run[index]!)));
+}
+
+async function measureHome(browser: Browser, conversations: number): Promise<number[]> {
+  const server = await serverWith(conversations);
+  const context = await browser.newContext({ baseURL: server.url, viewport: { width: 390, height: 844 } });
+  await context.addInitScript(watchBlocks);
+  await context.addInitScript(noteFirstRow);
+  const runs: number[][] = [];
+  for (let run = 0; run < RUNS; run++) {
+    const page = await context.newPage();
+    const rest = await openProgram(page);
+    await rest();
+    const shownAfter = await page.evaluate(() => performance.getEntriesByName('first-row')[0]!.startTime);
+    await page.click('#mobileConvSearchBtn');
+    await page.evaluate(() => void (window.watch.blocked = 0));
+    await page.keyboard.type('12夜', { delay: TYPING_MS });
+    await page.keyboard.press('Escape');
+    await page.waitForTimeout(1000);
+    runs.push([shownAfter, await page.evaluate(() => window.watch.blocked)]);
+    await page.close();
+  }
+  await context.close();
+  await server.end();
+  return [0, 1].map((index) => middle(runs.map((run) => run[index]!)));
+}
+
+/** Marks the first frame in which the user sees a conversation. Asked from outside, the page answers later. */
+function noteFirstRow() {
+  const look = () => {
+    const isShown = !('uiBoot' in document.documentElement.dataset) && document.querySelector('.mm-conv-row');
+    if (isShown) performance.mark('first-row');
+    else requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
 }
 
 function conversation(at: number) {

@@ -5,6 +5,19 @@ import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
+const CONVERSATIONS = ['one', 'two', 'three'].map((id) => ({
+  id,
+  title: id,
+  messages: [{ id: `${id}-1`, role: 'user', text: id }],
+}));
+
+const keyboardOf = (page: Page) => ({
+  async keys(...pressed: string[]) {
+    for (const key of pressed) await page.keyboard.press(key);
+  },
+  hasFocus: (selector: string) => page.locator(`${selector}:focus`).waitFor({ timeout: 5000 }),
+});
+
 /** Goes round the page with Tab, and names the stops at which something else covers what has the focus. */
 async function coveredStops(page: Page): Promise<string[]> {
   const covered = new Set<string>();
@@ -47,11 +60,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     const page = await open({ viewport: { width, height }, reducedMotion: 'reduce' });
     expect(await coveredStops(page)).toEqual([]);
 
-    if (isNarrow) {
-      await page.click('#showSidebar');
-      expect(await coveredStops(page)).toEqual([]);
-    }
-    await page.click('#railProfileBtn');
+    await page.click(isNarrow ? '#mobileHomeAvatar' : '#railProfileBtn');
     expect(await coveredStops(page)).toEqual([]);
     await page.setInputFiles('#profileAvatarInput', {
       name: 'note.txt',
@@ -62,9 +71,8 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
     expect(await coveredStops(page)).toEqual([]);
     await page.getByText('确定').click();
     await page.keyboard.press('Escape');
-    if (isNarrow) await page.keyboard.press('Escape');
 
-    await page.click('#headerSettingsBtn');
+    await page.click(isNarrow ? '[data-mobile-nav="mine"]' : '#headerSettingsBtn');
     expect(await coveredStops(page)).toEqual([]);
   });
 
@@ -92,15 +100,10 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard alone', () => {
 
   test('goes on from there when what they pressed goes away', async () => {
     provider.answer(speaks({ chunks: 9, pauseMs: 300 }));
-    const conversations = ['one', 'two', 'three'].map((id) => ({
-      id,
-      title: id,
-      messages: [{ id: `${id}-1`, role: 'user', text: id }],
-    }));
     const settings = { announcementAgreed: true, chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }] };
     const data = {
       ostrel_open_settings: JSON.stringify(settings),
-      ostrel_open_conversations: JSON.stringify(conversations),
+      ostrel_open_conversations: JSON.stringify(CONVERSATIONS),
     };
     await shared.server.write(data);
     const page = await open();
@@ -125,44 +128,32 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
   const shared = stage();
 
   test('comes back from every layer, and through the lists by arrows', async () => {
-    const conversations = ['one', 'two', 'three'].map((id) => ({
-      id,
-      title: id,
-      messages: [{ id: `${id}-1`, role: 'user', text: id }],
-    }));
     const data = {
       ostrel_open_settings: '{}',
-      ostrel_open_conversations: JSON.stringify(conversations),
+      ostrel_open_conversations: JSON.stringify(CONVERSATIONS),
       ostrel_open_categories: JSON.stringify([{ id: 'trips', name: '旅途' }]),
       ostrel_open_current_conv: 'three',
     };
     await shared.server.write(data);
     const page = await (
-      await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 640, height: 400 } })
+      await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 1000, height: 400 } })
     ).newPage();
-    const keys = async (...pressed: string[]) => {
-      for (const key of pressed) await page.keyboard.press(key);
-    };
-    const hasFocus = (selector: string) => page.locator(`${selector}:focus`).waitFor({ timeout: 5000 });
+    const { keys, hasFocus } = keyboardOf(page);
 
     await page.goto('/');
     await hasFocus('#announcementOverlay [role="dialog"]');
     await keys('Tab', 'Enter');
-    await page.press('#showSidebar', 'Enter');
-    await hasFocus('#mobileSidebarClose');
     for (const [opener, wayBack] of [
       ['railSettingsBtn', 'closeSettings'],
       ['railNotesBtn', 'exitNotesBtn'],
       ['railCategoriesBtn', 'achCloseBtn'],
-      ['openCategoriesBtn', 'categoriesModalClose'],
     ]) {
       await page.press(`#${opener}`, 'Enter');
       await page.press(`#${wayBack}`, 'Enter');
-      await hasFocus('#showSidebar');
-      await keys('Enter');
-      await hasFocus('#mobileSidebarClose');
+      await hasFocus(`#${opener}`);
     }
 
+    await page.press('#showSidebar', 'Enter');
     await page.press('#openCategoriesBtn', 'Enter');
     await keys('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
     await hasFocus('#catMoveSelect');
@@ -173,9 +164,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     expect(await page.textContent('#catSelectedCount')).toBe('已选 1 个');
     // First the open list goes, then the dialog.
     await keys('Escape', 'Escape');
-    await hasFocus('#showSidebar');
-    await keys('Enter');
-    await hasFocus('#mobileSidebarClose');
+    await hasFocus('#openCategoriesBtn');
 
     // The whole list is one stop, at the open conversation.
     const rows = page.getByRole('treegrid', { name: '对话' }).getByRole('row');
@@ -197,5 +186,40 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     await keys('End', 'Enter');
     await hasFocus('#textInput');
     expect(await page.textContent('#currentConversationTitle')).toBe('two');
+  });
+});
+
+describe.skipIf(!CHROMIUM)('whoever uses the keyboard on a narrow page', () => {
+  const shared = stage();
+
+  test('goes through the home list by arrows, and has its menus by a key', async () => {
+    const data = {
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
+      ostrel_open_conversations: JSON.stringify(CONVERSATIONS),
+      ostrel_open_categories: '[]',
+      ostrel_open_current_conv: '',
+    };
+    await shared.server.write(data);
+    const page = await shared.open({ viewport: { width: 640, height: 400 } });
+    const { keys, hasFocus } = keyboardOf(page);
+
+    await page.press('#mobileConvSearchBtn', 'Enter');
+    await hasFocus('#mobileConvSearch');
+    await keys('t');
+    await page.locator('[data-conv-id="one"]').waitFor({ state: 'detached' });
+    // The first Escape empties the field, the next one closes it.
+    await keys('Escape', 'Tab');
+    await hasFocus('[data-conv-id="two"]');
+    await keys('End', 'ContextMenu');
+    await page.getByRole('menu', { name: 'three' }).waitFor();
+    await keys('ArrowDown', 'Enter');
+    // It has moved to the top, and the focus with it.
+    await hasFocus('.mm-sec:first-child [data-conv-id="three"]');
+
+    await keys('ContextMenu', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter');
+    await page.press('#mmConvSelBar [title="退出多选"]', 'Enter');
+    await hasFocus('[data-conv-id="three"]');
+    await keys('Enter');
+    await hasFocus('#textInput');
   });
 });

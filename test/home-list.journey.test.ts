@@ -51,6 +51,21 @@ describe.skipIf(!CHROMIUM)('the list on a phone', () => {
     expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('rain!');
   });
 
+  test('shows what a search finds above the keyboard, and still has it after a look at one', async () => {
+    await page.tap('#mobileConvSearchBtn');
+    await page.setViewportSize({ width: 360, height: 340 });
+    await page.keyboard.type('LA');
+    await expect.poll(() => left(page)).toEqual(['lamp']);
+    const { y, height } = (await row(page, 'lamp').boundingBox())!;
+    expect(y + height).toBeLessThan(340);
+    await row(page, 'lamp').tap();
+    await expect.poll(() => page.textContent('#currentConversationTitle')).toBe('lamp');
+    await page.tap('#mobileBackBtn');
+    expect([await left(page), await page.inputValue('#mobileConvSearch')]).toEqual([['lamp'], 'LA']);
+    await page.tap('#mobileConvSearchBtn');
+    await expect.poll(() => left(page)).toEqual(IDS);
+  });
+
   test('files and deletes several at once, and loses no selection by a stray tap', async () => {
     const bar = page.getByRole('toolbar', { name: '多选操作' });
     const selectTwo = async () => {
@@ -81,20 +96,5 @@ describe.skipIf(!CHROMIUM)('the list on a phone', () => {
     await answer(page, '确定');
     await bar.waitFor({ state: 'hidden' });
     await expect.poll(() => left(page)).toEqual(['sea', 'lamp']);
-  });
-
-  test('shows what a search finds above the keyboard, and still has it after a look at one', async () => {
-    await page.tap('#mobileConvSearchBtn');
-    await page.setViewportSize({ width: 360, height: 340 });
-    await page.keyboard.type('LA');
-    await expect.poll(() => left(page)).toEqual(['lamp']);
-    const { y, height } = (await row(page, 'lamp').boundingBox())!;
-    expect(y + height).toBeLessThan(340);
-    await row(page, 'lamp').tap();
-    await expect.poll(() => page.textContent('#currentConversationTitle')).toBe('lamp');
-    await page.tap('#mobileBackBtn');
-    expect([await left(page), await page.inputValue('#mobileConvSearch')]).toEqual([['lamp'], 'LA']);
-    await page.tap('#mobileConvSearchBtn');
-    await expect.poll(() => left(page)).toEqual(IDS);
   });
 });
