@@ -154,6 +154,8 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     }
 
     await page.press('#showSidebar', 'Enter');
+    // What still fades in takes no focus.
+    await page.locator('#openCategoriesBtn').waitFor();
     await page.press('#openCategoriesBtn', 'Enter');
     await keys('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'ArrowDown', 'ArrowDown', 'Space', 'Shift+Tab', 'Shift+Tab');
     await hasFocus('#catMoveSelect');
