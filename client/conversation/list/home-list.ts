@@ -29,7 +29,8 @@ const GROUP_ROWS = 20;
 const groupsNear = new Set<string>();
 
 const list = document.getElementById('mobileConvList')!;
-const keys = navigateByArrows(list, '.mm-sec-head, .mm-sec-clip:not([inert]) .mm-conv-row');
+const UNFOLDED_ROW = '.mm-sec-clip:not([inert]) .mm-conv-row';
+const keys = navigateByArrows(list, `.mm-sec-head, ${UNFOLDED_ROW}`);
 const { drawSoon, drawNow, drawAnew, start } = slicedList({
   isShown: () => view.narrow && view.mainPart === 'home',
   drawRows,
@@ -84,8 +85,14 @@ function drawRows(maxRows: number): boolean {
     ),
   );
   if (room <= 0) return false;
-  keys.settle(list.querySelector('.mm-conv-row'));
+  keys.settle(list.querySelector<HTMLElement>(UNFOLDED_ROW));
+  if (rowBoxes.size > state.conversations.length) forgetDeleted();
   return true;
+}
+
+function forgetDeleted() {
+  const ids = new Set(state.conversations.map(({ id }) => id));
+  for (const id of rowBoxes.keys()) if (!ids.has(id)) rowBoxes.delete(id);
 }
 
 function listSections(): Section[] {
