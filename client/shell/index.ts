@@ -2,7 +2,8 @@
  * Starts what surrounds the screens: their look, the frame with its ways to each of them, and notices of the server.
  */
 import { startAll } from '../base/start.ts';
-import { firstModsLoaded, themeHost } from '../plugins/host/host.ts';
+import { firstModsLoaded, OstrelHost, themeHost } from '../plugins/host/host.ts';
+import { watchOwnPanels } from '../plugins/host/own-panels.ts';
 import { startAnchors } from '../ui/anchors.ts';
 import { startThumbs } from '../ui/choice.ts';
 import { startAchievements } from './achievements/index.ts';
@@ -10,8 +11,10 @@ import { startDisplayPreferences } from './display.ts';
 import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
 import { startSidePanel } from './frame/side-panel.ts';
+import { handleSystemBack } from './narrow/back.ts';
 import { startBottomBar } from './narrow/bottom-bar.ts';
 import { startHomeGreeting } from './narrow/greeting.ts';
+import { startHistory } from './narrow/history.ts';
 import { startMemoriesHub } from './narrow/memories-hub.ts';
 import { startMine } from './narrow/mine.ts';
 import { startMoreSheet } from './narrow/more-sheet.ts';
@@ -41,10 +44,17 @@ export const startShell = () =>
     ['分段滑块', startThumbs],
     ['滚动条', fadeScrollBars],
     ['我的', startMine],
+    ['返回', startGoingBack],
     ['成就', startAchievements],
   ]);
 
 function letPluginsAddThemes() {
   themeHost.provide(OstrelTheme);
   firstModsLoaded.add(forgetRemembered);
+}
+
+function startGoingBack() {
+  watchOwnPanels();
+  startHistory();
+  OstrelHost.systemBack = handleSystemBack;
 }

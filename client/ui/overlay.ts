@@ -1,5 +1,4 @@
 /** Panels above the page: dialogs and full-size pages. They fade out, and a modal one keeps the focus inside. */
-import { elements } from './elements.ts';
 import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';
 
@@ -49,7 +48,13 @@ export function focusDialog(panel: Element) {
   panel.querySelector<HTMLElement>('[role="dialog"]')?.focus();
 }
 
-/** Returns the focus to what opened a layer or, if that is hidden or gone by now, to the header's first button. */
+/**
+ * Where the focus goes when what had it is hidden or gone: on a wide page to the header, on a narrow one to the bar
+ * below or, in a conversation, to the way back.
+ */
+const FALLBACKS = '#showSidebar, #mobileNav:not(.mobile-nav-hidden) > .active, #mobileBackBtn';
+
+/** Returns the focus to what opened a layer, or to where the user can go on. */
 export function giveFocusBack(to: Element | null) {
   // The focus leaves the layer first, so that its field fires a blur event even if nothing takes the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
@@ -57,7 +62,8 @@ export function giveFocusBack(to: Element | null) {
   to.focus();
   // The page below stays inert or hidden until all listeners have heard that the layer closed.
   queueMicrotask(() => {
-    for (const next of [to, elements.showSidebar]) if (document.activeElement === document.body) next?.focus();
+    for (const next of [to, ...document.querySelectorAll<HTMLElement>(FALLBACKS)])
+      if (document.activeElement === document.body) next.focus();
   });
 }
 

@@ -137,8 +137,8 @@ export const OstrelHost = {
   },
   openAppSettings: openSettings,
   /**
-   * The phone layout sets this, and the phone app calls it at a press of the back key: it closes what lies on top.
-   * False lets the app close.
+   * The page's frame sets this, and the phone app calls it at a press of the back key: it closes what lies on top. False
+   * lets the app close.
    */
   systemBack: null as (() => boolean) | null,
 };
