@@ -41,7 +41,9 @@ async function followPanels() {
 }
 
 const isShown = (panel: Element) =>
-  panel.checkVisibility({ visibilityProperty: true }) && getComputedStyle(panel).pointerEvents !== 'none';
+  !panel.matches('.hidden') &&
+  panel.checkVisibility({ visibilityProperty: true }) &&
+  getComputedStyle(panel).pointerEvents !== 'none';
 
 /** Whether whoever shows the panel enters it among the layers, or has just closed it. */
 const isKnown = (panel: Element, own: Layer) =>
