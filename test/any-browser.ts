@@ -29,6 +29,8 @@ interface Hands {
   wheel(deltaY: number): Promise<void>;
   type(text: string): Promise<void>;
   key(name: keyof typeof KEYS): Promise<void>;
+  /** Presses the browser's back button. */
+  back(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -93,6 +95,7 @@ const byPuppeteer = (page: Page): Hands => ({
   wheel: (deltaY) => page.mouse.wheel({ deltaY }),
   type: (text) => page.keyboard.type(text),
   key: (name) => page.keyboard.press(name),
+  back: async () => void (await page.goBack()),
   close: () => page.browserContext().close(),
 });
 
@@ -136,6 +139,7 @@ function byWebDriver({ command, end }: WebKit): Hands {
       act('wheel', `wheel ${(wheels += 1)}`, { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),
     type,
     key: (name) => type(KEYS[name]),
+    back: () => command('POST', '/back', {}),
     close: end,
   };
 }
