@@ -14,8 +14,9 @@ export function playAnimation(element: Element, className: string) {
   element.getBoundingClientRect();
   element.classList.add(className);
   const end = ({ target }: Event) => {
-    // An animation that was started anew tells of its first start, which was cancelled.
-    if (target !== element || element.getAnimations().length > 0) return;
+    // An animation that was started anew tells of its first start, which was cancelled. A transition of the element may
+    // outlast the animation.
+    if (target !== element || element.getAnimations().some((playing) => playing instanceof CSSAnimation)) return;
     element.classList.remove(className);
     for (const type of ENDS) element.removeEventListener(type, end);
   };
