@@ -25,7 +25,7 @@ export function monthAndDay(time: string): string {
   // The first format that a page creates takes a tenth of its start. Most users needn't wait for it.
   const isMonthFirst = /^(zh(-CN)?|en-US)$/.test(navigator.language) && !Number.isNaN(date.getTime());
   if (!isMonthFirst) return formatDay(time, { month: '2-digit', day: '2-digit' });
-  return `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
+  return numericDay(date);
 }
 
 const DAY_MS = 24 * 60 * 60_000;
@@ -37,8 +37,10 @@ export function timeOrDay(time: string, now = new Date()): string {
   const day = localDay(date);
   if (day === localDay(now)) return [date.getHours(), date.getMinutes()].map(twoDigits).join(':');
   if (day === localDay(new Date(now.getTime() - DAY_MS))) return '昨天';
-  return [date.getMonth() + 1, date.getDate()].map(twoDigits).join('/');
+  return numericDay(date);
 }
+
+const numericDay = (date: Date) => `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 
 /** The day in the user's time zone, as `2025-10-17`. */
 export const localDay = (time: Date): string =>

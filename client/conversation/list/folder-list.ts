@@ -10,7 +10,7 @@ import { createConversation } from '../lifecycle/conversations.ts';
 import { moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
 import { actionButton, conversationRowContent } from './conversation-row.ts';
-import { conversationSections } from './sections.ts';
+import { conversationSections, countsText } from './sections.ts';
 import { slicedList } from './sliced-list.ts';
 
 const list = elements.folderList!;
@@ -45,8 +45,7 @@ export function startFolderList() {
 
 function drawRows(maxRows: number): boolean {
   const { conversations, categories } = state;
-  document.getElementById('convCountLabel')!.textContent =
-    `${conversations.length} 段旅途 · ${categories.length} 个分类`;
+  document.getElementById('convCountLabel')!.textContent = countsText();
   const rows = listRows();
   const notice = conversations.length + categories.length > 0 ? '没有找到' : NO_CONVERSATIONS;
   draw(

@@ -7,6 +7,9 @@ interface Shelf extends Folder {
   listed: Conversation[];
 }
 
+/** How much there is to list, for the line below a title. */
+export const countsText = () => `${state.conversations.length} 段旅途 · ${state.categories.length} 个分类`;
+
 /** What a list of conversations has: the pinned ones, then each folder. A search goes by the titles. */
 export function conversationSections(search: string): { keyword: string; pinned: Conversation[]; folders: Shelf[] } {
   const keyword = search.trim().toLowerCase();

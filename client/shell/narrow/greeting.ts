@@ -1,6 +1,6 @@
 /** The header of the home view on narrow pages: the user's face, which leads to their profile, and a greeting. */
+import { countsText } from '../../conversation/list/sections.ts';
 import { openProfilePanel } from '../../conversation/profile.ts';
-import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { userDisplayName, userProfileInitial } from '../../state/profile.ts';
 
@@ -26,6 +26,6 @@ function syncHomeGreeting() {
   const hour = new Date().getHours();
   const greeting = GREETINGS.find(([end]) => hour < end)![1];
   hello!.textContent = `${greeting}，${userDisplayName()}`;
-  counts!.textContent = `${state.conversations.length} 段旅途 · ${state.categories.length} 个分类`;
+  counts!.textContent = countsText();
   avatar.textContent = userProfileInitial();
 }
