@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type AnyBrowser, type AnyPage, type BrowserName, BROWSERS, launch } from './any-browser.ts';
+import { until } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
 /** What lies on top, and how many steps the browser can go back in the page. */
@@ -20,10 +21,14 @@ function screen(): string {
   return `${top?.[0]} ${history.state?.ostrelIndex}`;
 }
 
-const shows = async (page: AnyPage, expected: string) => {
-  const arrived = page.until((run, wanted) => new Function(`return (${run})()`)() === wanted, String(screen), expected);
-  await arrived.catch(async () => expect(await page.evaluate(screen)).toBe(expected));
-};
+/** Asks the page; null while it is being left or loaded, since browsers then answer with an error. */
+const ask = (page: AnyPage, question: () => string) => page.evaluate(question).catch(() => null);
+
+async function shows(page: AnyPage, expected: string) {
+  let shown: string | null = null;
+  const arrived = until(async () => (shown = await ask(page, screen)) === expected);
+  await arrived.catch(() => expect(shown).toBe(expected));
+}
 
 async function goBack(page: AnyPage, expected: string) {
   await page.back();
@@ -109,7 +114,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await shows(page, 'conversation 1');
       await goBack(page, 'home 0');
       await page.back();
-      await page.until(() => location.pathname !== '/');
+      await until(async () => (await ask(page, () => location.pathname))?.endsWith('.png') === true);
     });
   });
 });

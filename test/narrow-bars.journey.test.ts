@@ -51,6 +51,7 @@ describe.skipIf(!CHROMIUM)('the bars of a phone', () => {
     await tab('memories');
     await expect.poll(shownIds).toEqual(['memoryPage']);
     // The first thumb is there at once.
+    await page.locator('#memoryPage > .mobile-hub-seg.has-thumb').waitFor();
     expect(await seen()).toEqual({ from: '', pages: [] });
     await segment('notes');
     await expect.poll(shownIds).toEqual(['notesPage']);

@@ -41,7 +41,7 @@ function targets({ words, places }: typeof NOT_TAPPED): Target[] {
 }
 
 /** What is wrong with the screen; an empty text when all agrees. `isTouched` is false after a step back of the browser. */
-function findFault(written: string[], isTouched: boolean): string {
+function findFault([written, isTouched]: readonly [string[], boolean]): string {
   const shown = (selector: string) =>
     [...document.querySelectorAll(selector)].filter(
       (element) => !element.matches('.animate-overlay-out') && element.checkVisibility({ visibilityProperty: true }),
@@ -189,25 +189,22 @@ function walker(page: Page, other: Page, seed: number) {
     return 'a question of hers';
   }
 
-  const habits = Object.entries({
-    tap: 60,
-    swipeBack: 10,
-    goBack: 6,
-    type: 9,
-    turn: 5,
-    hold: 4,
-    ask: 2,
-    swipeForward: 2,
-  });
-  const acts = { tap, swipeBack, goBack, type, turn, hold, ask, swipeForward, changeElsewhere };
-  const chances = [
-    ...habits.flatMap(([name, weight]) => Array(weight).fill(name)),
-    'changeElsewhere',
-    'changeElsewhere',
-  ];
+  /** What the user does next, each as often as it stands here. */
+  const habits = new Map([
+    [tap, 60],
+    [swipeBack, 10],
+    [goBack, 6],
+    [type, 9],
+    [turn, 5],
+    [hold, 4],
+    [ask, 2],
+    [swipeForward, 2],
+    [changeElsewhere, 2],
+  ]);
+  const acts = [...habits].flatMap(([act, times]) => Array.from({ length: times }, () => act));
   return {
-    step: (): Promise<string> => acts[pick(chances) as keyof typeof acts](),
-    fault: () => page.evaluate(new Function('args', `return (${findFault})(...args)`) as never, [written, isTouched]),
+    step: () => pick(acts)(),
+    fault: () => page.evaluate(findFault, [written, isTouched] as const),
   };
 }
 
