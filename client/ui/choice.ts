@@ -20,8 +20,8 @@ export function markChosen(
 
 const thumbOf = (bar: Element) => bar.querySelector<HTMLElement>(':scope > .mm-seg-thumb');
 
-// Called with the next layout after a bar was observed, has appeared, or has another size, for instance because its font
-// has arrived. So nothing is measured before its time.
+// The browser calls this after its next layout when a bar was observed anew, has appeared, or has changed its size, for
+// instance because a font has arrived. Measuring then costs no layout of its own.
 const sizes = new ResizeObserver((changes) => {
   for (const { target } of changes) placeThumb(target);
 });

@@ -4,7 +4,7 @@ export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: r
 /** Waits until the browser has shown what was drawn, and could react to the user. */
 export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
-/** An element that is hidden meanwhile would play its animation again when it appears. */
+/** Hiding an element cancels its animation. With the class still there, it would play anew when the element appears. */
 const ENDS = ['animationend', 'animationcancel'] as const;
 
 /** Plays the animation that the style sheet gives to a class, from its start. */

@@ -4,13 +4,13 @@ import { prefersReducedMotion } from '../../ui/motion.ts';
 const TIMING: KeyframeAnimationOptions = { duration: 280, easing: 'cubic-bezier(.4, 0, .2, 1)' };
 
 /**
- * Plays the way from the present height to the one that `change` leads to, also when the last way is still under way.
- * `clip` cuts off what doesn't fit, and has `content` alone in it.
+ * Animates `clip` from its present height to the one that it has after `change`, also while it is still folding or
+ * unfolding. It cuts off what doesn't fit, and has a single child that holds all its content.
  */
 export function playFold(clip: HTMLElement, change: () => void) {
   if (prefersReducedMotion()) return change();
   const content = clip.firstElementChild!;
-  // Nobody sees the rest of a long part, which would rush by.
+  // Of a long part, only a screenful moves: at full height it would rush by.
   const heightOf = (part: Element) => Math.min(part.getBoundingClientRect().height, innerHeight);
   const from = heightOf(clip);
   for (const part of [clip, content]) for (const animation of part.getAnimations()) animation.cancel();

@@ -1,8 +1,9 @@
+/** What both lists of conversations show, and in which order. */
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { foldersOf, type Folder } from '../lifecycle/folders.ts';
 
-interface Shelf extends Folder {
+interface ListedFolder extends Folder {
   /** Those of its conversations that are listed here: a pinned one stands above all folders. */
   listed: Conversation[];
 }
@@ -10,8 +11,12 @@ interface Shelf extends Folder {
 /** How much there is to list, for the line below a title. */
 export const countsText = () => `${state.conversations.length} 段旅途 · ${state.categories.length} 个分类`;
 
-/** What a list of conversations has: the pinned ones, then each folder. A search goes by the titles. */
-export function conversationSections(search: string): { keyword: string; pinned: Conversation[]; folders: Shelf[] } {
+/** The pinned conversations, then each folder with its others. A search goes by the titles. */
+export function conversationSections(search: string): {
+  keyword: string;
+  pinned: Conversation[];
+  folders: ListedFolder[];
+} {
   const keyword = search.trim().toLowerCase();
   const found = state.conversations.filter(({ title = '' }) => title.toLowerCase().includes(keyword));
   const isFound = new Set(found);

@@ -43,9 +43,8 @@ function change(apply: () => void) {
   if (!isSelecting()) closeLayer(layer);
   elements.initialState!.classList.toggle('is-conv-selecting', isSelecting());
   bar.classList.toggle('is-open', isSelecting());
-  // The count stays as it was while the bar goes.
-  if (isSelecting()) drawBar();
-  else if (hadFocus)
+  drawBar();
+  if (hadFocus && !isSelecting())
     document.querySelector<HTMLElement>('#mobileConvList [tabindex="0"]')?.focus({ preventScroll: true });
   selectionChanged.call();
 }

@@ -23,7 +23,7 @@ test('sections shown on a page of their own return to their places', () => {
   const before = look();
   expect(before).toMatchObject({ tab: true, page: false });
 
-  expect(openSectionSubpage('gone')).toBe(false);
+  expect(openSectionSubpage(['gone'], '')).toBe(false);
   expect(look()).toEqual(before);
 
   openSectionSubpage(['authSettingsSection', 'gone', 'dataSettingsSection', 'updateSettingsSection'], '数据');

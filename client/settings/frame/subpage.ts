@@ -4,9 +4,9 @@
 let places: { section: HTMLElement; parent: Node; next: Node | null }[] = [];
 
 /** Shows these sections on a page of their own. Returns false if there is none of them. */
-export function openSectionSubpage(sectionIds: string | readonly string[], title = ''): boolean {
+export function openSectionSubpage(sectionIds: readonly string[], title: string): boolean {
   closeSettingsSubpage();
-  const sections = [sectionIds].flat().flatMap((id) => document.getElementById(id) ?? []);
+  const sections = sectionIds.flatMap((id) => document.getElementById(id) ?? []);
   if (sections.length === 0) return false;
   for (const section of sections) {
     places.push({ section, parent: section.parentNode!, next: section.nextSibling });

@@ -43,6 +43,7 @@ export function switchSettingsTab(name: string) {
   if (!wasShown) {
     document.getElementById('settingsContent')!.scrollTop = 0;
     slideIn();
+    // What had the focus is hidden now, for instance a plug-in's card that has led here.
     if (document.activeElement?.closest('.settings-tab-panel:not(.active-panel)')) elements.settingsPanel!.focus();
   }
   if (name === 'tab-model') resetModelSectionPage();

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { enterPage, leavePage, openDraft, openOverlay, showInitialState } from '../../state/view.ts';
+import { enterPage, openDraft, openOverlay, showInitialState } from '../../state/view.ts';
 import { closeLayer, openLayer } from '../../ui/layers.ts';
 import { startBottomBar } from './bottom-bar.ts';
 
@@ -27,7 +27,6 @@ test.each([
   ['the memories above a draft', () => (openDraft(), enterPage('memory')), 'memories'],
 ])('the tab of %s', (_, go, tab) => {
   showInitialState();
-  leavePage();
   go();
   expect(lit()).toBe(tab);
 });
