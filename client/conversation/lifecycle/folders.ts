@@ -1,5 +1,6 @@
 /** Folders and their conversations. */
 import { generateId } from '../../base/ids.ts';
+import { port } from '../../base/port.ts';
 import { state } from '../../state/app-state.ts';
 import { releaseConversations, saveCategories, saveConversations } from '../../state/conversations.ts';
 import type { Conversation, ConversationCategory } from '../../state/records.ts';
@@ -7,8 +8,8 @@ import type { Conversation, ConversationCategory } from '../../state/records.ts'
 /** The id of the pseudo-folder for conversations without a folder. */
 export const UNFILED = '__unfiled__';
 
-/** What is folded in the home list, until the page is loaded anew. */
-export const foldedFolders = new Set<string>();
+/** Conversations have been moved to a folder, and the user wants to see them there. */
+export const movedToFolder = port<[folderId: string]>('[List] 移动对话后的更新出错:');
 
 export interface Folder {
   id: string;
@@ -54,11 +55,11 @@ export function removeCategory(id: string) {
   saveCategories();
 }
 
-/** Moves conversations to a folder, which then shows them. `folderId` may be `UNFILED`. */
+/** Moves conversations to a folder. `folderId` may be `UNFILED`. */
 export function moveConversationsToCategory(conversationIds: readonly string[], folderId: string) {
   const moved = new Set(conversationIds);
   const categoryId = findFolder(folderId)?.id ?? null;
   for (const conversation of state.conversations) if (moved.has(conversation.id)) conversation.categoryId = categoryId;
-  foldedFolders.delete(folderId);
+  movedToFolder.call(folderId);
   saveConversations();
 }

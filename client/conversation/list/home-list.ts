@@ -9,7 +9,7 @@ import { onLongPress } from '../../ui/long-press.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
-import { foldedFolders, UNFILED } from '../lifecycle/folders.ts';
+import { movedToFolder, UNFILED } from '../lifecycle/folders.ts';
 import { personaFace } from '../persona-face.ts';
 import { conversationPreviewText } from './conversation-row.ts';
 import { playFold } from './fold.ts';
@@ -20,6 +20,9 @@ import { isSelected, isSelecting, selectionChanged, startSelection, toggleSelect
 import { slicedList } from './sliced-list.ts';
 
 const PINNED = '__pinned__';
+
+/** The sections that the user has folded, until the page is loaded anew. */
+const folded = new Set<string>();
 
 /**
  * The rows that come near the screen together. One by one, the browser would take too long to watch thousands. A row
@@ -48,6 +51,7 @@ interface Section {
 export function startHomeList() {
   startSelection();
   selectionChanged.add(drawSoon);
+  movedToFolder.add((id) => void folded.delete(id));
   startHomeSearch(() => {
     drawAnew();
     elements.initialState!.scrollTop = 0;
@@ -103,7 +107,7 @@ function listSections(): Section[] {
 }
 
 function sectionView({ id, name, conversations }: Section, rows: Conversation[]): TemplateResult {
-  const isFolded = foldedFolders.has(id);
+  const isFolded = folded.has(id);
   const isFolder = id !== PINNED && id !== UNFILED;
   return html`<section class="mm-sec${isFolded ? ' is-collapsed' : ''}">
     <button
@@ -144,7 +148,7 @@ function groupView(id: string, rows: Conversation[]): TemplateResult {
 
 function toggleFold(id: string, header: HTMLElement) {
   playFold(header.nextElementSibling as HTMLElement, () => {
-    if (!foldedFolders.delete(id)) foldedFolders.add(id);
+    if (!folded.delete(id)) folded.add(id);
     drawNow();
   });
 }

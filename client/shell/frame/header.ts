@@ -5,10 +5,11 @@ import { activeChatSettings, chatSettingsOf, effectiveConversationModel } from '
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { changes } from '../../state/changes.ts';
-import { showConversationList, view } from '../../state/view.ts';
+import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
+import { goHome } from '../narrow/back.ts';
 
 const PERSONA_TITLE = '霁岚行者';
 
@@ -28,7 +29,7 @@ export function startHeader() {
   elements.memoryBtn!.addEventListener('click', () => controls.summariseMemory.press());
   for (const bell of [elements.announceBtn!, document.getElementById('mobileAnnounceBtn')!])
     bell.addEventListener('click', () => controls.announcements.press());
-  document.getElementById('mobileBackBtn')!.addEventListener('click', showConversationList);
+  document.getElementById('mobileBackBtn')!.addEventListener('click', goHome);
   // Where the back button was, the home view has the one for the profile.
   dropStrayClicks(elements.chatHeader!);
   for (const change of [changes.view, changes.conversations, changes.cards, changes.settings])

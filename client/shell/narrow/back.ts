@@ -23,7 +23,8 @@ export function goBack(): boolean {
   return leave !== undefined;
 }
 
-function goHome() {
+/** Leads from a conversation to the list of all, and gives the focus to its row there. */
+export function goHome() {
   const left = state.currentConversationId;
   showConversationList();
   const rows = [...document.querySelectorAll('[data-conv-id]')];

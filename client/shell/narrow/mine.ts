@@ -3,7 +3,7 @@ import { openProfilePanel } from '../../conversation/profile.ts';
 import { openSettingsAt, openSettingsSection } from '../../settings/frame/open-at.ts';
 import { describeModelOverview } from '../../settings/models/bindings.ts';
 import { changes } from '../../state/changes.ts';
-import { userDisplayName } from '../../state/profile.ts';
+import { userDisplayName, userProfileInitial } from '../../state/profile.ts';
 import { closeOverlay, view, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
@@ -52,7 +52,7 @@ const drawPage = () =>
 function profileCard(): TemplateResult {
   const name = userDisplayName();
   return html`<button type="button" class="mm-profile" @click=${openProfilePanel}>
-    <span class="mm-avatar" aria-hidden="true">${[...name][0]}</span>
+    <span class="mm-avatar" aria-hidden="true">${userProfileInitial()}</span>
     <span class="mm-copy">
       <strong id="mmProfileName" class="truncate">${name}</strong>
       <small id="mmProfileHint">与欧丝翠同行 ${daysTogether()} 天</small>
