@@ -6,6 +6,13 @@ import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
+declare global {
+  interface Window {
+    /** Whether a conversation or a draft was open when no page covered it. */
+    isInConversation?: boolean;
+  }
+}
+
 /** How many steps a walk has, and where it begins. A failure names the seed that repeats it. */
 const STEPS = Number(process.env.OSTREL_WALK_STEPS ?? 60);
 const SEED = Number(process.env.OSTREL_WALK_SEED ?? 1);
@@ -24,6 +31,7 @@ interface Target {
   x: number;
   y: number;
   isAllowed: boolean;
+  isRow: boolean;
 }
 
 /** Everything that a finger could tap just now. */
@@ -36,32 +44,39 @@ function targets({ words, places }: typeof NOT_TAPPED): Target[] {
     if (!hit || !element.contains(hit)) return [];
     const text = `${element.textContent} ${element.ariaLabel ?? ''} ${element.title}`.replace(/\s+/g, ' ').trim();
     const isAllowed = !new RegExp(words).test(text) && !element.closest(places);
-    return [{ name: `#${element.id} ${text.slice(0, 24)}`, x, y, isAllowed }];
+    return [{ name: `#${element.id} ${text.slice(0, 24)}`, x, y, isAllowed, isRow: element.matches('.mm-conv-row') }];
   });
 }
 
 /** What is wrong with the screen; an empty text when all agrees. `isTouched` is false after a step back of the browser. */
-function findFault([written, isTouched]: readonly [string[], boolean]): string {
+function findFault({ written, isTouched }: { written: string[]; isTouched: boolean }): string {
   const shown = (selector: string) =>
-    [...document.querySelectorAll(selector)].filter(
+    [...document.querySelectorAll<HTMLElement>(selector)].filter(
       (element) => !element.matches('.animate-overlay-out') && element.checkVisibility({ visibilityProperty: true }),
-    ).length;
+    );
   const { state } = window.OstrelHost;
   const isNarrow = matchMedia('(max-width: 980px)').matches;
   const hasPage = state.notesMode || state.memoryPageMode;
-  const isInConversation = hasPage
-    ? state.currentConversationId !== null
-    : document.querySelector('#initialState')!.matches('.hidden');
-  const layers = shown(
-    `.modal-overlay, #mobileShellSheet, #mobileMine.open, :popover-open:not([role="region"]), #announcePanel,
-    #mmConvSelBar.is-open, #floatingMic, .is-searching > #mobileConvSearch`,
-  );
-  const wizardSteps = Number(document.querySelector('#settingsOverlay .model-add-step.is-on > span')?.textContent ?? 0);
-  const open = Number(isInConversation) + Number(hasPage) + layers + wizardSteps;
+  // A page doesn't tell what lies below it.
+  if (!hasPage) window.isInConversation = document.querySelector('#initialState')!.matches('.hidden');
+  const [wizardStep] = shown('#modelAddBody .model-add-step.is-on > span');
+  const open = [
+    window.isInConversation && 'conversation',
+    hasPage && 'page',
+    ...shown(
+      `.modal-overlay, #mobileShellSheet, #mobileMine.open, :popover-open:not([role="region"]), #announcePanel,
+      #mmConvSelBar.is-open`,
+    ).map(({ id, className }) => id || className),
+    // "我的" may cover these.
+    ...[...document.querySelectorAll('#floatingMic:not(.hidden), #initialState.is-searching:not(.hidden)')].map(
+      ({ id }) => id,
+    ),
+    ...Array(Number(wizardStep?.textContent ?? 0)).fill('step of the wizard'),
+  ].filter(Boolean);
   const entries = history.state?.ostrelIndex;
-  const expected = isNarrow ? open : 0;
+  const expected = isNarrow ? open.length : 0;
   if (isTouched ? entries !== expected : entries > expected || (entries === 0 && expected > 0))
-    return `${entries} entries, but ${open} things are open`;
+    return `${entries} entries, but open are: ${open}`;
 
   const parts = ['#initialState', '#conversationHistory', '#notesPage', '#memoryPage'];
   const main = parts.filter((part) => !document.querySelector(part)!.matches('.hidden'));
@@ -69,10 +84,10 @@ function findFault([written, isTouched]: readonly [string[], boolean]): string {
   if (main.join() !== wanted) return `the main area shows ${main}`;
 
   const tab = document.querySelector<HTMLElement>('#mobileNav > .active')?.dataset.mobileNav;
-  const isMine = shown('#mobileMine.open') > 0;
-  const achievements = shown('#achievementsOverlay') > 0;
+  const isMine = shown('#mobileMine.open').length > 0;
+  const achievements = shown('#achievementsOverlay').length > 0;
   const wantedTab = hasPage || achievements ? 'memories' : 'chat';
-  const isBarShown = isNarrow && shown('#mobileNav:not(.mobile-nav-hidden)') > 0;
+  const isBarShown = isNarrow && shown('#mobileNav:not(.mobile-nav-hidden)').length > 0;
   if (isBarShown && tab !== (isMine && !achievements ? 'mine' : wantedTab)) return `the tab ${tab} is lit`;
 
   const fields = [...document.querySelectorAll<HTMLTextAreaElement>('#textInput, #initialTextInput')];
@@ -104,7 +119,6 @@ function walker(page: Page, other: Page, seed: number) {
 
   async function tap(): Promise<string> {
     const there = await page.evaluate(targets, NOT_TAPPED);
-    expect(there, 'something can be tapped').not.toEqual([]);
     const allowed = there.filter((target) => target.isAllowed);
     if (allowed.length === 0) return goBack();
     const { name, x, y } = pick(allowed);
@@ -114,7 +128,7 @@ function walker(page: Page, other: Page, seed: number) {
   }
 
   async function hold(): Promise<string> {
-    const rows = (await page.evaluate(targets, NOT_TAPPED)).filter(({ name }) => name.startsWith('# '));
+    const rows = (await page.evaluate(targets, NOT_TAPPED)).filter(({ isRow }) => isRow);
     if (rows.length === 0) return tap();
     const { name, x, y } = pick(rows);
     const session = await page.context().newCDPSession(page);
@@ -147,18 +161,36 @@ function walker(page: Page, other: Page, seed: number) {
     return 'forward gesture';
   }
 
-  async function type(): Promise<string> {
-    const field = await page.evaluate(() => document.activeElement!.id);
-    if (!['textInput', 'initialTextInput', 'mobileConvSearch', 'notesSearch'].includes(field)) return tap();
-    const word = `w${(words += 1)}.`;
-    await page.keyboard.insertText(word);
-    const isThere = await page.evaluate(
-      ([id, text]) => (document.getElementById(id!) as HTMLInputElement).value.includes(text!),
-      [field, word],
-    );
-    if (isThere && field.endsWith('extInput')) written.push(word);
+  /** Writes a word into a composer, and sends it now and then. */
+  async function write(): Promise<string> {
+    const there = await page.evaluate(targets, NOT_TAPPED);
+    const composer = there.find(({ name }) => /^#(textInput|initialTextInput) /.test(name));
+    if (!composer) return tap();
+    await page.touchscreen.tap(composer.x, composer.y);
     isTouched = true;
-    return `type ${word} into ${field}`;
+    const word = `w${(words += 1)}.`;
+    const isReady = () => document.activeElement!.matches('#textInput, #initialTextInput');
+    if (!(await page.evaluate(isReady))) return `tap ${composer.name}`;
+    // Two taps in a row have selected what is there.
+    await page.keyboard.press('End');
+    await page.keyboard.insertText(word);
+    written.push(word);
+    if (random() < 0.4) return `write ${word}`;
+    await page.keyboard.press('Enter');
+    return `write and send ${word}`;
+  }
+
+  /** Installs a plug-in, which downloads it. */
+  async function install(): Promise<string> {
+    await page.evaluate(() => window.OstrelMarket.open());
+    const button = page.locator('#marketOverlay').getByRole('button', { name: /^安装/ }).first();
+    const isOffered = await button.waitFor({ timeout: 1000 }).then(
+      () => true,
+      () => false,
+    );
+    if (!isOffered) return 'look into the market';
+    await button.evaluate((found: HTMLElement) => found.click());
+    return 'install a plug-in';
   }
 
   async function turn(): Promise<string> {
@@ -193,18 +225,22 @@ function walker(page: Page, other: Page, seed: number) {
   const habits = new Map([
     [tap, 60],
     [swipeBack, 10],
+    [write, 8],
     [goBack, 6],
-    [type, 9],
-    [turn, 5],
-    [hold, 4],
+    [hold, 5],
+    [turn, 4],
     [ask, 2],
     [swipeForward, 2],
     [changeElsewhere, 2],
+    [install, 1],
   ]);
   const acts = [...habits].flatMap(([act, times]) => Array.from({ length: times }, () => act));
   return {
     step: () => pick(acts)(),
-    fault: () => page.evaluate(findFault, [written, isTouched] as const),
+    async fault(): Promise<string> {
+      if ((await page.evaluate(targets, NOT_TAPPED)).length === 0) return 'nothing can be tapped';
+      return page.evaluate(findFault, { written, isTouched });
+    },
   };
 }
 

@@ -124,4 +124,8 @@ document.addEventListener('focusin', (event) => {
 document.addEventListener('wheel', (event) => !isIn(open?.popup, event) && closePopup(), { passive: true });
 // The anchor moves when the page scrolls, or when a phone's keyboard slides away.
 document.addEventListener('scroll', placePopup, true);
-addEventListener('resize', placePopup);
+addEventListener('resize', () => {
+  // A narrow page may hide what a wide one shows.
+  if (open?.anchor.checkVisibility() === false) closePopup();
+  placePopup();
+});
