@@ -9,7 +9,7 @@ function screen(): string {
     home: '#initialState',
     conversation: '#conversationHistory',
     memory: '#memoryPage',
-    mine: '#mobileMine.open',
+    mine: '#mobileMine:not(.hidden)',
     settings: '#settingsOverlay:not(.animate-overlay-out)',
     provider: '#tab-model.is-detail',
     tools: '.composer-menu',

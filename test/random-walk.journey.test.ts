@@ -64,7 +64,7 @@ function findFault({ written, isTouched }: { written: string[]; isTouched: boole
     window.isInConversation && 'conversation',
     hasPage && 'page',
     ...shown(
-      `.modal-overlay, #mobileShellSheet, #mobileMine.open, :popover-open:not([role="region"]), #announcePanel,
+      `.modal-overlay, #mobileShellSheet, #mobileMine:not(.hidden), :popover-open:not([role="region"]), #announcePanel,
       #mmConvSelBar.is-open`,
     ).map(({ id, className }) => id || className),
     // "我的" may cover these.
@@ -84,7 +84,7 @@ function findFault({ written, isTouched }: { written: string[]; isTouched: boole
   if (main.join() !== wanted) return `the main area shows ${main}`;
 
   const tab = document.querySelector<HTMLElement>('#mobileNav > .active')?.dataset.mobileNav;
-  const isMine = shown('#mobileMine.open').length > 0;
+  const isMine = shown('#mobileMine:not(.hidden)').length > 0;
   const achievements = shown('#achievementsOverlay').length > 0;
   const wantedTab = hasPage || achievements ? 'memories' : 'chat';
   const isBarShown = isNarrow && shown('#mobileNav:not(.mobile-nav-hidden)').length > 0;

@@ -101,7 +101,7 @@ export type ClosablePanel = ReturnType<typeof closablePanel>;
  * Makes a panel that takes the focus when it opens, and gives it back. The user closes it by its button, by Escape or
  * by a click beside it. With `leave`, these call `leave` instead, which decides what happens.
  */
-export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, leave?: () => void) {
+export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement | null, leave?: () => void) {
   const onLeave = () => (leave ?? close)();
   let focusedBefore: Element | null = null;
   let pressedBeside = false;
@@ -123,7 +123,7 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement, le
   }
 
   // The second click of a double click was meant for the panel above, whose button may have been at the same place.
-  closeButton.addEventListener('click', ({ detail }) => detail < 2 && onLeave());
+  closeButton?.addEventListener('click', ({ detail }) => detail < 2 && onLeave());
   // A click counts only if it also began beside the panel: selecting text may end there. Clicks made by scripts have no press.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
   overlay.addEventListener(

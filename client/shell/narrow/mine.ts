@@ -7,8 +7,7 @@ import { userDisplayName, userProfileInitial } from '../../state/profile.ts';
 import { closeOverlay, view, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
-import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
-import { giveFocusBack } from '../../ui/overlay.ts';
+import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { announceUnread, unreadChanged } from '../../upkeep/announcements/announcements.ts';
 import { templates } from '../theme/choice.ts';
@@ -16,29 +15,13 @@ import { shownTemplate } from '../theme/look.ts';
 import { counts, daysTogether } from './summary.ts';
 
 const page = byId('mobileMine');
-const layer: Layer = { element: page, leave: closeOverlay };
-let focusedBefore: Element | null = null;
 
 export function startMine() {
-  whenOverlay('mine', openPage, closePage);
+  const panel = closablePanel(page, null, closeOverlay);
+  whenOverlay('mine', panel.open, panel.close);
   // It is also drawn when the user comes back to it, since they may have changed what it tells.
   for (const change of [changes.view, changes.profile, unreadChanged])
     change.add(() => void (view.overlay === 'mine' && drawPage()));
-}
-
-function openPage() {
-  focusedBefore = document.activeElement;
-  page.classList.add('open');
-  openLayer(layer);
-  page.focus();
-}
-
-function closePage() {
-  const focused = document.activeElement;
-  page.classList.remove('open');
-  closeLayer(layer);
-  // The user may have closed the page by a button of the bar below it.
-  if (page.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
 }
 
 const drawPage = () =>
