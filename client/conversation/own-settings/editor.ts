@@ -5,6 +5,7 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
 import { UNNAMED } from '../../state/cards/index.ts';
 import type { Conversation } from '../../state/records.ts';
+import { view } from '../../state/view.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
@@ -94,8 +95,8 @@ export function openConversationPromptEditor() {
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();
-  // The focus must not scroll the dialog down.
-  world.focus({ preventScroll: true });
+  // On a phone, the keyboard would cover half of the dialog. The focus must not scroll it down either.
+  if (!view.narrow) world.focus({ preventScroll: true });
 }
 
 /** Fills a select. Its first option replaces a choice that is no longer offered. */

@@ -12,6 +12,8 @@ const BESIDE_KEYBOARD = 560;
 /** How long a tap may take that ends the typing. Whatever the bottom bar moves or covers must still be hit. */
 const TAP_MS = 400;
 
+let lastHeight = 0;
+
 export function followViewport() {
   for (const type of ['focusin', 'focusout']) document.addEventListener(type, followTyping);
   addEventListener('resize', syncViewportHeight);
@@ -32,6 +34,9 @@ function syncViewportHeight() {
   if (height) style.setProperty('--app-height', `${height}px`);
   style.setProperty('--viewport-offset-top', `${Math.round(top)}px`);
   followTyping();
+  // The keyboard has just opened, maybe over the field of a dialog or a page.
+  if (height < lastHeight && isTyping()) document.activeElement!.scrollIntoView({ block: 'nearest' });
+  lastHeight = height;
 }
 
 /** Makes room on a narrow page while the user types: the bottom bar goes. */
