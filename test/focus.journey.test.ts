@@ -223,5 +223,7 @@ describe.skipIf(!CHROMIUM)('whoever uses the keyboard on a narrow page', () => {
     await hasFocus('[data-conv-id="three"]');
     await keys('Enter');
     await hasFocus('#textInput');
+    await page.press('#mobileBackBtn', 'Enter');
+    await hasFocus('[data-conv-id="three"]');
   });
 });

@@ -9,6 +9,8 @@ const PHONE = {
   isMobile: true,
   hasTouch: true,
   reducedMotion: 'reduce',
+  // A phone always starts with the list, also if the test before has stored an open conversation just now.
+  userAgent: 'Mozilla/5.0 (Linux; Android 15; Phone) Mobile',
 } as const;
 
 const conversation = (id: string, title = id) => ({ id, title, messages: [{ id: `${id}-1`, role: 'user', text: id }] });

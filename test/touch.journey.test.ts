@@ -101,4 +101,21 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
       .evaluateAll((parts) => parts.map((part) => part.scrollWidth - part.clientWidth));
     expect(room).toEqual([0, 0]);
   });
+
+  test('opens the keyboard of a phone only at a field, which stays in sight', async () => {
+    const sea = { id: 'sea', title: '雾港两日', messages: [{ id: 'm', role: 'user', text: '嗯' }] };
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify([sea]) });
+    const page = await shared.open({ viewport: { width: 360, height: 640 }, isMobile: true, hasTouch: true });
+    if (await page.isVisible('#mobileBackBtn')) await page.tap('#mobileBackBtn');
+    await page.tap('#mobileConvList [data-conv-id="sea"]');
+    await page.tap('#mobileMoreBtn');
+    await page.getByRole('dialog').getByText('会话人设').tap();
+    const field = page.getByLabel('独立世界观');
+    await field.waitFor();
+    expect(await page.evaluate(() => document.activeElement!.matches(':read-write'))).toBe(false);
+
+    await field.tap();
+    await page.setViewportSize({ width: 360, height: 340 });
+    await expect.poll(async () => (await field.boundingBox())!.y).toBeLessThan(300);
+  });
 });
