@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, revealed } from './browser.ts';
 import { stage } from './stage.ts';
 
 /** Puts a finger on the page, and lifts it when `held` is over. Also where the browser has a mouse beside the touch screen. */
@@ -78,6 +78,9 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     await shared.server.write({ ostrel_open_conversations: '[]' });
     await page.tap('#mobileBackBtn');
     await expect.poll(counts).toBe('0 段旅途 · 0 个分类');
+    // Nor does the phone, when it has thrown the page away.
+    await page.reload();
+    await revealed(page);
     await composer.tap();
     await shared.server.write({ ostrel_open_conversations: JSON.stringify([sea]) });
     await page.keyboard.type('读什么好');
@@ -91,6 +94,35 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     await page.getByRole('dialog').getByText('关闭').click();
     await page.tap('#mobileBackBtn');
     expect(await counts()).toBe('2 段旅途 · 0 个分类');
+  });
+
+  test('that taps twice hits nothing that the first tap has brought under it', async () => {
+    const rows = ['sea', 'rain'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'ai', text: id }] }));
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify(rows) });
+    const page = await shared.open({
+      viewport: { width: 390, height: 800 },
+      isMobile: true,
+      hasTouch: true,
+      reducedMotion: 'reduce',
+    });
+    const tapTwice = async (selector: string) => {
+      const { x, y, width, height } = (await page.locator(selector).boundingBox())!;
+      for (let taps = 0; taps < 2; taps += 1) await page.touchscreen.tap(x + width / 2, y + height / 2);
+    };
+    const focused = () => page.evaluate(() => document.activeElement!.id);
+
+    await tapTwice('.initial-composer-shell');
+    expect(await focused()).toBe('textInput');
+    await page.tap('#mobileBackBtn');
+
+    const { x, y } = (await page.locator('#mobileConvList [data-conv-id="sea"]').boundingBox())!;
+    await touch(page, x + 90, y + 20, () => page.getByRole('menu').waitFor());
+    await tapTwice('[data-conversation-action="star"]');
+    expect(await page.isVisible('#initialState')).toBe(true);
+
+    await page.tap('[data-mobile-nav="mine"]');
+    await tapTwice('.mm-row:has-text("外观与主题")');
+    expect(await focused()).toBe('settingsPanel');
   });
 
   test('can push nothing of the home view out of sight', async () => {

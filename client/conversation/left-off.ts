@@ -1,4 +1,7 @@
-/** Keeps the user's place while the login page replaces this one, so that they go on where they were. */
+/**
+ * Keeps the user's place while the login page replaces this one, so that they go on where they were. What they had
+ * typed is there again however the page was loaded anew: a phone also ends pages by itself.
+ */
 import { isRecord, parseJson } from '../base/json.ts';
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
@@ -14,12 +17,14 @@ interface LeftOff {
   draft: string;
 }
 
+const kept = readPlace();
+
 /** Where the user was; null unless they come from the login page. */
-export const leftOff: LeftOff | null = isBackFromLogin() ? readPlace() : null;
+export const leftOff = isBackFromLogin() ? kept : null;
+export const unsentText = kept?.draft ?? '';
 
 export const keepPlace = (draftNow: () => string) =>
-  leaving.add((isClosing) => {
-    if (!isClosing) return;
+  leaving.add(() => {
     const conversation = view.chat === 'conversation' ? state.currentConversationId : null;
     const place: LeftOff = { conversation, page: view.page, draft: draftNow() };
     sessionStorage.setItem(KEY, JSON.stringify(place));

@@ -3,9 +3,9 @@ import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { openDraft, view } from '../../state/view.ts';
+import { closeOverlay, openDraft, openOverlay, view } from '../../state/view.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
-import { claimMessageSubmission, processVoiceInput, submitText } from './composer.ts';
+import { claimMessageSubmission, processVoiceInput, submitText, takeSpokenWords } from './composer.ts';
 
 vi.mock('../../chat/turn/answer.ts', () => ({ handleUserInput: vi.fn() }));
 vi.mock('../../chat/turn/deliver.ts', () => ({ showWaitingReplies: vi.fn() }));
@@ -55,6 +55,16 @@ test('what was said is sent also where the open conversation is gone, and the sp
     false,
   ]);
   expect(state.conversations[0]!.messages).toMatchObject([{ text: '雨停了吗' }]);
+});
+
+test('what was said waits in its field while the user looks at something else', () => {
+  openOverlay('settings');
+  takeSpokenWords('明天再说', state.currentConversationId);
+  expect([view.overlay, document.querySelector<HTMLTextAreaElement>('#textInput')!.value]).toEqual([
+    'settings',
+    '明天再说',
+  ]);
+  closeOverlay();
 });
 
 test('the same text at once again is an accident, later it is meant', () => {

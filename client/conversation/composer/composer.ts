@@ -11,7 +11,7 @@ import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { keepPlace, leftOff } from '../left-off.ts';
+import { keepPlace, unsentText } from '../left-off.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { beginConversation } from '../lifecycle/conversations.ts';
 import {
@@ -85,7 +85,7 @@ export function startComposer() {
   });
   syncComposerPlaceholder();
   keepPlace(() => shown().input.value);
-  if (leftOff) shown().input.value = leftOff.draft;
+  shown().input.value ||= unsentText;
   updateComposerSendVisibility();
 }
 
@@ -108,12 +108,13 @@ function submit() {
 }
 
 /**
- * Sends what the user has said, if that conversation is still open. Otherwise, or when nothing can be sent now, the
- * words are added to the text field.
+ * Sends what the user has said, if they still have that conversation before them. Otherwise, or when nothing can be sent
+ * now, the words are added to the text field: sending them would close what the user has opened meanwhile.
  */
 export function takeSpokenWords(words: string, conversationId: string | null) {
   const focused = document.activeElement;
-  if (conversationId === state.currentConversationId && processVoiceInput(words)) {
+  const isStillThere = conversationId === state.currentConversationId && !view.page && !view.cover;
+  if (isStillThere && processVoiceInput(words)) {
     if (focused === home.input) conversation.input.focus();
     if (focused === home.microphone) conversation.microphone.focus();
     return;

@@ -1,6 +1,7 @@
 /** The menus of the home list's rows, which have no room for buttons. */
 import { findConversation } from '../../state/app-state.ts';
 import { openContextMenu } from '../../ui/context-menu.ts';
+import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { findFolder } from '../lifecycle/folders.ts';
 import {
@@ -16,7 +17,7 @@ export function openConversationContextMenu(row: HTMLElement) {
   const conversation = findConversation(row.dataset.convId!);
   if (!conversation) return;
   const { id, title, isStarred, isPinned } = conversation;
-  openContextMenu(row, `${title}的会话操作`, 'conversation', [
+  openContextMenu(row, `${title || UNTITLED}的会话操作`, 'conversation', [
     { action: 'star', icon: 'star', text: isStarred ? '取消收藏' : '收藏对话', run: () => toggleStar(id) },
     { action: 'pin', icon: 'bookmark', text: isPinned ? '取消置顶' : '置顶对话', run: () => togglePin(id) },
     { action: 'rename', icon: 'pencil', text: '重命名', run: () => void renameConversation(id) },
