@@ -53,6 +53,18 @@ describe.skipIf(!CHROMIUM)('the list on a phone', () => {
     expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('rain!');
   });
 
+  test('opens the conversation that the finger has come down on, whatever arrives meanwhile', async () => {
+    const { x, y } = (await row(page, 'rain').boundingBox())!;
+    const session = await page.context().newCDPSession(page);
+    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 90, y: y + 20 }] });
+    await write([conversation('new'), ...IDS.map((id) => conversation(id))]);
+    await page.getByText(`${IDS.length + 1} 段旅途`).waitFor();
+    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    await expect.poll(() => page.textContent('#currentConversationTitle')).toBe('rain');
+    await page.tap('#mobileBackBtn');
+    await expect.poll(() => left(page)).toEqual(['new', ...IDS]);
+  });
+
   test('shows what a search finds above the keyboard, and still has it after a look at one', async () => {
     await page.tap('#mobileConvSearchBtn');
     await page.setViewportSize({ width: 360, height: 340 });

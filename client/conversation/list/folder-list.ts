@@ -19,7 +19,7 @@ const clear = elements.sidebarSearchClear!;
 
 const keys = navigateByArrows(list, '[role="row"][tabindex]');
 
-const { drawSoon, drawAnew, start } = slicedList({ isShown: () => !view.narrow, drawRows });
+const { drawSoon, drawAnew, start } = slicedList({ mayDraw: () => !view.narrow, drawRows });
 
 /**
  * Conversations whose rows have been near the screen. Any other row has only its title, for the browser's own search.

@@ -36,9 +36,14 @@ const list = document.getElementById('mobileConvList')!;
 const UNFOLDED_ROW = '.mm-sec-clip:not([inert]) .mm-conv-row';
 const keys = navigateByArrows(list, `.mm-sec-head, ${UNFOLDED_ROW}`);
 const { drawSoon, drawNow, drawAnew, start } = slicedList({
-  isShown: () => view.narrow && view.mainPart === 'home',
+  mayDraw: () => view.narrow && view.mainPart === 'home' && !isTouched,
   drawRows,
 });
+
+/** Whether a finger is on the list. Its tap hits what is under it when it leaves, so no row may move before that. */
+let isTouched = false;
+/** How long the click may take that follows a touch. */
+const CLICK_DELAY_MS = 100;
 
 /** The box of each conversation's row, so that the row stays the same element in any section. */
 const rowBoxes = new Map<string, HTMLElement>();
@@ -60,6 +65,7 @@ export function startHomeList() {
   onLongPress(list, '[data-conv-id]', openConversationContextMenu);
   onLongPress(list, '[data-folder-id]', openCategoryContextMenu);
   dropStrayClicks(list);
+  holdRowsUnderFinger();
   const groupOf = (group: Element) => (group as HTMLElement).dataset.group!;
   whenNearScreen(
     list,
@@ -70,6 +76,23 @@ export function startHomeList() {
     (group) => groupsNear.delete(groupOf(group)),
   );
   start();
+}
+
+function holdRowsUnderFinger() {
+  let clickTimer: ReturnType<typeof setTimeout> | undefined;
+  const letGo = () => {
+    clearTimeout(clickTimer);
+    if (isTouched) drawSoon();
+    isTouched = false;
+  };
+  list.addEventListener('pointerdown', () => {
+    clearTimeout(clickTimer);
+    isTouched = true;
+  });
+  list.addEventListener('click', letGo, true);
+  // The touch has become a scroll, which brings rows that must be drawn.
+  document.addEventListener('pointercancel', letGo, true);
+  document.addEventListener('pointerup', () => (clickTimer = setTimeout(letGo, CLICK_DELAY_MS)), true);
 }
 
 function drawRows(maxRows: number): boolean {

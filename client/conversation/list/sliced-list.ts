@@ -9,13 +9,13 @@ const FIRST_ROWS = 20;
 const SLICE_ROWS = 200;
 
 interface Rows {
-  /** Whether the user has the list before them. It isn't drawn otherwise. */
-  isShown(): boolean;
+  /** Whether the list may be drawn now: the user has it before them, and no finger on it. */
+  mayDraw(): boolean;
   /** Draws the list with at most so many rows, and returns whether these are all. */
   drawRows(maxRows: number): boolean;
 }
 
-export function slicedList({ isShown, drawRows }: Rows) {
+export function slicedList({ mayDraw, drawRows }: Rows) {
   let nextFrame = 0;
   let maxRows = FIRST_ROWS;
   let isSliceAwaited = false;
@@ -25,7 +25,7 @@ export function slicedList({ isShown, drawRows }: Rows) {
   function drawNow() {
     cancelAnimationFrame(nextFrame);
     nextFrame = 0;
-    if (isShown() && !drawRows(maxRows)) drawNextSlice();
+    if (mayDraw() && !drawRows(maxRows)) drawNextSlice();
   }
 
   /** Draws more rows after the browser has painted the first ones. */
