@@ -174,6 +174,12 @@ function walker(page: Page, other: Page, seed: number) {
     // Two taps in a row have selected what is there.
     await page.keyboard.press('End');
     await page.keyboard.insertText(word);
+    // A dialog that has just opened takes the keys.
+    const hasArrived = await page.evaluate(
+      (text) => (document.activeElement as HTMLInputElement).value?.includes(text) === true,
+      word,
+    );
+    if (!hasArrived) return 'write while a dialog opens';
     written.push(word);
     if (random() < 0.4) return `write ${word}`;
     await page.keyboard.press('Enter');
