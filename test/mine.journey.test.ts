@@ -31,6 +31,8 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
 
   test('leads to each part of the settings, and one step back leads to it again', async () => {
     const page = await openMine();
+    // 16 px of room on either side
+    expect(await row(page, ROWS[0][0]).evaluate(({ clientWidth }) => clientWidth)).toBeGreaterThan(360 - 2 * 16 - 4);
     for (const [name, title, part] of ROWS) {
       await row(page, name).tap();
       await page.getByRole('heading', { name: title, exact: true, level: 2 }).waitFor();
