@@ -79,6 +79,10 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
     await page.keyboard.press('Enter');
     await row(page, '𠮷野').waitFor();
     expect(await page.textContent('.mm-avatar')).toBe('𠮷');
+
+    // Another device adds a conversation.
+    await shared.server.write({ ostrel_open_conversations: '[{"id":"sea","title":"雾港","messages":[]}]' });
+    await row(page, '1对话').waitFor();
   });
 
   test('a section that is open when the phone is turned stands beside the list of tabs', async () => {

@@ -21,8 +21,9 @@ export function startMine() {
   const panel = closablePanel(page, null, closeOverlay);
   whenOverlay('mine', panel.open, panel.close);
   dropStrayClicks(page);
-  // It is also drawn when the user comes back to it, since they may have changed what it tells.
-  for (const change of [changes.view, changes.profile, unreadChanged])
+  // It is also drawn when the user comes back to it, since they may have changed what it tells. Their memories may come
+  // from the server only while it is open.
+  for (const change of [changes.view, changes.profile, changes.conversations, changes.memory, unreadChanged])
     change.add(() => void (view.overlay === 'mine' && drawPage()));
 }
 
