@@ -12,27 +12,36 @@ const CLOSE_BUTTON = `.page-secondary-back, .mss-close, .readme-close, ${['å…³é—
   .map((label) => `[aria-label^="${label}"]`)
   .join()}`;
 
+/** What has been added to the page's body since the start. A panel may also stand somewhere inside it. */
+const parts = new Set<Element>();
 const layers = new Map<Element, Layer>();
+let isWaiting = false;
 
 export function watchOwnPanels() {
-  const restyled = new MutationObserver(followPanels);
+  const changed = new MutationObserver(followPanels);
   const added = new MutationObserver((records) => {
-    for (const node of records.flatMap(({ addedNodes }) => [...addedNodes])) {
-      if (!(node instanceof Element)) continue;
-      for (const panel of [node, ...node.querySelectorAll(PANEL)].filter((part) => part.matches(PANEL))) {
-        layers.set(panel, { element: panel });
-        restyled.observe(panel, { attributeFilter: ['class', 'style', 'hidden'] });
-        panel.addEventListener('transitionend', followPanels);
-      }
+    for (const part of records.flatMap(({ addedNodes }) => [...addedNodes])) {
+      if (!(part instanceof Element)) continue;
+      parts.add(part);
+      changed.observe(part, { subtree: true, childList: true, attributeFilter: ['class', 'style', 'hidden'] });
+      part.addEventListener('transitionend', followPanels);
     }
-    if (layers.size > 0) void followPanels();
+    void followPanels();
   });
   added.observe(document.body, { childList: true });
 }
 
 async function followPanels() {
+  if (isWaiting) return;
+  isWaiting = true;
   // Styles that change gradually have their new values only then.
   await painted();
+  isWaiting = false;
+  for (const part of parts) {
+    if (!part.isConnected) parts.delete(part);
+    for (const panel of [part, ...part.querySelectorAll(PANEL)])
+      if (panel.matches(PANEL) && !layers.has(panel)) layers.set(panel, { element: panel });
+  }
   for (const [panel, layer] of layers) {
     if (!isShown(panel) || isKnown(panel, layer)) closeLayer(layer);
     else if (!openLayers().includes(layer)) openLayer(layer);
@@ -41,7 +50,7 @@ async function followPanels() {
 }
 
 const isShown = (panel: Element) =>
-  !panel.matches('.hidden') &&
+  panel.matches(`${PANEL}:not(.hidden)`) &&
   panel.checkVisibility({ visibilityProperty: true }) &&
   getComputedStyle(panel).pointerEvents !== 'none';
 

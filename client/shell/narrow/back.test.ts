@@ -3,6 +3,7 @@ import { watchOwnPanels } from '../../plugins/host/own-panels.ts';
 import { enterPage, openDraft, view } from '../../state/view.ts';
 import { showCustomConfirm, showCustomModal } from '../../ui/dialogs.ts';
 import { openLayers } from '../../ui/layers.ts';
+import { painted } from '../../ui/motion.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { openPopup } from '../../ui/popup.ts';
 import { handleSystemBack, waysBack } from './back.ts';
@@ -72,6 +73,25 @@ test.each<[string, string, string]>([
     await opened(0);
   }
   panel.classList.remove('hidden');
+  await opened(1);
+  panel.remove();
+  await opened(0);
+});
+
+test('a panel of a plug-in is found in whatever part of the page it appears, and counts once', async () => {
+  const part = document.createElement('div');
+  document.body.append(part);
+  await painted();
+  part.innerHTML = '<div class="modal-overlay"><button aria-label="关闭"></button></div>';
+  await opened(1);
+  // This is how plug-ins bring a panel to the front.
+  document.body.append(part.firstChild!);
+  await painted();
+  await opened(1);
+  const panel = document.body.lastElementChild!;
+  panel.className = '';
+  await opened(0);
+  panel.className = 'modal-overlay';
   await opened(1);
   panel.remove();
   await opened(0);
