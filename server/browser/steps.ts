@@ -202,7 +202,8 @@ async function goTo(page: Page, url: string, signal: AbortSignal): Promise<strin
     await page.goto(url, { waitUntil: 'commit', timeout: LOAD_MS, signal });
   } catch (error) {
     const { name, message } = error as Error;
-    if (/Download is starting|ERR_ABORTED/.test(message)) return undefined;
+    // The browser may show only now that the address before has failed, and then goes on to this one.
+    if (/Download is starting|ERR_ABORTED|interrupted by another navigation/.test(message)) return undefined;
     return name === 'TimeoutError' ? 'net::ERR_TIMED_OUT' : (/net::\w+/.exec(message)?.[0] ?? 'net::ERR_FAILED');
   }
 }
