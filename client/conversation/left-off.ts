@@ -17,10 +17,15 @@ interface LeftOff {
   draft: string;
 }
 
-const kept = readPlace();
+const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+const isNewVisit = visit?.type === 'navigate';
+const isBackFromLogin = isNewVisit && new URL(document.referrer, location.href).pathname === '/login';
+
+/** Reading it takes the browser a while, which a new visit saves. */
+const kept = isNewVisit && !isBackFromLogin ? null : readPlace();
 
 /** Where the user was; null unless they come from the login page. */
-export const leftOff = isBackFromLogin() ? kept : null;
+export const leftOff = isBackFromLogin ? kept : null;
 export const unsentText = kept?.draft ?? '';
 
 export const keepPlace = (draftNow: () => string) =>
@@ -29,11 +34,6 @@ export const keepPlace = (draftNow: () => string) =>
     const place: LeftOff = { conversation, page: view.page, draft: draftNow() };
     sessionStorage.setItem(KEY, JSON.stringify(place));
   });
-
-function isBackFromLogin(): boolean {
-  const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  return new URL(document.referrer, location.href).pathname === '/login' && visit?.type === 'navigate';
-}
 
 function readPlace(): LeftOff | null {
   try {
