@@ -28,7 +28,7 @@ export function monthAndDay(time: string): string {
   return numericDay(date);
 }
 
-const DAY_MS = 24 * 60 * 60_000;
+export const DAY_MS = 24 * 60 * 60_000;
 
 /** When something last happened: the time of day, "昨天", or the day, such as "12/24". Empty for an invalid time. */
 export function timeOrDay(time: string, now = new Date()): string {

@@ -1,5 +1,6 @@
 /** The quote of the day, on the home page and as a favourite. */
 import { generateId } from '../base/ids.ts';
+import { DAY_MS } from '../base/text.ts';
 import { state } from './app-state.ts';
 import { saveFavorites } from './conversations.ts';
 import type { Favorite } from './records.ts';
@@ -36,8 +37,6 @@ const SAYINGS = [
 
 /** The quotes in the order in which they are shown, one a day. */
 export const VORIN_QUOTES: readonly Quote[] = Object.freeze(SAYINGS.map((text) => ({ text, source: '《雾海夜札》' })));
-
-const DAY_MS = 86_400_000;
 
 /** The quote of the day. It stays the same after midnight until the page is reloaded. */
 let todayQuote: Quote | undefined;

@@ -53,10 +53,14 @@ export const conversationOpened = port<[]>('[View] 打开对话时出错:');
 
 /** Listeners of `changes.view` also lay out for narrow and wide windows. */
 export function watchWidth() {
-  matchMedia(EXT_FLOAT_MQ).addEventListener('change', () =>
-    changePlace(view.narrow ? {} : { chat: place.chat === 'draft' ? 'home' : place.chat, overlays: without('mine') }),
-  );
+  matchMedia(EXT_FLOAT_MQ).addEventListener('change', () => changePlace(view.narrow ? {} : widePlace()));
 }
+
+/** Where a narrow page's user is once the page is wide, which has neither drafts nor "mine". */
+const widePlace = (): Partial<Place> => ({
+  chat: place.chat === 'draft' ? 'home' : place.chat,
+  overlays: place.overlays.filter((overlay) => overlay !== 'mine'),
+});
 
 function changePlace(change: Partial<Place>) {
   Object.assign(place, change);
@@ -65,8 +69,6 @@ function changePlace(change: Partial<Place>) {
   state.memoryPageMode = place.page === 'memory';
   changes.view.call();
 }
-
-const without = (overlay: Overlay) => place.overlays.filter((other) => other !== overlay);
 
 export const showInitialState = () => changePlace({ chat: 'home', page: null, overlays: [] });
 
@@ -107,7 +109,7 @@ export const leavePage = () => changePlace({ page: null, overlays: [] });
 
 /** Opens an overlay above those that stay open below it. */
 export const openOverlay = (overlay: Overlay) =>
-  changePlace({ overlays: [...without(overlay).filter((other) => BELOW[overlay]?.includes(other)), overlay] });
+  changePlace({ overlays: [...place.overlays.filter((other) => BELOW[overlay]?.includes(other)), overlay] });
 
 /** Closes the topmost overlay, and shows what lies below it. */
 export const closeOverlay = () => changePlace({ overlays: place.overlays.slice(0, -1) });

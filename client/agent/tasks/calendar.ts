@@ -1,6 +1,6 @@
 /** Days as people name them, and the next time that such a day comes. All times are local. */
+import { DAY_MS } from '../../base/text.ts';
 
-export const DAY_MS = 24 * 60 * 60_000;
 /** How far ahead a date is searched: 29 February comes every four years, or eight. */
 const SEARCHED_YEARS = 8;
 /** A date without a year that passed less than this ago is a slip, and doesn't mean the next year. */

@@ -3,13 +3,12 @@ import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
 import { generateId } from '../../base/ids.ts';
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
-import { cutText } from '../../base/text.ts';
+import { cutText, DAY_MS } from '../../base/text.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
 import type { AgentRun } from '../run.ts';
-import { DAY_MS } from './calendar.ts';
 import { parseTaskTag, taskTags, type TaskPlan } from './timing.ts';
 
 const MAX_QUOTED = 80;

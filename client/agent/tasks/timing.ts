@@ -3,11 +3,11 @@
  * local.
  */
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
+import { DAY_MS } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import {
   both,
   clockAt,
-  DAY_MS,
   EVERY_DAY,
   everyMonth,
   everyWeek,

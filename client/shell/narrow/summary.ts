@@ -1,10 +1,9 @@
 /** What the user's records say in a few numbers. No history is loaded for them. */
 import { MEMORY_KINDS } from '../../../common/memory.ts';
+import { DAY_MS } from '../../base/text.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFS } from '../achievements/definitions.ts';
 import { isUnlocked } from '../achievements/records.ts';
-
-const DAY_MS = 86_400_000;
 
 /** How many days have begun since the first conversation, at least one. */
 export function daysTogether(): number {
