@@ -2,7 +2,7 @@
  * What differs between the editions: the page in a browser or desktop window, whose server runs on a computer, and the
  * page in the phone shell. Other code asks these facts and never tests the platform itself.
  */
-import type { PhonePlugins } from './phone-shell.ts';
+import type { PhonePlugins } from './phone/shell.ts';
 
 /** Whether the page runs inside the phone shell. Whatever that changes has a name of its own below. */
 const IS_NATIVE_APP = holds(() => globalThis.OstrelShell?.isNativePlatform());
@@ -21,6 +21,15 @@ export const hasServer = () => !IS_NATIVE_APP && /^https?:$/.test(location.proto
  * folders. In the phone app she operates the phone, and its folders are closed.
  */
 export const HAS_COMPUTER = !IS_NATIVE_APP;
+
+/** Whether she can operate the phone that the page runs on. */
+export const OPERATES_PHONE = IS_NATIVE_APP;
+
+/**
+ * Whether the server runs inside the app. It then starts with the page, perhaps seconds later, at an address of its own,
+ * and the page answers for plug-ins and models itself.
+ */
+export const HAS_EMBEDDED_SERVER = IS_NATIVE_APP;
 
 /**
  * Whether the browser saves files that the page offers as downloads. The phone's web view doesn't, so the shell saves
@@ -43,6 +52,12 @@ export const getNativeExportPlugin = () => phonePlugin('OstrelExport');
 
 /** Reads and writes the phone's files. */
 export const nativeFs = () => phonePlugin('OstrelFiles');
+
+/** Starts the server inside the app. */
+export const getNodePlugin = () => phonePlugin('OstrelNode');
+
+/** Operates the phone. Its name on the global object is for plug-ins of the page. */
+export const deviceBridge = () => (globalThis.OstrelDevice ??= phonePlugin('OstrelDevice') ?? undefined) ?? null;
 
 /** Whether the device is a phone or a tablet, in its browser as in the shell, and however wide the window is. */
 export const IS_MOBILE_DEVICE = IS_NATIVE_APP || holds(isPhoneClassBrowser);

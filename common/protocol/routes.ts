@@ -10,6 +10,7 @@ export const ROUTES = {
   storeStream: '/api/store/stream',
   relay: '/api/relay',
   serverInfo: '/api/server-info',
+  ping: '/api/ping',
   clientLog: '/api/client-log',
   logTail: '/api/logs/tail',
   authStatus: '/api/auth/status',

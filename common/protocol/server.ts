@@ -73,3 +73,37 @@ export interface Rescue {
   /** Whether nothing was lost. */
   complete: boolean;
 }
+
+/** GET /api/ping: whether the server inside the phone app is there, and what its own plug-ins serve. */
+export interface NodePingInfo {
+  ok: true;
+  /** Whether these plug-ins have all loaded. Missing when the server has none, as ours. */
+  modsLoaded?: boolean;
+  /** The beginnings of the routes that they serve. */
+  modRoutes?: string[];
+  modStatic?: NodeStaticMount[];
+}
+
+/** A folder that the server inside the phone app serves. */
+export interface NodeStaticMount {
+  /** The path under which it is served, such as "/live2d/models". */
+  url: string;
+  /** The folder, relative to the app's own one. */
+  relPath: string;
+}
+
+/**
+ * The phone app's folders, relative to its own one. Page and server share them: the server keeps its data in `service`,
+ * and the installed plug-ins lie in `mods`.
+ */
+export const APP_FOLDERS = { service: 'ostrel-data/main', mods: 'mods' } as const;
+
+/**
+ * The header by which the server inside the phone app knows the app's own page. Any other app can reach its port, and name
+ * any origin, but can't read the key: it lies in the file `APP_KEY_FILE` of the server's folder.
+ */
+export const APP_KEY_HEADER = 'X-Ostrel-App';
+export const APP_KEY_FILE = 'app-key';
+
+/** The recording whose voice is imitated, as a file of its own in the server's folder, without its ending. */
+export const CLONE_SAMPLE_FILE = 'voice-samples/mimo-clone';

@@ -8,7 +8,7 @@ import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../edition.ts';
-import type { ByokHttpReply } from '../phone-shell.ts';
+import type { ByokHttpReply } from '../phone/shell.ts';
 import { explainLoss, fetchFromDevice, isEventStream, type ProviderRequest } from './relay.ts';
 import { type EgressResult, readBody, readResult, toResult } from './result.ts';
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
-import type { PhonePlugins } from '../../platform/phone-shell.ts';
+import type { PhonePlugins } from '../../platform/phone/shell.ts';
 import { state } from '../app-state.ts';
 import { freshSettings } from './defaults.ts';
 import {

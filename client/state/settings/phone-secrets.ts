@@ -1,7 +1,7 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
 import type { ImportMode } from '../../../common/protocol/backup.ts';
 import { port } from '../../base/port.ts';
-import type { ByokSecretsPlugin } from '../../platform/phone-shell.ts';
+import type { ByokSecretsPlugin } from '../../platform/phone/shell.ts';
 import { state } from '../app-state.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import {

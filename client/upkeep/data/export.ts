@@ -4,11 +4,11 @@ import { BACKUP_NAME_HEADER } from '../../../common/protocol/backup.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { toBase64 } from '../../base/base64.ts';
 import { HAS_DOWNLOADS, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
-import type { OstrelExportPlugin } from '../../platform/phone-shell.ts';
+import { documents, nativeWriteFile } from '../../platform/phone/files.ts';
+import type { OstrelExportPlugin } from '../../platform/phone/shell.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { saveFile } from '../../ui/save-file.ts';
 import { sendWaiting } from './import.ts';
-import { documents, nativeWriteFile } from './phone-files.ts';
 import { askForData, backupIn, exportSecretsHeader } from './requests.ts';
 
 /** Shows the user how the export goes. */

@@ -1,27 +1,8 @@
 /** Backups in the phone's own files, where they lie when the user hasn't chosen a place. */
-import { fromBase64, toBase64 } from '../../base/base64.ts';
-import type { OstrelFilesPlugin } from '../../platform/phone-shell.ts';
+import { fromBase64 } from '../../base/base64.ts';
+import { documents } from '../../platform/phone/files.ts';
+import type { FilePlace, OstrelFilesPlugin } from '../../platform/phone/shell.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
-
-/**
- * The size of a piece, some 1 MB as base64: that is all that the phone's bridge takes at once. Divisible by 3, so that
- * the pieces' base64 can be joined.
- */
-const PIECE_BYTES = 786_432;
-
-export const documents = (files: OstrelFilesPlugin) => files.Directory?.Documents ?? 'DOCUMENTS';
-
-export async function nativeWriteFile(
-  files: OstrelFilesPlugin,
-  place: { path: string; directory: string },
-  content: Blob,
-) {
-  for (let at = 0; at === 0 || at < content.size; at += PIECE_BYTES) {
-    const data = toBase64(new Uint8Array(await content.slice(at, at + PIECE_BYTES).arrayBuffer()));
-    if (at === 0) await files.writeFile({ ...place, data, recursive: true });
-    else await files.appendFile({ ...place, data });
-  }
-}
 
 const BACKUP_FILE = /^didevurude-backup-.*\.(zip|json)$/i;
 const LISTED = 8;
@@ -51,7 +32,7 @@ export async function chooseBackupOnPhone(files: OstrelFilesPlugin): Promise<Blo
   return read(files, { path: name, directory });
 }
 
-async function read(files: OstrelFilesPlugin, place: { path: string; directory: string }): Promise<Blob> {
+async function read(files: OstrelFilesPlugin, place: FilePlace): Promise<Blob> {
   const { data } = await files.readFile(place).catch((error: Error) => {
     throw new Error(`读取备份失败：${error.message}`, { cause: error });
   });

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { control } from '../../../test/controls.ts';
 import { isHeld } from '../../../test/memory-store.ts';
-import type { OstrelExportPlugin, PhonePlugins } from '../../platform/phone-shell.ts';
+import type { OstrelExportPlugin, OstrelFilesPlugin, PhonePlugins } from '../../platform/phone/shell.ts';
 import { elements } from '../../ui/elements.ts';
 import { startDataSection } from './section.ts';
 
@@ -53,7 +53,7 @@ beforeEach(() => {
     readFile: async ({ path }) => ({ data: files[path]! }),
     writeFile: append,
     appendFile: append,
-  };
+  } as Partial<OstrelFilesPlugin> as OstrelFilesPlugin;
   delete plugins.OstrelExport;
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
 });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogEntry } from '../../../common/protocol/log.ts';
-import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/phone-shell.ts';
+import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/phone/shell.ts';
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';

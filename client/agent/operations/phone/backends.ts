@@ -1,0 +1,123 @@
+/**
+ * The ways in which she can operate the phone, called backends: the system's accessibility service, on the screen that the
+ * user sees, or a system module, on a second display.
+ */
+import { port } from '../../../base/port.ts';
+import { withTimeout } from '../../../base/with-timeout.ts';
+import { deviceBridge } from '../../../platform/edition.ts';
+import type { DeviceStatus } from '../../../platform/phone/device.ts';
+import { state } from '../../../state/app-state.ts';
+
+export type BackendId = 'accessibility' | 'module';
+
+interface Backend {
+  id: BackendId;
+  name: string;
+  tag: string;
+  desc: string;
+  need: string;
+}
+
+export const AGENT_BACKENDS: readonly Backend[] = [
+  {
+    id: 'accessibility',
+    name: '无障碍',
+    tag: '免 root',
+    desc: '用系统自带的无障碍服务点击、输入、读取界面。不用装任何东西，门槛最低；中文输入也只有它能可靠做到。截图（看图）需要 Android 11 及以上；Android 10 及以下只能读界面与点击、滑动、输入。',
+    need: '系统设置 → 无障碍里开启本应用的服务',
+  },
+  {
+    id: 'module',
+    name: '模块',
+    tag: '需要 KernelSU',
+    desc: '刷入系统模块，后台静默操作：不抢前台、不被后台清理打断，能力最强。',
+    need: '刷入 KernelSU 模块（本机 3070 端口有服务）',
+  },
+];
+
+export interface BackendStatusEntry {
+  /** "pending": this edition can't find out. */
+  state: 'ready' | 'unavailable' | 'pending' | 'checking';
+  /** Why, for the user. */
+  text: string;
+}
+
+/** What is known of each backend. One that is missing hasn't been looked at yet. */
+export const backendStatus: Partial<Record<BackendId, BackendStatusEntry>> = {};
+
+/** Called when `backendStatus` or the chosen backend has changed. */
+export const backendsChanged = port<[]>('[Agent] 实现方式没能显示:');
+
+/** The phone's model and version, once it has answered. */
+export const backendDeviceInfo = { model: '', android: '' };
+
+export const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready';
+export const readyBackends = (): BackendId[] => AGENT_BACKENDS.map(({ id }) => id).filter(isBackendReady);
+
+/** The backend that the user has chosen as the usual one; empty before. */
+export function currentBackendId(): BackendId | '' {
+  return AGENT_BACKENDS.find(({ id }) => id === state.settings.agentBackend)?.id ?? '';
+}
+
+export const backendNameOf = (id: string) => AGENT_BACKENDS.find((backend) => backend.id === id)?.name ?? '';
+
+/** The longest wait for the phone, which tries each way before it answers. */
+const STATUS_MS = 10_000;
+
+/** The last answer of the phone, or the question that is under way. One serves all backends. */
+let lastStatus: Promise<DeviceStatus | null> | null = null;
+
+/** Asks the phone which backends can be used. Null without an answer. */
+export function fetchDeviceStatus(force = false): Promise<DeviceStatus | null> {
+  if (force) lastStatus = null;
+  return (lastStatus ??= askDevice());
+}
+
+async function askDevice(): Promise<DeviceStatus | null> {
+  const device = deviceBridge();
+  if (!device?.status) return null;
+  try {
+    const status = (await withTimeout(device.status(), STATUS_MS, '没有回应')) ?? {};
+    Object.assign(backendDeviceInfo, { model: status.model ?? '', android: status.android ?? '' });
+    return status;
+  } catch (error) {
+    console.warn('[Agent] 原生设备层状态查询失败:', error);
+    lastStatus = null;
+    return null;
+  }
+}
+
+/** Where the module listens on the phone. */
+const MODULE_GATEWAY = 'http://127.0.0.1:3070/api/status';
+const GATEWAY_MS = 1500;
+
+/** Finds out whether a backend can be used. Never rejects. */
+export async function detectBackend(id: BackendId): Promise<BackendStatusEntry> {
+  if (deviceBridge()?.status) return describeAnswer(await fetchDeviceStatus(), id);
+  if (id !== 'module') return { state: 'pending', text: '需要在安卓版 App 里使用' };
+  try {
+    // The reply can't be read, and needn't be: it is enough that there is one.
+    await fetch(MODULE_GATEWAY, { mode: 'no-cors', cache: 'no-store', signal: AbortSignal.timeout(GATEWAY_MS) });
+    return { state: 'ready', text: '已就绪' };
+  } catch {
+    return { state: 'unavailable', text: '未检测到' };
+  }
+}
+
+function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStatusEntry {
+  if (!status) return { state: 'unavailable', text: '原生设备层没有响应，重启一下应用再试' };
+  const item = status[id];
+  if (typeof item !== 'object') return { state: 'unavailable', text: '这个版本里没有这种实现方式' };
+  return item.available === true
+    ? { state: 'ready', text: item.detail || '已就绪' }
+    : { state: 'unavailable', text: item.detail || '不可用' };
+}
+
+/** Looks at all backends anew. */
+export async function refreshBackendStatus() {
+  lastStatus = null;
+  for (const { id } of AGENT_BACKENDS) backendStatus[id] = { state: 'checking', text: '检测中' };
+  backendsChanged.call();
+  await Promise.all(AGENT_BACKENDS.map(async ({ id }) => void (backendStatus[id] = await detectBackend(id))));
+  backendsChanged.call();
+}

@@ -1,0 +1,23 @@
+/** Files in the phone app: its own folder, and the user's documents. */
+import { toBase64 } from '../../base/base64.ts';
+import type { FilePlace, OstrelFilesPlugin } from './shell.ts';
+
+/**
+ * The size of a piece, some 1 MB as base64: that is all that the phone's bridge takes at once. Divisible by 3, so that
+ * the pieces' base64 can be joined.
+ */
+const PIECE_BYTES = 786_432;
+
+/** The app's own folder, which no other app can read. */
+export const appData = (files: OstrelFilesPlugin) => files.Directory?.Data ?? 'DATA';
+
+export const documents = (files: OstrelFilesPlugin) => files.Directory?.Documents ?? 'DOCUMENTS';
+
+/** Writes a file in pieces, and makes missing folders. After a failure, what was written so far remains. */
+export async function nativeWriteFile(files: OstrelFilesPlugin, place: FilePlace, content: Blob) {
+  for (let at = 0; at === 0 || at < content.size; at += PIECE_BYTES) {
+    const data = toBase64(new Uint8Array(await content.slice(at, at + PIECE_BYTES).arrayBuffer()));
+    if (at === 0) await files.writeFile({ ...place, data, recursive: true });
+    else await files.appendFile({ ...place, data });
+  }
+}
