@@ -5,11 +5,6 @@
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 
-declare global {
-  /** In the phone app, the address of its server once that is up: the phone's page doesn't come from there. */
-  var __nodeBase: string | undefined;
-}
-
 const addressOf = (route: string) => (globalThis.__nodeBase ?? '') + route;
 
 /** `fetch` for a route of the server. Most callers want `askServer` or `fetchFromServer`. */

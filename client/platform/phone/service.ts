@@ -1,0 +1,116 @@
+/**
+ * The server inside the phone app. The shell starts it when the page loads, which may take seconds, and its address is
+ * known only then. Readers of the names below look at them anew each time.
+ */
+import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/server.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import { getNodePlugin } from '../edition.ts';
+import type { OstrelNodePlugin } from './shell.ts';
+
+declare global {
+  /** The address of the server inside the phone app once it is up. */
+  var __nodeBase: string | undefined;
+  /** The beginnings of the routes that the server's own plug-ins serve. */
+  var __nodeRoutePrefixes: readonly string[] | undefined;
+  /** The folders that they serve. */
+  var __nodeModStatic: readonly NodeStaticMount[] | undefined;
+  /** Completes when all that is known, or when the server can't be reached. */
+  var __nodeReadyPromise: Promise<void> | undefined;
+}
+
+const PLUGIN_MS = 5000;
+const PORT_MS = 20_000;
+const ROUTES_MS = 10_000;
+/** The longest wait for one answer of the shell or the server. */
+const ANSWER_MS = 5000;
+/** How long `serviceReady` waits. */
+const SERVICE_WAIT_MS = 20_000;
+
+const decided = Promise.withResolvers<void>();
+
+/** The server's address, as soon as there is one. Empty if it can't be started, or takes longer than 20 seconds. */
+export async function serviceReady(): Promise<string> {
+  if (!globalThis.__nodeBase) await withTimeout(decided.promise, SERVICE_WAIT_MS, '').catch(() => {});
+  return globalThis.__nodeBase ?? '';
+}
+
+/** Has the shell start the server. Requests to it go through `send`. */
+export function startService(send: typeof fetch) {
+  globalThis.__nodeReadyPromise = start(send)
+    .catch((error) => console.warn('[Native] 内嵌服务不可用（已回落本地实现）', error))
+    .finally(decided.resolve);
+}
+
+async function start(send: typeof fetch) {
+  await repeat(() => getNodePlugin()?.start, 100, PLUGIN_MS);
+  const node = getNodePlugin();
+  if (!node?.start || !node.status) throw new Error('OstrelNode 插件不可用（构建未启用本地服务）');
+  // A start without an answer may have succeeded all the same: the status will tell.
+  await Promise.race([node.start(), pause(ANSWER_MS)]);
+  const port = await repeat(() => portOf(node), 200, PORT_MS);
+  if (!port) throw new Error('等内嵌服务就绪超时（20s）');
+
+  publishRoutes([], []);
+  globalThis.__nodeBase = `http://127.0.0.1:${port}`;
+  decided.resolve();
+  console.log(`[Native] 内嵌服务已就绪 ${globalThis.__nodeBase}（插件路由探测中）`);
+
+  const { modRoutes, modStatic } = await askForRoutes(send);
+  const routes = listIn<string>(modRoutes).filter((route) => typeof route === 'string');
+  publishRoutes(routes, listIn(modStatic));
+  console.log(`[Native] 插件路由清单就绪${routes.length > 0 ? `：${routes.join(' ')}` : '（无插件路由）'}`);
+}
+
+function publishRoutes(prefixes: readonly string[], folders: readonly NodeStaticMount[]) {
+  globalThis.__nodeRoutePrefixes = prefixes;
+  globalThis.__nodeModStatic = folders;
+}
+
+const listIn = <Item>(value: readonly Item[] | undefined) => (Array.isArray(value) ? (value as Item[]) : []);
+
+/** The server's port once it is up. Throws when it couldn't be started. */
+async function portOf(node: OstrelNodePlugin): Promise<number | undefined> {
+  const status = await Promise.race([node.status?.(), pause(ANSWER_MS)]);
+  if (status?.ready === true && Number(status.port) > 0) return Number(status.port);
+  if (status?.started === false && status.lastError) throw new Error(status.lastError);
+  return undefined;
+}
+
+/** What the server's own plug-ins serve, once they have loaded. */
+async function askForRoutes(send: typeof fetch): Promise<Partial<NodePingInfo>> {
+  let isLoading = false;
+  async function ask() {
+    const reply = await pingService(send).catch(() => null);
+    const info: unknown = reply?.ok && parseJson(await reply.text().catch(() => ''));
+    if (!isRecord(info)) return undefined;
+    // A server without plug-ins of its own.
+    if (info.modsLoaded === undefined) return {};
+    isLoading = true;
+    return info.modsLoaded === true ? info : undefined;
+  }
+  const found = await repeat(ask, 200, ROUTES_MS);
+  if (!found && isLoading) console.warn('[Native] mod 装载未在 10s 内给出结论，本次按原生兜底');
+  return found ?? {};
+}
+
+export const pingService = (send: typeof fetch) =>
+  send(globalThis.__nodeBase + ROUTES.ping, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
+
+/** Asks until there is an answer, with pauses in between. Undefined when the time is up. */
+async function repeat<Answer>(
+  ask: () => Answer | undefined | Promise<Answer | undefined>,
+  pauseMs: number,
+  limitMs: number,
+): Promise<Answer | undefined> {
+  const end = performance.now() + limitMs;
+  while (performance.now() < end) {
+    const answer = await ask();
+    if (answer) return answer;
+    await pause(pauseMs);
+  }
+  return undefined;
+}
+
+const pause = (ms: number) => new Promise<undefined>((done) => setTimeout(done, ms, undefined));
