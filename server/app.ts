@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { type ErrorHandler, Hono, type MiddlewareHandler, type NotFoundHandler } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
-import type { ServerInfo } from '../common/protocol/server.ts';
+import type { NodePingInfo, ServerInfo } from '../common/protocol/server.ts';
 import { openAccess } from './access/access.ts';
 import { openAttempts } from './access/attempts.ts';
 import { openListener } from './access/listener.ts';
@@ -22,6 +22,8 @@ import { logRoutes } from './log/routes.ts';
 import { storedKeys } from './log/stored-keys.ts';
 import { mcpRoutes } from './mcp/routes.ts';
 import { memoryRoutes, openMemory } from './memory/routes.ts';
+import { keepCloneSample } from './phone-app/clone-sample.ts';
+import { appGuard } from './phone-app/guard.ts';
 import { openMods } from './plugins/mods.ts';
 import { pluginRoutes } from './plugins/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
@@ -97,7 +99,7 @@ async function start(config: Config): Promise<RunningServer> {
     exportBackup: (secrets) => exportBackup(data, secrets),
   });
 
-  app.use(guard(access));
+  app.use(config.appOrigin ? appGuard(config) : guard(access));
   app.use('/api/*', apiHeaders);
   app.get(ROUTES.serverInfo, (c) =>
     c.json({
@@ -108,6 +110,10 @@ async function start(config: Config): Promise<RunningServer> {
       edition: config.edition,
     } satisfies ServerInfo),
   );
+  if (config.appOrigin) {
+    keepCloneSample(dataDir, values, log);
+    app.get(ROUTES.ping, (c) => c.json({ ok: true } satisfies NodePingInfo));
+  }
   app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ memory: data.memory, damage: values.damage, live, log }));
@@ -153,13 +159,13 @@ async function start(config: Config): Promise<RunningServer> {
 }
 
 /** Opens all that the user has stored, and the log, which hides the keys among it. */
-function openData({ dataDir, logLevel }: Config) {
+function openData({ dataDir, modsDir, logLevel }: Config) {
   const database = openDatabase(dataDir);
   const values = new Values(database);
   const memory = openMemory(database);
   const log = openLog({ directory: join(dataDir, 'logs'), level: logLevel, keys: storedKeys(values) });
   const lastImport = values.lastImport();
-  const mods = openMods(join(dataDir, 'mods'), lastImport, log);
+  const mods = openMods(modsDir, lastImport, log);
   const skills = openSkills(join(dataDir, 'skills'), lastImport, mods, log);
   return { dataDir, database, values, memory, mods, skills, log };
 }

@@ -13,6 +13,10 @@ export interface Config {
    */
   host?: string | undefined;
   dataDir: string;
+  /** The folder of the plug-ins. It lies outside the data directory only in the phone app, whose page shares it. */
+  modsDir: string;
+  /** The origin of the phone app's page. Empty unless the server runs inside that app, and then serves it alone. */
+  appOrigin: string;
   /** The lowest level for log file and console. */
   logLevel: LogLevel;
   /** The persona's own folder on this computer. */
@@ -42,13 +46,19 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   const releaseUrl = env.OSTREL_RELEASE_URL ?? '';
   if (releaseUrl && !/^https?:$/.test(URL.parse(releaseUrl)?.protocol ?? ''))
     throw new Error(`OSTREL_RELEASE_URL 要以 https:// 或 http:// 开头：${releaseUrl}`);
+  const appOrigin = env.OSTREL_APP_ORIGIN ?? '';
+  if (appOrigin && !/^[a-z][a-z\d+.-]*:\/\/[^/]+$/.test(appOrigin))
+    throw new Error(`OSTREL_APP_ORIGIN 不是页面的来源，例如 https://localhost：${appOrigin}`);
+  const dataDir = resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel'));
   const port = readPort('OSTREL_PORT') ?? 3999;
   const programDir = resolve(import.meta.dirname, '..');
   return {
     port,
     httpsPort: readPort('OSTREL_HTTPS_PORT') ?? defaultHttpsPort(port),
     host: env.OSTREL_HOST || undefined,
-    dataDir: resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel')),
+    dataDir,
+    modsDir: resolve(env.OSTREL_MODS_DIR || join(dataDir, 'mods')),
+    appOrigin,
     logLevel,
     workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
     browser: env.OSTREL_BROWSER || undefined,

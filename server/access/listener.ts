@@ -27,7 +27,8 @@ export type Listener = ReturnType<typeof openListener>;
  * OSTREL_HOST says otherwise.
  */
 export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
-  let configuredHost = config.host;
+  // Inside the phone app, only the app's own page asks.
+  let configuredHost = config.appOrigin ? THIS_COMPUTER : config.host;
   const plain = plainEndpoint(fetch, serverOptions);
   /** The server over HTTPS; missing where that isn't possible. */
   let secure: Endpoint | undefined;
@@ -35,6 +36,7 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
 
   async function listen(port: number, httpsPort: number) {
     await listenOn(plain, port, host(), 'OSTREL_PORT');
+    if (config.appOrigin) return;
     try {
       const opened = await secureEndpoint(fetch, config.dataDir, serverOptions);
       leadToHttps(opened);

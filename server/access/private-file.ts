@@ -1,7 +1,7 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 
 /** Writes a file that only its owner can read. After a crash, it holds either the old content or the new one. */
-export function writePrivately(file: string, content: string) {
+export function writePrivately(file: string, content: string | Uint8Array) {
   const draft = `${file}.new`;
   try {
     writeFileSync(draft, content, { mode: 0o600, flush: true });

@@ -20,6 +20,9 @@ const NOISE = '[RUM]';
 /** A message of Safari's that is no failure: some sizes are reported with the next frame. */
 const RESIZE_NOTICE = 'ResizeObserver loop';
 
+/** Writes a warning that isn't forwarded. */
+export const warnInConsole = console.warn.bind(console);
+
 export function installLogForwarding() {
   if (globalThis.__logRelayInstalled) return;
   globalThis.__logRelayInstalled = true;

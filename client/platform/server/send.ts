@@ -1,20 +1,28 @@
 /**
- * The page's way to its own server. It differs in an edition whose server has another address, or whose page answers
- * some routes itself. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their
- * own.
+ * The page's way to its own server. In the phone app, most routes are relative all the same: `phone/interception.ts`
+ * leads them on. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their own.
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 
-const addressOf = (route: string) => (globalThis.__nodeBase ?? '') + route;
+/** The user's data. In the phone app, only the server in there has them. */
+const DATA = /^\/api\/(store|data)\b/;
+
+/** Throws what `fetch` throws when nobody answers. */
+function addressOf(route: string): string {
+  if (!HAS_EMBEDDED_SERVER || !DATA.test(route)) return route;
+  if (!globalThis.__nodeBase) throw new TypeError('The server inside the app is not up');
+  return globalThis.__nodeBase + route;
+}
 
 /** `fetch` for a route of the server. Most callers want `askServer` or `fetchFromServer`. */
-export const sendToServer = (route: string, request?: RequestInit): Promise<Response> =>
+export const sendToServer = async (route: string, request?: RequestInit): Promise<Response> =>
   fetch(addressOf(route), request);
 
 /** Posts from a page that may be closing, which never learns the answer. False when the browser takes no more. */
 export function beaconToServer(route: string, body: Blob): boolean {
   try {
-    return navigator.sendBeacon(addressOf(route), body);
+    return navigator.sendBeacon(route, body);
   } catch {
     return false;
   }

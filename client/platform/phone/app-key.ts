@@ -1,0 +1,39 @@
+/** The key by which the server inside the app knows the app's own page. */
+import { APP_FOLDERS, APP_KEY_FILE, APP_KEY_HEADER } from '../../../common/protocol/server.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import { nativeFs } from '../edition.ts';
+import { appData } from './files.ts';
+
+/** Makes the `fetch` that asks the server: each request carries the key. It is for that server's address alone. */
+export function withAppKey(send: typeof fetch): typeof fetch {
+  let key: Promise<string> | undefined;
+
+  return async (input, request) => {
+    const isRequest = input instanceof Request;
+    const sendWith = (value: string) => {
+      const headers = new Headers(request?.headers ?? (isRequest ? input.headers : {}));
+      headers.set(APP_KEY_HEADER, value);
+      return send(input, { ...request, headers });
+    };
+    const known = await (key ??= readKey());
+    const reply = await sendWith(known);
+    // The body of a `Request` can be sent only once.
+    if (reply.status !== 403 || isRequest) return reply;
+    // The server may have made the key anew.
+    key = readKey();
+    const current = await key;
+    return current === known ? reply : sendWith(current);
+  };
+}
+
+/** The longest wait for the phone's files. */
+const READ_MS = 5000;
+
+/** Empty if there is none, or it can't be read. */
+async function readKey(): Promise<string> {
+  const files = nativeFs();
+  if (!files) return '';
+  const file = { path: `${APP_FOLDERS.service}/${APP_KEY_FILE}`, directory: appData(files), encoding: 'utf8' } as const;
+  const read = withTimeout(files.readFile(file), READ_MS, '');
+  return read.then(({ data = '' }) => data.trim()).catch(() => '');
+}

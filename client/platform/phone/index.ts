@@ -1,0 +1,11 @@
+/** What the page needs inside the phone app before anything else asks for it: the way to the server in there. */
+import { withAppKey } from './app-key.ts';
+import { interceptRequests } from './interception.ts';
+import { startService } from './service.ts';
+
+export function startPhone() {
+  const send = withAppKey(globalThis.fetch.bind(globalThis));
+  const sendWaitingLines = interceptRequests(send);
+  startService(send);
+  void globalThis.__nodeReadyPromise?.then(sendWaitingLines);
+}
