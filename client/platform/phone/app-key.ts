@@ -13,7 +13,8 @@ export function withAppKey(send: typeof fetch): typeof fetch {
     const sendWith = (value: string) => {
       const headers = new Headers(request?.headers ?? (isRequest ? input.headers : {}));
       headers.set(APP_KEY_HEADER, value);
-      return send(input, { ...request, headers });
+      // Without cookies: the server has no login for this page.
+      return send(input, { ...request, headers, credentials: 'omit' });
     };
     const known = await (key ??= readKey());
     const reply = await sendWith(known);

@@ -39,7 +39,7 @@ export function openLogQueue(server: LogServer) {
     }
     isFlushing = false;
     if (waiting.length > 0 || dropped === 0) return;
-    // Forwarded, the warning would be the next line in a queue that is full.
+    // The log forwarding would bring this line back into the queue.
     warnInConsole(`[Native] 前端日志队列溢出，丢弃了 ${dropped} 条最旧记录`);
     dropped = 0;
   }
