@@ -1,4 +1,5 @@
 /** Finds out what a plug-in's package installs. All of it is checked in memory, before any file is touched. */
+import type { PluginChangeReply } from '../protocol/plugins.ts';
 import { asPluginId, folderFor, isPluginId } from './ids.ts';
 import { manifestOf, parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
@@ -65,16 +66,28 @@ export async function unpackPackage(
   return { files, refused: inFolder.map(({ path }) => path).filter((path) => !isInstallable(path)) };
 }
 
+/** How many of the refused files the user reads of by name. */
+const MAX_NAMED = 3;
+
+/** The end of a sentence for the user, which says what wasn't installed. Empty when nothing was refused. */
+export function describeRefused(refused: readonly string[]): string {
+  if (refused.length === 0) return '';
+  const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';
+  return `；不允许带的文件没有装：${refused.slice(0, MAX_NAMED).join('、')}${more}`;
+}
+
+/** The reply to an installation. */
+export const installedReply = ({ id, name, files, refused }: PluginPackage): PluginChangeReply => ({
+  ok: true,
+  id,
+  files: files.length,
+  skipped: refused.length,
+  message: `已安装 ${name}（${files.length} 个文件${describeRefused(refused)}）`,
+});
+
 /** Whether a package may bring this file. */
 export const isInstallable = (path: string) =>
   path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
-
-/**
- * The refusal of a package that would replace another plug-in without its file name saying so: the user doesn't expect
- * that.
- */
-export const nameTaken = ({ id, namedId }: Pick<PluginPackage, 'id' | 'namedId'>) =>
-  new PackageError(`插件 ${id} 已存在（与安装包名 ${namedId} 不同）。请先在插件页删除它，再安装这个包。`);
 
 /**
  * The plug-in's id in a file name, without the version, such as "-1.2.0" or "-1.2.0-beta.1", and without the " (1)" of

@@ -1,7 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { manifestOf, type ModManifest, parseManifest } from '../../common/plugins/manifest.ts';
-import { compareVersions } from '../../common/versions.ts';
 
 /** All plug-ins in `mods/`. Two folders can hold the same one. */
 export async function readInstalled(mods: string): Promise<ModManifest[]> {
@@ -18,20 +17,4 @@ async function readPlugin(mods: string, dir: string): Promise<ModManifest | null
   const file = join(folder, 'manifest.json');
   const [bytes, written] = await Promise.all([readFile(file).catch(() => null), stat(file).catch(() => found)]);
   return { ...manifestOf(bytes && parseManifest(bytes), dir), installedAt: written.mtimeMs };
-}
-
-/** Leaves one plug-in for each id. Of two folders with the same one the higher version counts. */
-export function withoutOlder(plugins: ModManifest[]): ModManifest[] {
-  const newest = new Map<string, ModManifest>();
-  for (const plugin of plugins) {
-    const other = newest.get(plugin.id);
-    if (!other || compareVersions(plugin.version, other.version) === 1) newest.set(plugin.id, plugin);
-  }
-  return [...newest.values()];
-}
-
-/** The folders of the plug-ins with this id, or else the folder of that name. */
-export function foldersOf(plugins: ModManifest[], id: string): ModManifest[] {
-  const named = plugins.filter((plugin) => plugin.id === id);
-  return named.length > 0 ? named : plugins.filter(({ dir }) => dir === id);
 }

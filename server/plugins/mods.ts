@@ -1,15 +1,14 @@
 import { join } from 'node:path';
-import { folderFor, isPluginId, isSameId } from '../../common/plugins/ids.ts';
+import { folderFor } from '../../common/plugins/ids.ts';
+import { foldersOf, foldersReplacedBy, notFound, withoutOlder } from '../../common/plugins/installed.ts';
 import type { ModManifest } from '../../common/plugins/manifest.ts';
-import { nameTaken, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
-import { PackageError } from '../../common/plugins/zip.ts';
+import { describeRefused, type PluginPackage, readPackage } from '../../common/plugins/package.ts';
 import type { PluginListReply } from '../../common/protocol/plugins.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { openDropIns } from './drop-ins.ts';
-import { foldersOf, readInstalled, withoutOlder } from './installed.ts';
-import { type ImportedFolders, openFolders, putInPlace, removeFolder } from './swap.ts';
-import { describeRefused } from './upload.ts';
+import { readInstalled } from './installed.ts';
+import { type ImportedFolders, openFolders } from './swap.ts';
 
 /** The installed plug-ins: a folder each in `mods/`. */
 export interface Mods extends ImportedFolders {
@@ -27,7 +26,7 @@ export interface Mods extends ImportedFolders {
 }
 
 export function openMods(folder: string, lastImport: string, log: Log): Mods {
-  const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
+  const { inTurn, withDraft, putInPlace, remove, importFolder, finishImport } = openFolders(folder, {
     lastImport,
     placeOf: async (name) => {
       const installed = await readInstalled(folder);
@@ -39,17 +38,10 @@ export function openMods(folder: string, lastImport: string, log: Log): Mods {
 
   /** Puts an unpacked plug-in in place. `earlierId` is what an earlier state of the same package has installed. */
   async function swap(draft: string, unpacked: PluginPackage, earlierId?: string, begins?: (id: string) => void) {
-    const { id, namedId, files, refused } = unpacked;
-    const installed = await readInstalled(folder);
-    const replaced = installed.filter((plugin) => plugin.id === id);
-    if (replaced.length > 0 && !isSameId(id, namedId) && id !== earlierId) throw nameTaken(unpacked);
-    const twin = replaced.length === 0 && installed.find((plugin) => isSameId(plugin.id, id));
-    if (twin) {
-      throw new PackageError(`已经有插件「${twin.id}」了，和「${id}」只差大小写。请先在插件页删除它，再安装这个包`);
-    }
+    const { id, files, refused } = unpacked;
+    const dirs = foldersReplacedBy(unpacked, await readInstalled(folder), earlierId);
     begins?.(id);
-    const dirs = replaced.map(({ dir }) => dir);
-    await putInPlace(folder, draft, folderFor(id), dirs);
+    await putInPlace(draft, folderFor(id), dirs);
     log.info('Mod', `安装了插件 ${id}，${files.length} 个文件${describeRefused(refused)}`);
   }
 
@@ -66,9 +58,7 @@ export function openMods(folder: string, lastImport: string, log: Log): Mods {
   async function find(id: string): Promise<ModManifest[]> {
     const found = foldersOf(await readInstalled(folder), id);
     if (found.length > 0) return found;
-    throw isPluginId(id)
-      ? new Refused(404, 'NO_PLUGIN', `没有找到插件「${id}」的目录（可能已经被删掉了）`)
-      : new Refused(404, 'NO_PLUGIN', `插件名不合法：${id}`);
+    throw new Refused(404, 'NO_PLUGIN', notFound(id));
   }
 
   return {
@@ -89,7 +79,7 @@ export function openMods(folder: string, lastImport: string, log: Log): Mods {
       inTurn(async () => {
         const found = await find(id);
         await dropIns.remove(found[0]!.id);
-        for (const { dir } of found) await removeFolder(folder, dir);
+        for (const { dir } of found) await remove(dir);
         log.info('Mod', `删除了插件 ${id}`);
       }),
     folderOf: (id) => inTurn(async () => join(folder, withoutOlder(await find(id))[0]!.dir)),

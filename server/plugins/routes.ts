@@ -3,6 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { Hono } from 'hono';
+import { installedReply } from '../../common/plugins/package.ts';
 import { readReadme } from '../../common/plugins/readme.ts';
 import type { PluginChangeReply, PluginFolderReply } from '../../common/protocol/plugins.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
@@ -10,7 +11,7 @@ import { isThisComputer } from '../guard.ts';
 import { Refused } from '../http.ts';
 import { findWithin, servePluginFile } from './files.ts';
 import type { Mods } from './mods.ts';
-import { describeRefused, installUpload } from './upload.ts';
+import { installUpload } from './upload.ts';
 
 export function pluginRoutes(mods: Mods) {
   const routes = new Hono();
@@ -25,9 +26,7 @@ export function pluginRoutes(mods: Mods) {
   routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
 
   routes.post(ROUTES.installPlugin, async (c) => {
-    const { id, name, files, refused } = await installUpload(c, mods.install, 'plugin.zip');
-    const message = `已安装 ${name}（${files.length} 个文件${describeRefused(refused)}）`;
-    return c.json({ ok: true, id, files: files.length, skipped: refused.length, message } satisfies PluginChangeReply);
+    return c.json(installedReply(await installUpload(c, mods.install, 'plugin.zip')));
   });
 
   routes.delete(`${ROUTES.plugins}/:id`, async (c) => {

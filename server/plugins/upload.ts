@@ -3,8 +3,6 @@ import { MAX_PACKAGE_BYTES, packageTooLarge } from '../../common/plugins/package
 import { PackageError } from '../../common/plugins/zip.ts';
 import { mediaType, readBytes, Refused } from '../http.ts';
 
-const MAX_NAMED = 3;
-
 /** Installs the package that a request carries. */
 export async function installUpload<Installed>(
   c: Context,
@@ -21,11 +19,4 @@ export async function installUpload<Installed>(
     if (error instanceof PackageError) throw new Refused(400, 'BAD_PACKAGE', error.message);
     throw error;
   }
-}
-
-/** The end of a sentence for the user, which says what wasn't installed. Empty when nothing was refused. */
-export function describeRefused(refused: readonly string[]): string {
-  if (refused.length === 0) return '';
-  const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';
-  return `；不允许带的文件没有装：${refused.slice(0, MAX_NAMED).join('、')}${more}`;
 }

@@ -1,8 +1,9 @@
 import { Hono } from 'hono';
+import { describeRefused } from '../../common/plugins/package.ts';
 import type { SkillContentReply, SkillListReply } from '../../common/protocol/plugins.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { cutMaterial } from '../../common/text.ts';
-import { describeRefused, installUpload } from '../plugins/upload.ts';
+import { installUpload } from '../plugins/upload.ts';
 import type { Skills } from './skills.ts';
 
 export function skillRoutes(skills: Skills) {

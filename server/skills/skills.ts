@@ -6,7 +6,7 @@ import type { SkillRecord } from '../../common/protocol/plugins.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Mods } from '../plugins/mods.ts';
-import { openFolders, putAllInPlace, removeFolder } from '../plugins/swap.ts';
+import { openFolders } from '../plugins/swap.ts';
 import { findSkills, type FoundSkill, isPassedOver } from './find.ts';
 import { readSkillPackage, type SkillPackage } from './package.ts';
 
@@ -32,7 +32,7 @@ export type Skills = ReturnType<typeof openSkills>;
 
 /** The texts from which the persona learns something: the user's own, a folder each, and those that plug-ins bring. */
 export function openSkills(folder: string, lastImport: string, mods: Mods, log: Log) {
-  const { inTurn, withDraft, importFolder, finishImport } = openFolders(folder, {
+  const { inTurn, withDraft, putAllInPlace, remove, importFolder, finishImport } = openFolders(folder, {
     lastImport,
     onFailedRecovery: (error) => log.error('Skill', `技能目录没能整理好：${error.message}`),
   });
@@ -104,7 +104,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
       await withDraft([...files, ...origins], (draft) =>
         inTurn(async () => {
           await checkPlaces(unpacked);
-          await putAllInPlace(folder, draft);
+          await putAllInPlace(draft);
         }),
       );
       log.info('Skill', `安装了技能 ${ids.join('、')}`);
@@ -116,7 +116,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
         if (!(await local()).some((skill) => skill.id === id)) {
           throw new Refused(404, 'NO_SKILL', `没有这个技能，或者它是插件带来的：${id}`);
         }
-        await removeFolder(folder, id);
+        await remove(id);
         log.info('Skill', `删除了技能 ${id}`);
       }),
   };
