@@ -9,7 +9,7 @@ import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
-import { OstrelRuntime } from './platform/edition.ts';
+import { nativeFs, OstrelRuntime } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelHost } from './plugins/host/host.ts';
 import { OstrelMods } from './plugins/host/index.ts';
@@ -43,6 +43,15 @@ const definition = (given: unknown) => {
 const operationContext = (given: any) => (given?.run instanceof AgentRun ? given : undefined);
 const dragSort = reading(bindFlatDragSort, container, callback, options);
 const decorate = reading(decorateMessageSlots, container);
+
+/** Only plug-ins that draw the persona need the models' code. */
+const models = () => import('./platform/phone/models.ts');
+const OstrelCoreNative = {
+  nativeFs,
+  initNativeLive2dStorage: async () => (await models()).initNativeLive2dStorage(),
+  seedBundledLive2dModels: async () => (await models()).seedBundledLive2dModels(),
+  nativeLive2dFetch: async (target: string, request: object) => (await models()).nativeLive2dFetch(target, request),
+};
 
 const published = {
   Store: readingIn(Store, { getItem: [text], setItem: [text], removeItem: [text] }),
@@ -78,6 +87,7 @@ const published = {
   OstrelModsDragSort: { bindFlatDragSort: dragSort },
   __ostrelBindFlatDragSort: dragSort,
   OstrelRuntime: OstrelRuntime,
+  OstrelCoreNative: readingIn(OstrelCoreNative, { nativeLive2dFetch: [text, options] }),
   OstrelDiag: readingIn(OstrelDiag, {
     title: [text],
     checklist: [(given) => list(given).map(options)],

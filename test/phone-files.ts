@@ -120,3 +120,20 @@ export function phoneFiles(disk: Disk = new Map(), lastCall = Infinity) {
   };
   return { plugin, disk, counted };
 }
+
+/**
+ * Does some work once for each of its calls to the disk, by which the app is ended, and at last undisturbed. `check` gets
+ * what is then on the disk.
+ */
+export async function endAtEachCall(
+  before: Disk,
+  work: (plugin: OstrelFilesPlugin) => Promise<unknown>,
+  check: (after: Disk, lastCall: number) => Promise<void>,
+) {
+  for (let lastCall = 1, isDone = false; !isDone; lastCall += 1) {
+    const { plugin, disk, counted } = phoneFiles(new Map(before), lastCall);
+    void work(plugin).finally(() => (isDone = true));
+    while (!isDone && counted.calls < lastCall) await new Promise((later) => setTimeout(later, 1));
+    await check(disk, lastCall);
+  }
+}

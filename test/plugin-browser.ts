@@ -61,6 +61,8 @@ export const network = {
   delay: (_address: string) => 0,
   /** Answers for a script in place of the installed file: "lost" breaks the connection, "silent" never ends. */
   failure: (_address: string): 'lost' | 'silent' | undefined => undefined,
+  /** Reads a script's file. Tests of the phone app read it from the phone. */
+  readScript: (dir: string, file: string) => packages.get(dir)?.files[file],
 };
 
 const answer = (address: string) => new Promise((resolve) => setTimeout(resolve, network.delay(address)));
@@ -72,8 +74,8 @@ async function run(script: HTMLScriptElement) {
   await answer(address);
   const failure = network.failure(address);
   if (failure === 'silent') return;
-  const [, dir, file] = /^\/mods\/([^/]+)\/([^?]+)/.exec(address) ?? [];
-  const code = packages.get(decodeURIComponent(dir!))?.files[file!];
+  const [, dir, file] = /\/mods\/([^/]+)\/([^?]+)/.exec(address) ?? [];
+  const code = network.readScript(decodeURIComponent(dir!), file!);
   if (failure || code === undefined) return void script.dispatchEvent(new Event('error'));
   currentScript = script;
   try {

@@ -50,12 +50,7 @@ export async function unpackPackage(
 ): Promise<Pick<PluginPackage, 'files' | 'refused'>> {
   if (zip.length < END_LENGTH) throw new PackageError('不是有效的 zip 文件');
   if (zip.length > MAX_PACKAGE_BYTES) throw packageTooLarge(kind);
-  const entries = readZip(zip)
-    .map((entry) => ({ ...entry, path: entry.name.replaceAll('\\', '/') }))
-    .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
-  if (entries.length === 0) throw new PackageError('zip 为空或无法解析');
-  const cut = topFolder(entries.map(({ path }) => path)).length;
-  const inFolder = entries.map((entry) => ({ ...entry, path: entry.path.slice(cut) }));
+  const inFolder = filesInZip(zip);
   const accepted = inFolder.filter(({ path }) => isInstallable(path));
   if (accepted.length === 0) throw new PackageError('zip 内没有可用文件');
   if (accepted.reduce((sum, { size }) => sum + size, 0) > MAX_PACKAGE_BYTES) {
@@ -64,6 +59,19 @@ export async function unpackPackage(
   const files: PackageFile[] = [];
   for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });
   return { files, refused: inFolder.map(({ path }) => path).filter((path) => !isInstallable(path)) };
+}
+
+/**
+ * The files of an archive, by their paths without the folder that holds them all. Throws a `PackageError` when there are
+ * none.
+ */
+export function filesInZip(zip: Uint8Array<ArrayBuffer>) {
+  const files = readZip(zip)
+    .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/'), size, unpack }))
+    .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
+  if (files.length === 0) throw new PackageError('zip 为空或无法解析');
+  const cut = topFolder(files.map(({ path }) => path)).length;
+  return files.map((file) => ({ ...file, path: file.path.slice(cut) }));
 }
 
 /** How many of the refused files the user reads of by name. */
@@ -85,9 +93,11 @@ export const installedReply = ({ id, name, files, refused }: PluginPackage): Plu
   message: `已安装 ${name}（${files.length} 个文件${describeRefused(refused)}）`,
 });
 
+/** Whether a path names a place in the folder that it is relative to. */
+export const staysInside = (path: string) => path !== '' && !OUTSIDE.test(path);
+
 /** Whether a package may bring this file. */
-export const isInstallable = (path: string) =>
-  path !== '' && !OUTSIDE.test(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
+export const isInstallable = (path: string) => staysInside(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
 
 /**
  * The plug-in's id in a file name, without the version, such as "-1.2.0" or "-1.2.0-beta.1", and without the " (1)" of

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { resolveModAsset } from './paths.ts';
+import { findModRoot, resolveModAsset } from './paths.ts';
 
 test.each([
   ['', '/mods/my%20dice/sub/'],
@@ -24,5 +24,25 @@ test.each([
   else {
     expect(address).toBeNull();
     expect(log).toHaveBeenCalledWith(`[Mod:dice] scripts ${expected}，已拒绝：${path}`);
+  }
+});
+
+test('in the phone app, a plug-in’s own whole address leads to its files, and no other does', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  globalThis.__nativeModBase = 'https://app.test/files/mods/';
+  await findModRoot();
+  const resolve = (path: string) => resolveModAsset({ id: 'dice', dir: 'dice' }, path, 'scripts');
+  const own = 'https://app.test/files/mods/dice/';
+  expect(resolve('lib/a.js')).toBe(`${own}lib/a.js`);
+  expect(resolve(`${own}lib/a.js?x=2`)).toBe(`${own}lib/a.js?x=2`);
+  for (const other of [
+    'https://app.test/files/mods/dice2/a.js',
+    'https://app.test/files/mods/other/a.js',
+    'https://app.test.evil/files/mods/dice/a.js',
+    '//app.test/files/mods/dice/a.js',
+    `${own}../other/a.js`,
+    `${own}%2e%2e/other/a.js`,
+  ]) {
+    expect(resolve(other), other).toBeNull();
   }
 });

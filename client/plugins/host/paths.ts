@@ -2,12 +2,6 @@
 import type { ModManifest } from '../../../common/plugins/manifest.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 
-declare global {
-  /** In the phone app, fulfilled once `__nativeModBase` has the address of the plug-ins' folder. */
-  var __nativeModsRootPromise: Promise<unknown> | undefined;
-  var __nativeModBase: string | undefined;
-}
-
 let modRoot: string = ROUTES.pluginFiles;
 
 export async function findModRoot() {
@@ -35,8 +29,9 @@ export function resolveModAsset(
     console.error(`[Mod:${id}] ${kind} ${reason}，已拒绝：${given}`);
     return null;
   };
-  if (/^([a-z][a-z\d+.-]*:|\/\/)/i.test(inFolder)) return refuse('不能指向外部地址');
+  // In the phone app, the folder has an address of its own with a scheme and a host.
   const isWhole = inFolder.startsWith(base);
+  if (!isWhole && /^([a-z][a-z\d+.-]*:|\/\/)/i.test(inFolder)) return refuse('不能指向外部地址');
   if (inFolder.startsWith('/') && !isWhole) return refuse('必须是本插件目录内的相对路径');
   const rest = (isWhole ? inFolder.slice(base.length) : inFolder).split('/').filter((part) => part && part !== '.');
   const address = base + rest.join('/') + query;

@@ -8,6 +8,7 @@ import type {
 } from '../../../common/protocol/plugins.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { isRecord } from '../../base/json.ts';
+import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
 import { askServer, fetchFromServer, sendPackage, unanswered } from '../../platform/server/ask.ts';
 
 const addressOf = (id: string) => `${ROUTES.plugins}/${encodeURIComponent(id)}`;
@@ -23,8 +24,8 @@ const LIST_TIMEOUT_MS = 15_000;
 
 /** The plug-ins that the host may load. Empty when nobody answers: having no plug-ins is nothing unusual. */
 export async function discover(): Promise<ModManifest[]> {
-  // On a phone no server lists the folder, so the app has to answer.
-  const address = globalThis.__nativeModBase ? ROUTES.plugins : `${ROUTES.pluginFiles}index.json`;
+  // In the phone app, the page itself answers for its API.
+  const address = HAS_EMBEDDED_SERVER ? ROUTES.plugins : `${ROUTES.pluginFiles}index.json`;
   try {
     const reply = await fetchFromServer(address, { cache: 'no-store', signal: AbortSignal.timeout(LIST_TIMEOUT_MS) });
     const list: unknown = reply.ok ? await reply.json() : null;

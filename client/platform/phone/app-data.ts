@@ -1,0 +1,84 @@
+/** Files and folders in the phone app's own folder. All paths are relative to that. */
+import type { Disk } from '../../../common/plugins/folders.ts';
+import { fromBase64 } from '../../base/base64.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
+import { appData, nativeWriteFile } from './files.ts';
+import type { OstrelFilesPlugin } from './shell.ts';
+
+export type AppData = Awaited<ReturnType<typeof openAppData>>;
+
+/** Opens the app's folder. Rejects when the shell has no files, which it may offer a while after the page has begun. */
+export async function openAppData() {
+  await (waited ??= waitForFiles());
+  const plugin = nativeFs();
+  if (!plugin) throw new Error('文件系统插件不可用');
+  const files = withLimit(plugin);
+  const at = (path: string) => ({ path, directory: appData(plugin) });
+
+  const list = async (folder: string) => (await files.readdir(at(folder))).files;
+  const stat = (path: string) => files.stat(at(path));
+  const mkdir = (folder: string) =>
+    files.mkdir({ ...at(folder), recursive: true }).catch((error: Error) => {
+      if (!/exist/i.test(error.message)) throw error;
+    });
+
+  /** All files in a folder by their paths in there, down to three folders deep. */
+  async function filesIn(folder: string, depth = 3): Promise<{ path: string; size: number }[]> {
+    const entries = (await list(folder).catch(() => [])).map(async ({ name, type, size }) => {
+      if (type !== 'directory') return [{ path: name, size: Number(size) || 0 }];
+      const inner = depth > 0 ? await filesIn(`${folder}/${name}`, depth - 1) : [];
+      return inner.map((file) => ({ ...file, path: `${name}/${file.path}` }));
+    });
+    return (await Promise.all(entries)).flat();
+  }
+
+  return {
+    readdir: async (folder: string) => (await list(folder)).map(({ name }) => name),
+    mkdir,
+    write: (file: string, data: BlobPart) => nativeWriteFile(files, at(file), new Blob([data])),
+    rename: (from: string, to: string) => files.rename({ from, to, directory: appData(plugin) }),
+    discard: (folder: string) => files.rmdir({ ...at(folder), recursive: true }).catch(() => {}),
+
+    stat,
+    filesIn,
+    /** The names of the folders in a folder. */
+    async folders(folder: string): Promise<string[]> {
+      const found = (await list(folder)).map(async ({ name, type }) => {
+        const known = type ?? (await stat(`${folder}/${name}`).catch(() => null))?.type;
+        return known === 'directory' ? [name] : [];
+      });
+      return (await Promise.all(found)).flat();
+    },
+    read: async (file: string) => fromBase64((await files.readFile(at(file))).data ?? '') ?? new Uint8Array(),
+    deleteFile: (file: string) => files.deleteFile(at(file)),
+
+    /** Makes a folder if need be. Returns the address under which the page can load what is in there. */
+    async publish(folder: string): Promise<string> {
+      await mkdir(folder);
+      const { uri } = await files.getUri(at(folder));
+      return `${(globalThis.OstrelShell?.toLoadableUrl?.(uri) ?? uri).replace(/\/$/, '')}/`;
+    },
+  } satisfies Disk & Record<string, unknown>;
+}
+
+const REGISTERED_WITHIN_MS = 5000;
+let waited: Promise<void> | undefined;
+
+async function waitForFiles() {
+  const end = performance.now() + REGISTERED_WITHIN_MS;
+  while (HAS_EMBEDDED_SERVER && !nativeFs() && performance.now() < end)
+    await new Promise((later) => setTimeout(later, 100));
+}
+
+const CALL_MS = 15_000;
+
+/** Limits the time of each call to the shell: one that never returns would hold up all later ones. */
+const withLimit = (files: OstrelFilesPlugin) =>
+  new Proxy(files, {
+    get(_, name: keyof OstrelFilesPlugin) {
+      const call = files[name];
+      if (typeof call !== 'function') return call;
+      return (given: never) => withTimeout<unknown>(call.call(files, given), CALL_MS, '手机的文件系统没有回应');
+    },
+  });
