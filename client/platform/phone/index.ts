@@ -8,4 +8,7 @@ export function startPhone() {
   const sendWaitingLines = interceptRequests(send);
   startService(send);
   void globalThis.__nodeReadyPromise?.then(sendWaitingLines);
+  // Set at once: others wait for them while the modules still load.
+  globalThis.__nativeModsRootPromise = import('./plugins.ts').then(({ publishModRoot }) => publishModRoot());
+  globalThis.__nativeSeedPromise = import('./models.ts').then(({ prepareModels }) => prepareModels());
 }

@@ -25,13 +25,13 @@ beforeEach(() => {
 async function start(files = phoneFiles(disk).plugin) {
   vi.resetModules();
   plugins.OstrelFiles = files;
-  const { nativeLive2dFetch, startNativeModels } = await import('./models.ts');
+  const { nativeLive2dFetch, prepareModels } = await import('./models.ts');
   async function ask(method: string, target: string, body: BodyInit | null = null) {
     const reply = await nativeLive2dFetch(target, { method, body });
     return { status: reply.status, ...(await reply.json()) };
   }
   const list = async () => (await ask('GET', '/api/live2d/models')).models;
-  return { ask, list, startNativeModels };
+  return { ask, list, prepareModels };
 }
 const inFolder = (folder: string) =>
   [...disk].flatMap(([path, bytes]) => (bytes && path.startsWith(folder) ? path : []));
@@ -95,11 +95,11 @@ test('models that come with the page are listed at once, then copied, each file 
 
   await endAtEachCall(
     disk,
-    async (plugin) => (await start(plugin)).startNativeModels(),
+    async (plugin) => (await start(plugin)).prepareModels(),
     async (after, lastCall) => {
       disk = after;
-      const { list, startNativeModels } = await start();
-      await startNativeModels();
+      const { list, prepareModels } = await start();
+      await prepareModels();
       expect(await list()).toEqual([expect.not.objectContaining({ bundled: true })]);
       const copied = inFolder('DATA/').map((path) => [path, new TextDecoder().decode(disk.get(path)!)]);
       expect(copied.toSorted(), `ended at call ${lastCall}`).toEqual(
@@ -128,6 +128,6 @@ test.each([
   ['../elsewhere', undefined],
 ])('the server names %s as the models’ folder', async (relPath, base) => {
   globalThis.__nodeModStatic = [{ url: '/live2d/models', relPath }];
-  await (await start()).startNativeModels();
+  await (await start()).prepareModels();
   expect(globalThis.__nativeModelBase).toBe(base);
 });

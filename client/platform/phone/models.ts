@@ -38,10 +38,8 @@ async function openModels(): Promise<AppData> {
   return data;
 }
 
-/** Prepares the models' folder once the server is up, or can't be. To be called once. */
-export function startNativeModels(): Promise<void> {
-  return (globalThis.__nativeSeedPromise = initNativeLive2dStorage().then(seedBundledLive2dModels));
-}
+/** Prepares the models' folder once the server is up, or can't be. */
+export const prepareModels = () => initNativeLive2dStorage().then(seedBundledLive2dModels);
 
 /** Finds out which folder the models are in, and publishes its address. Never rejects. */
 export async function initNativeLive2dStorage(): Promise<void> {

@@ -20,7 +20,7 @@ afterEach(() => vi.restoreAllMocks());
 async function start(files = phoneFiles(disk).plugin) {
   vi.resetModules();
   plugins.OstrelFiles = files;
-  const { nativePluginsFetch, startNativePlugins } = await import('./plugins.ts');
+  const { nativePluginsFetch, publishModRoot } = await import('./plugins.ts');
   async function ask(method: string, target: string, body?: BodyInit, signal?: AbortSignal) {
     const reply = await nativePluginsFetch(target, { method, body: body ?? null, signal: signal ?? null });
     return { status: reply.status, ...(await reply.json()) };
@@ -28,7 +28,7 @@ async function start(files = phoneFiles(disk).plugin) {
   const install = (name: string, body: BodyInit) =>
     ask('POST', `/api/plugins/install?name=${encodeURIComponent(name)}`, body);
   const list = async () => (await ask('get', '/api/plugins?t=1')).plugins;
-  return { ask, install, list, startNativePlugins };
+  return { ask, install, list, publishModRoot };
 }
 
 const FILES = ['index.js', 'lib/a.js', 'lib/deep/b.js'];
@@ -135,13 +135,13 @@ test('the page learns where the plug-ins’ files are, and goes on when the shel
   Object.assign(globalThis.OstrelShell!, {
     toLoadableUrl: (uri: string) => uri.replace('file://', 'https://app.test'),
   });
-  await (await start()).startNativePlugins();
+  await (await start()).publishModRoot();
   expect(globalThis.__nativeModBase).toBe('https://app.test/DATA/mods/');
   globalThis.__nativeModBase = undefined;
 
   vi.useFakeTimers();
   const silent = { ...phoneFiles(disk).plugin, getUri: () => new Promise<never>(() => {}) };
-  const root = (await start(silent)).startNativePlugins();
+  const root = (await start(silent)).publishModRoot();
   await vi.advanceTimersByTimeAsync(60_000);
   await root;
   vi.useRealTimers();

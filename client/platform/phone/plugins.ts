@@ -25,12 +25,8 @@ const { mods: MODS } = APP_FOLDERS;
 /** Where the page's half-done changes lie. The server's recovery, which may run meanwhile, passes over it. */
 const WORKPLACE = `${MODS}/.page`;
 
-/** Publishes where the plug-ins' files are. To be called once. */
-export function startNativePlugins(): Promise<void> {
-  return (globalThis.__nativeModsRootPromise = publishRoot());
-}
-
-async function publishRoot() {
+/** Publishes where the plug-ins' files are. Never rejects. */
+export async function publishModRoot() {
   try {
     globalThis.__nativeModBase = await (await openAppData()).publish(MODS);
     console.log('[Native] 插件目录:', globalThis.__nativeModBase);

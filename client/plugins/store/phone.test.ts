@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { zip } from '../../../store/zip.ts';
 import { network, standInForBrowser } from '../../../test/plugin-browser.ts';
-import { nativePluginsFetch, startNativePlugins } from '../../platform/phone/plugins.ts';
+import { nativePluginsFetch, publishModRoot } from '../../platform/phone/plugins.ts';
 import { OstrelMods } from '../host/index.ts';
 import { fetchMarketIndex, marketIndex } from './catalog/index.ts';
 import { installFromMarket } from './install.ts';
@@ -29,7 +29,7 @@ test('in the phone app, a plug-in comes from the store and runs without a server
     if (address === entry.downloadUrl) return new Response(zip(files));
     throw new TypeError(`nobody answers at ${address}`);
   });
-  void startNativePlugins();
+  globalThis.__nativeModsRootPromise = publishModRoot();
 
   await fetchMarketIndex();
   expect(await installFromMarket(marketIndex().entries[0]!)).toBe(true);
