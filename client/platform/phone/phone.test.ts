@@ -4,8 +4,8 @@ import { phoneFiles } from '../../../test/phone-files.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { OstrelNodePlugin } from './shell.ts';
 
-vi.mock('./plugins.ts', () => ({ nativePluginsFetch: async () => new Response('plugins') }));
-vi.mock('./models.ts', () => ({ nativeLive2dFetch: async () => new Response('models') }));
+vi.mock('./plugins.ts', () => ({ nativePluginsFetch: async () => new Response('plugins'), publishModRoot() {} }));
+vi.mock('./models.ts', () => ({ nativeLive2dFetch: async () => new Response('models'), prepareModels() {} }));
 
 const BASE = 'http://127.0.0.1:4000';
 const KEY_FILE = 'DATA/ostrel-data/main/app-key';
