@@ -25,7 +25,7 @@ export interface AppWindow {
 
 /**
  * What goes wrong, until the stand-in ends. Controls and tests read it with `callShell('Simulation', 'getFaults')`, and change
- * what they name with `callShell('Simulation', 'setFaults', faults)`.
+ * it with `setFaults`, which replaces the members that it gets.
  *
  * `callShell('Simulation', 'killService')` ends the service at once, `callShell('Simulation', 'loseSecrets')` makes the keys
  * that are stored now unreadable. Whoever ends the app closes its page and kills the service.
@@ -35,8 +35,8 @@ export interface Faults {
   serviceDelay: number | null;
   /** How many milliseconds after its page a plug-in comes, from the page's next load on. Null: never. */
   pluginDelays: Record<string, number | null>;
-  /** Calls that fail or never answer, such as "OstrelFiles.rename". Null: all is well again. */
-  calls: Record<string, 'fails' | 'hangs' | null>;
+  /** What calls do instead of their work, by names such as "OstrelFiles.rename" and "OstrelDevice.exec". */
+  calls: Record<string, 'fails' | 'hangs'>;
 }
 
 declare global {
