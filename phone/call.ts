@@ -2,7 +2,7 @@
 const MAX_DATA = 1_048_576;
 
 /** What the stand-in answers to a call. */
-export type Reply = { value: unknown } | { error: { message: string; code?: string } } | { hangs: true };
+export type Reply = { value?: unknown } | { error: { message: string; code?: string | undefined } } | { hangs: true };
 
 /** Calls a method of a plug-in. Rejects with the plug-in's message, and its code if there is one. */
 export async function callShell(plugin: string, method: string, record: object = {}): Promise<any> {

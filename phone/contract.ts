@@ -40,6 +40,8 @@ export interface Faults {
 }
 
 declare global {
-  var phone: SimulatedPhone | undefined;
-  var shell: AppWindow | undefined;
+  interface Window {
+    phone?: SimulatedPhone;
+    shell?: AppWindow;
+  }
 }
