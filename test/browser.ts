@@ -1,4 +1,4 @@
-import { chromium, type Browser, type BrowserContext, type Page } from 'playwright-core';
+import { chromium, type Browser, type BrowserContext, type Frame, type Page } from 'playwright-core';
 
 /** Set by `npm test`; without it the journeys are skipped. */
 export const CHROMIUM = process.env.OSTREL_CHROMIUM;
@@ -36,7 +36,7 @@ export function launchBrowser(...args: string[]): Promise<Browser> {
 }
 
 /** Waits until the page is visible. */
-export const revealed = (page: Page) =>
+export const revealed = (page: Page | Frame) =>
   page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
 /** Opens the page in a new tab, waits until it is visible and closes the welcome notice. */

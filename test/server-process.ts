@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createServer, type AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -13,6 +14,39 @@ export async function freePort(): Promise<number> {
   return port;
 }
 
+/** One of our programs, in a process of its own. It has started when it answers at `address`. */
+export function program(args: string[], env: Record<string, string>, address: string) {
+  let child: ChildProcess | undefined;
+  return {
+    pid: () => child?.pid as number,
+    async start() {
+      const started = spawn(process.execPath, args, {
+        cwd: ROOT,
+        env: { ...process.env, ...env },
+        stdio: ['ignore', 'ignore', 'inherit'],
+      });
+      child = started;
+      while (started.exitCode === null) {
+        const isReady = await fetch(address).then(
+          (reply) => reply.ok,
+          () => false,
+        );
+        if (isReady) return;
+        await new Promise((wait) => setTimeout(wait, 25));
+      }
+      throw new Error('the program ended before it was ready');
+    },
+    /** Ends it without a clean shutdown. */
+    async kill() {
+      const ended = child;
+      if (!ended || ended.exitCode !== null || ended.signalCode !== null) return;
+      const exited = once(ended, 'exit');
+      ended.kill('SIGKILL');
+      await exited;
+    },
+  };
+}
+
 /**
  * Starts the real server in a process of its own. Its data directory stays when the process is killed.
  * `OSTREL_ADDRESSES` names fake providers, see `stand-ins.ts`.
@@ -23,53 +57,24 @@ export async function serverProcess(env: Record<string, string> = {}) {
   const workspace = `${dataDir}-workspace`;
   const [port, httpsPort] = await Promise.all([freePort(), freePort()]);
   const url = `http://127.0.0.1:${port}`;
-  let child: ChildProcess | undefined;
+  const preload = env.OSTREL_ADDRESSES ? ['--import', './test/stand-ins.ts'] : [];
+  const settings = {
+    OSTREL_PORT: String(port),
+    OSTREL_HTTPS_PORT: String(httpsPort),
+    OSTREL_DATA_DIR: dataDir,
+    OSTREL_WORKSPACE: workspace,
+    ...env,
+  };
+  const server = program([...preload, ...SERVER], settings, `${url}/api/server-info`);
 
-  async function start() {
-    const preload = env.OSTREL_ADDRESSES ? ['--import', './test/stand-ins.ts'] : [];
-    const started = spawn(process.execPath, [...preload, ...SERVER], {
-      cwd: ROOT,
-      env: {
-        ...process.env,
-        OSTREL_PORT: String(port),
-        OSTREL_HTTPS_PORT: String(httpsPort),
-        OSTREL_DATA_DIR: dataDir,
-        OSTREL_WORKSPACE: workspace,
-        ...env,
-      },
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
-    child = started;
-    while (started.exitCode === null) {
-      const info = await fetch(`${url}/api/server-info`).then(
-        (reply) => reply.json(),
-        () => null,
-      );
-      if (info?.ok) return;
-      await new Promise((wait) => setTimeout(wait, 25));
-    }
-    throw new Error('the server ended before it was ready');
-  }
-
-  /** Ends the server without a clean shutdown. */
-  async function kill() {
-    const ended = child;
-    if (!ended || ended.exitCode !== null || ended.signalCode !== null) return;
-    const exited = new Promise((exit) => ended.once('exit', exit));
-    ended.kill('SIGKILL');
-    await exited;
-  }
-
-  await start();
+  await server.start();
   return {
+    ...server,
     url,
     httpsPort,
     dataDir,
     /** The folder where the persona works when none is named. Made when it is needed. */
     workspace,
-    pid: () => child?.pid as number,
-    start,
-    kill,
     /** Writes values, as another device would. */
     async write(data: Record<string, string>) {
       const headers = { 'content-type': 'application/json' };
@@ -80,7 +85,7 @@ export async function serverProcess(env: Record<string, string> = {}) {
       return (await (await fetch(`${url}/api/store`)).json()).data;
     },
     async end() {
-      await kill();
+      await server.kill();
       for (const folder of [dataDir, workspace]) await rm(folder, { recursive: true, force: true });
     },
   };

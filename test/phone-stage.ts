@@ -1,0 +1,66 @@
+import type { Browser, BrowserContext, Frame, Page } from 'playwright-core';
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
+import { launchBrowser, openPage, revealed } from './browser.ts';
+import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
+import { type PhoneProcess, phoneProcess } from './phone-process.ts';
+
+/** The phone's stand-in, a browser and an AI provider, shared by the tests of one `describe`. */
+export interface PhoneStage {
+  phone: PhoneProcess;
+  provider: FakeProvider;
+  /** Opens the app's page without a phone around it. */
+  openApp(): Promise<Page>;
+  /** Opens the simulated phone, and the app in it. */
+  openPhone(): Promise<{ page: Page; app: Frame }>;
+  /** Ends the app and its service at once, as a phone does without asking. What it has stored stays for the next start. */
+  endApp(): Promise<void>;
+}
+
+/** Starts all of it before the first test. Each test begins with a new browser profile, but finds the files of the one before. */
+export function phoneStage(): PhoneStage {
+  let browser: Browser;
+  let profile: BrowserContext;
+  const shared = {
+    openApp: () => openPage(profile),
+    async openPhone() {
+      const page = await profile.newPage();
+      await page.setViewportSize({ width: 1280, height: 900 });
+      await page.goto('/phone/');
+      const frame = await page.waitForSelector('iframe[src="/"]');
+      const app = (await frame.contentFrame())!;
+      await revealed(app);
+      return { page, app };
+    },
+    async endApp() {
+      await Promise.all([
+        shared.phone.call('Simulation', 'killService'),
+        ...profile.pages().map((page) => page.close()),
+      ]);
+    },
+  } as PhoneStage;
+
+  beforeAll(async () => {
+    [browser, shared.phone, shared.provider] = await Promise.all([
+      launchBrowser(),
+      phoneProcess(),
+      startFakeProvider(),
+    ]);
+  });
+  beforeEach(async () => {
+    profile = await browser.newContext({
+      baseURL: shared.phone.url,
+      viewport: { width: 390, height: 844 },
+      hasTouch: true,
+    });
+  });
+  afterEach(async () => {
+    await shared.endApp();
+    await profile.close();
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await shared.phone?.end();
+    await shared.provider?.close();
+  });
+  return shared;
+}

@@ -1,0 +1,115 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM, until } from './browser.ts';
+import { json, silence } from './fake-provider.ts';
+import { phoneStage } from './phone-stage.ts';
+
+describe.skipIf(!CHROMIUM)('the phone app', () => {
+  const shared = phoneStage();
+
+  test('loads a file that it has written by its address, in its new state after each change', async () => {
+    const page = await shared.openApp();
+    const loaded = await page.evaluate(async () => {
+      const { plugins, toLoadableUrl } = OstrelShell!;
+      const file = { path: 'mods/纸 #1/index.js', directory: 'DATA' };
+      const replies: unknown[] = [];
+      for (const data of ['one', 'two']) {
+        await plugins!.OstrelFiles!.writeFile({ ...file, data, encoding: 'utf8', recursive: true });
+        const { uri } = await plugins!.OstrelFiles!.getUri(file);
+        const reply = await fetch(toLoadableUrl!(uri));
+        replies.push(await reply.text(), reply.headers.get('content-type'));
+      }
+      return replies;
+    });
+    const type = 'text/javascript; charset=utf-8';
+    expect(loaded).toEqual(['one', type, 'two', type]);
+    expect(await readFile(join(shared.phone.dataDir, 'DATA/mods/纸 #1/index.js'), 'utf8')).toBe('two');
+  });
+
+  test('asks a provider, and gives up when the answer takes too long', async () => {
+    const page = await shared.openApp();
+    const post = (timeoutMs: number) =>
+      page.evaluate((request) => OstrelShell!.plugins!.ByokHttp!.post!(request).catch((error: Error) => error.name), {
+        url: shared.provider.url,
+        headers: { 'X-Key': 'k' },
+        body: '{}',
+        timeoutMs,
+      });
+    shared.provider.answer(json({ error: '忙' }, 429), silence);
+    expect(await post(5000)).toMatchObject({ ok: false, status: 429, body: '{"error":"忙"}' });
+    expect(shared.provider.requests.at(-1)!.headers['x-key']).toBe('k');
+    expect(await post(50)).toBe('Error');
+  });
+
+  test('finds its keys again after it was ended, and tells the user which the phone has lost', async () => {
+    await (
+      await shared.openApp()
+    ).evaluate(() => OstrelShell!.plugins!.ByokSecrets!.setSecret({ name: 'chatProviderKeys', value: '{"p":"钥匙"}' }));
+    await shared.endApp();
+    const { value } = await (
+      await shared.openApp()
+    ).evaluate(() => OstrelShell!.plugins!.ByokSecrets!.getSecret({ name: 'chatProviderKeys' }));
+    expect(JSON.parse(value!)).toMatchObject({ p: '钥匙' });
+    await shared.endApp();
+    await shared.phone.call('Simulation', 'loseSecrets');
+    await (await shared.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
+  });
+
+  test('has its service as late as the phone wants, and again after it has died', async () => {
+    const { call } = shared.phone;
+    const status = () => call('OstrelNode', 'status');
+    await call('Simulation', 'setFaults', { serviceDelay: 500 });
+    const started = Date.now();
+    await Promise.all([call('OstrelNode', 'start'), call('OstrelNode', 'start')]);
+    await until(async () => (await status()).ready);
+    expect(Date.now() - started).toBeGreaterThan(500);
+    const { port } = await status();
+    expect(await (await fetch(`http://127.0.0.1:${port}/api/server-info`)).json()).toMatchObject({ edition: 'apk' });
+
+    await call('Simulation', 'killService');
+    expect(await status()).toMatchObject({ ready: false, started: false, lastError: expect.stringMatching(/./) });
+    await call('Simulation', 'setFaults', { serviceDelay: 0 });
+    await call('OstrelNode', 'start');
+    await until(async () => (await status()).ready);
+  });
+
+  test('saves a document where the user wants it', async () => {
+    const page = await shared.openApp();
+    const answers = ['下载', null];
+    page.on('dialog', (dialog) => {
+      const answer = answers.shift();
+      return answer ? dialog.accept(answer) : dialog.dismiss();
+    });
+    const save = () =>
+      page.evaluate(() => OstrelShell!.plugins!.OstrelExport!.saveText!({ data: '日志', fileName: 'log.txt' }));
+    expect([await save(), await save()]).toEqual([{ ok: true }, { ok: false, reason: 'cancelled' }]);
+    expect(await readFile(join(shared.phone.dataDir, 'EXTERNAL_STORAGE/Download/log.txt'), 'utf8')).toBe('日志');
+  });
+
+  test('finds plug-ins that come late, and calls that fail or never answer', async () => {
+    await shared.phone.call('Simulation', 'setFaults', {
+      pluginDelays: { OstrelNode: 200, ByokHttp: null },
+      calls: { 'OstrelFiles.stat': 'fails', 'OstrelExport.saveText': 'hangs' },
+    });
+    const page = await shared.openApp();
+    const result = await page.evaluate(async () => {
+      const { OstrelFiles, OstrelExport, ByokHttp } = OstrelShell!.plugins!;
+      const file = { path: '', directory: 'DATA' };
+      const isSilent = Promise.race([
+        OstrelExport!.saveText!({ data: '', fileName: 'a' }),
+        new Promise((wait) => setTimeout(wait, 300, 'silent')),
+      ]);
+      return [await OstrelFiles!.stat(file).catch(() => 'failed'), await isSilent, ByokHttp];
+    });
+    await page.waitForFunction(() => OstrelShell!.plugins!.OstrelNode);
+    await shared.phone.call('Simulation', 'setFaults', { pluginDelays: {}, calls: {} });
+    expect(result).toEqual(['failed', 'silent', undefined]);
+  });
+
+  test('is open to its own page alone', async () => {
+    const foreign = { method: 'POST', body: '{}', headers: { origin: 'http://other.example' } };
+    const reply = await fetch(`${shared.phone.url}/_shell/ByokSecrets/clearSecrets`, foreign);
+    expect(reply.status).toBe(403);
+  });
+});
