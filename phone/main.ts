@@ -24,6 +24,7 @@ mkdirSync(dataDir, { recursive: true });
 const origin = `http://localhost:${port}`;
 
 let faults: Faults = { serviceDelay: 0, pluginDelays: {}, calls: {} };
+const getFaults = () => faults;
 const files = phoneFiles(dataDir);
 const secrets = phoneSecrets(join(dataDir, 'secrets.json'));
 const places = { app: join(dataDir, 'DATA'), workspace: join(dataDir, 'workspace'), origin };
@@ -35,7 +36,7 @@ const plugins: Record<string, Record<string, (record: any) => unknown>> = {
   OstrelNode: { ...service.plugin },
   OstrelFiles: { ...files.plugin },
   Simulation: {
-    getFaults: () => faults,
+    getFaults,
     setFaults: (changes: Partial<Faults>) => void (faults = { ...faults, ...changes }),
     killService: service.kill,
     loseSecrets: secrets.lose,
@@ -76,15 +77,12 @@ app.get('/_files/:directory/:path{.+}', async (c, next) => {
   return place === null ? c.notFound() : serveStatic({ path: place })(c, next);
 });
 app.all('/api/*', (c) => c.json({ ok: false, code: 'NOT_FOUND', message: '手机应用的页面没有服务。' }, 404));
-app.route(
-  '/',
-  pages(() => faults),
-);
+app.route('/', pages(getFaults));
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => process.exit());
 serve({ fetch: app.fetch, port, hostname: '127.0.0.1' }, () => {
   console.log(`\n  在浏览器里打开模拟手机：${origin}/phone/\n  数据存放在：${dataDir}\n  按 Ctrl+C 停止\n`);
 }).on('error', (error) => {
-  console.error(`\n${error.message}\n`);
+  console.error(`\n端口 ${port} 打不开（${error.message}）。可以用 OSTREL_PORT 换一个。\n`);
   process.exit(1);
 });

@@ -9,11 +9,11 @@ import type { Faults } from './contract.ts';
 
 const HERE = import.meta.dirname;
 
-export function pages(faults: () => Faults) {
+export function pages(getFaults: () => Faults) {
   const routes = new Hono();
   routes.get('/', async (c) => {
     const page = await readFile(join(ROOT, 'dist/index.html'), 'utf8');
-    const delays = JSON.stringify(faults().pluginDelays).replaceAll('<', '\\u003c');
+    const delays = JSON.stringify(getFaults().pluginDelays).replaceAll('<', '\\u003c');
     const bridge = `
 <script type="application/json" id="pluginDelays">${delays}</script>
 <script type="module" src="/phone/bridge.ts"></script>`;
@@ -27,11 +27,10 @@ export function pages(faults: () => Faults) {
   const library = (path: string) => path.replace('/phone', '');
   routes.get('/phone/lit-html/*', serveStatic({ root: join(ROOT, 'node_modules'), rewriteRequestPath: library }));
   // Browsers run the sources, without their types.
-  routes.get('/:file{(phone|client|common)/.+\\.ts}', async (c) => {
-    const code = await readFile(join(ROOT, c.req.param('file')), 'utf8').catch(() => null);
-    return code === null
-      ? c.notFound()
-      : c.body(stripTypeScriptTypes(code), 200, { 'content-type': 'text/javascript' });
+  routes.get('/phone/:file{.+\\.ts}', async (c) => {
+    const code = await readFile(join(HERE, c.req.param('file')), 'utf8').catch(() => null);
+    if (code === null) return c.notFound();
+    return c.body(stripTypeScriptTypes(code), 200, { 'content-type': 'text/javascript' });
   });
   routes.get('/phone/*', serveStatic({ root: ROOT }));
   return routes;

@@ -2,11 +2,11 @@
 import { toBase64 } from '../../base/base64.ts';
 import type { FilePlace, OstrelFilesPlugin } from './shell.ts';
 
-/**
- * The size of a piece, some 1 MB as base64: that is all that the phone's bridge takes at once. Divisible by 3, so that
- * the pieces' base64 can be joined.
- */
-const PIECE_BYTES = 786_432;
+/** The most characters of content that the phone's bridge takes at once. */
+export const MAX_DATA = 1_048_576;
+
+/** The size of a piece, which has that length as base64. Divisible by 3, so that the pieces' base64 can be joined. */
+const PIECE_BYTES = (MAX_DATA / 4) * 3;
 
 /** The app's own folder, which no other app can read. */
 export const appData = (files: OstrelFilesPlugin) => files.Directory?.Data ?? 'DATA';

@@ -7,7 +7,7 @@ import { exportLogs } from './export.ts';
 
 const phone = vi.hoisted(() => ({
   picker: null as Pick<OstrelExportPlugin, 'saveText'> | null,
-  files: null as Pick<OstrelFilesPlugin, 'writeFile'> | null,
+  files: null as Partial<OstrelFilesPlugin> | null,
 }));
 vi.mock('../../platform/edition.ts', async (original) => ({
   ...(await original<object>()),
@@ -112,6 +112,17 @@ test.for<[string, string[], string[], { picked?: object; refused?: string[]; bro
   await save();
   expect(places).toEqual(written);
   expect(said).toEqual(told);
+});
+
+test('a log that is too long for the phone’s dialog is saved in pieces', async () => {
+  const pieces: string[] = [];
+  const add = async ({ data }: { data: string }) => void pieces.push(data);
+  phone.picker = { saveText: () => Promise.reject(new Error('太长')) };
+  phone.files = { writeFile: add, appendFile: add };
+  answer = async () => Response.json({ ok: true, entries: [{ ...entries[0]!, message: '长'.repeat(1_048_576) }] });
+  await save();
+  expect(said).toEqual([`已保存到「下载」文件夹：${NAME}（1 条）`]);
+  expect(pieces.length).toBeGreaterThan(1);
 });
 
 test.for<[string, () => Promise<Response>]>([

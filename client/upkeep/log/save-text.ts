@@ -1,5 +1,6 @@
 /** Saves a text file in whatever way this device has. */
 import { IS_MOBILE_DEVICE, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
+import { MAX_DATA, nativeWriteFile } from '../../platform/phone/files.ts';
 import { saveFile } from '../../ui/save-file.ts';
 
 interface TextFile {
@@ -30,7 +31,7 @@ export async function saveText(file: TextFile, say: Say) {
 
 const phonePicker: Way = async ({ name, text, count }, say) => {
   const phone = getNativeExportPlugin();
-  if (!nativeFs() || !phone?.saveText) return false;
+  if (!nativeFs() || !phone?.saveText || text.length > MAX_DATA) return false;
   const { ok, reason, text: message } = await phone.saveText({ data: text, fileName: name });
   if (ok) say(`已保存到所选位置（${count} 条）`);
   else if (reason === 'cancelled') say('已取消导出');
@@ -41,8 +42,7 @@ const phonePicker: Way = async ({ name, text, count }, say) => {
 const phoneFolders: Way = async ({ name, text, count }, say) => {
   const files = nativeFs();
   if (!files) return false;
-  const write = (path: string, directory: string) =>
-    files.writeFile({ path, data: text, directory, encoding: 'utf8', recursive: true });
+  const write = (path: string, directory: string) => nativeWriteFile(files, { path, directory }, new Blob([text]));
   try {
     await write(`Download/${name}`, 'EXTERNAL_STORAGE');
     say(`已保存到「下载」文件夹：${name}（${count} 条）`);
