@@ -1,6 +1,7 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
+import { APP_FOLDERS } from '../common/protocol/server.ts';
 import { CHROMIUM, until } from './browser.ts';
 import { json, silence } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
@@ -64,8 +65,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await Promise.all([call('OstrelNode', 'start'), call('OstrelNode', 'start')]);
     await until(async () => (await status()).ready);
     expect(Date.now() - started).toBeGreaterThan(500);
-    const { port } = await status();
-    expect(await (await fetch(`http://127.0.0.1:${port}/api/server-info`)).json()).toMatchObject({ edition: 'apk' });
+    expect(await readdir(join(shared.phone.dataDir, 'DATA', APP_FOLDERS.service))).not.toEqual([]);
 
     await call('Simulation', 'killService');
     expect(await status()).toMatchObject({ ready: false, started: false, lastError: expect.stringMatching(/./) });
