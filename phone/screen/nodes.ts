@@ -1,0 +1,77 @@
+/** What is to be read and pressed on a display, as an accessibility service finds it. */
+import { DENSITY, type Display, type Surface } from './display.ts';
+import { TEXT_FIELDS } from './touch.ts';
+
+const CONTROLS = 'a[href], button, summary, select, [role=button], [role=tab], [role=switch], input, textarea';
+const MAX_TEXT = 100;
+
+export interface ScreenNode {
+  element: Element;
+  x: number;
+  y: number;
+}
+
+/** All that is in sight between the system's bars: the controls, and texts outside of them. */
+export function visibleNodes(display: Display): ScreenNode[] {
+  return display.surfaces.flatMap((surface) => {
+    const page = surface.frame.contentDocument;
+    const elements = [...(page?.body.querySelectorAll('*:not([data-bar], [data-bar] *)') ?? [])].filter(
+      (element) =>
+        element.matches(CONTROLS) ||
+        (ownText(element) && !element.closest(CONTROLS) && !element.closest('label')?.control),
+    );
+    return elements.flatMap((element) => locate(display, surface, element) ?? []);
+  });
+}
+
+/** One line for each node, with its middle in the screen's own pixels. */
+export const describeNodes = (nodes: ScreenNode[]) =>
+  nodes.map((node, index) => {
+    const place = `[${Math.round(node.x * DENSITY)},${Math.round(node.y * DENSITY)}]`;
+    return ['#' + (index + 1), ...describe(node.element), place].join(' ');
+  });
+
+/** The control to which an element belongs, or else the element. */
+export const controlOf = (element: Element) => element.closest(CONTROLS) ?? element;
+
+/** What a node is and says, in words. */
+export function describe(element: Element): string[] {
+  const isControl = element.matches(CONTROLS);
+  const isField = element.matches(TEXT_FIELDS);
+  const isSwitch = element.matches('[type=checkbox], [type=radio]');
+  const labels = [...((element as HTMLInputElement).labels ?? [])].map((label) => label.textContent);
+  const written = isControl ? (element as HTMLElement).innerText : ownText(element);
+  const text = isField ? typedText(element as HTMLInputElement) : labels.join(' ') || written;
+  const description = element.getAttribute('aria-label') ?? element.getAttribute('placeholder');
+  const words = [isField ? '输入框' : isSwitch ? '开关' : isControl ? '按钮' : '文字'];
+  if (text?.trim()) words.push(quoted(text));
+  if (description) words.push(`[描述]${quoted(description)}`);
+  if (element.id) words.push(`id=${element.id}`);
+  if (isSwitch) words.push((element as HTMLInputElement).checked ? '已打开' : '已关闭');
+  if (isControl && !element.matches(':disabled')) words.push('可点');
+  if (isField) words.push('可输入');
+  return words;
+}
+
+/** Nobody reads a password or key off the screen. */
+const typedText = ({ type, value }: HTMLInputElement) => (type === 'password' ? '•'.repeat(value.length) : value);
+
+/** The text of an element without that of the elements in it. */
+const ownText = (element: Element) =>
+  [...element.childNodes]
+    .filter((node) => node.nodeType === Node.TEXT_NODE)
+    .map((node) => node.nodeValue)
+    .join('')
+    .trim();
+
+/** Where to touch the element. Null if it is out of sight. */
+function locate(display: Display, surface: Surface, element: Element): ScreenNode | null {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const x = surface.left + left + width / 2;
+  const y = surface.top + top + height / 2;
+  if (width === 0 || x < 0 || y < 0 || x >= display.width || y >= display.height) return null;
+  const touched = display.at(x, y);
+  return touched && element.contains(touched.element) ? { element, x, y } : null;
+}
+
+const quoted = (text: string) => `“${text.replaceAll(/\s+/g, ' ').replaceAll(/[“”]/g, '"').trim().slice(0, MAX_TEXT)}”`;
