@@ -8,6 +8,7 @@ import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
 import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
+import { startPhoneSettings } from './operations/phone/settings/index.ts';
 import { WEB_SEARCH } from './operations/web-search.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
@@ -22,6 +23,7 @@ export const OPERATIONS = [...COMPUTER_OPERATIONS, ORGANISE_MEMORY, BROWSER, WEB
 export function startAgent() {
   for (const operation of OPERATIONS) OstrelOps.define(operation);
   startBrowserSection();
+  startPhoneSettings();
   startSkillPanel();
   startMcp();
   startRunBar();

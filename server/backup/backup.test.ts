@@ -372,6 +372,20 @@ test('nor of one that lies in a phone’s key store, which the server doesn’t 
   }
 });
 
+test('a folder that another phone has granted isn’t taken for granted here', async () => {
+  const granted = (name: string) => ({ [SETTINGS]: { agentFolderUri: `content://${name}`, agentFolderName: name } });
+  const backup = await backupOf(await device(granted('theirs')));
+  for (const mode of ['merge', 'replace'])
+    for (const [own, left] of [
+      [granted('own'), granted('own')[SETTINGS]],
+      [{}, {}],
+    ] as const) {
+      const to = await device(own);
+      expect(await restore(to, backup, mode)).toMatchObject({ ok: true });
+      expect(JSON.parse((await get(to, ROUTES.store)).data[SETTINGS])).toEqual(left);
+    }
+});
+
 test('parts that belong to nothing in a backup count for nothing here', async () => {
   const settings = { agentAccess: 'strict' };
   const files = await unpacked(await backupOf(await device({ [SETTINGS]: settings })));

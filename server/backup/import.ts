@@ -4,7 +4,9 @@ import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { partKey } from '../../common/parts.ts';
 import type { BroughtByBackup, ImportMode } from '../../common/protocol/backup.ts';
+import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
@@ -20,6 +22,9 @@ import { damaged, type Places, unpackBackup } from './unpack.ts';
 
 /** The beginning of the names of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
+
+/** The folder that the user has granted on this phone. What another phone has granted opens nothing here. */
+const FOLDER_GRANT = ['agentFolderUri', 'agentFolderName'].map((name) => partKey(SETTINGS_KEY, name));
 
 /** How long a backup waits for the user's answer. */
 const PATIENCE_MS = 30 * 60_000;
@@ -189,8 +194,10 @@ function takeOver(
     transaction(database, () => {
       const { brought, withhold } = watchImport(values, plugins);
       const keepAddresses = holdAddresses(values, new Values(staged.database), secrets);
+      const grant = Object.fromEntries(FOLDER_GRANT.map((part) => [part, values.part(part)]));
       values.restore(staged.values, mode, id);
       keepAddresses();
+      values.write({ data: grant, parts: true });
       const found = brought();
       if (found && !mayBring(found, id)) withhold();
       // An older backup says nothing of the memory.

@@ -1,5 +1,6 @@
 /** Records the user's speech, from the browser's question for permission to the samples. */
 import { lookupTable } from '../../base/json.ts';
+import { HAS_SITE_SETTINGS } from '../../platform/edition.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { decodeMono } from '../../providers/speech/wav.ts';
 
@@ -58,7 +59,7 @@ export async function recordSpeech(end: AbortSignal, { onStart, onFull }: Record
 
 /** Advice by the name of the browser's error, whose own message is in English and gives none. */
 const NO_MICROPHONE = lookupTable<string>({
-  NotAllowedError: '没有使用麦克风的权限。请在浏览器地址栏旁的网站设置里允许麦克风，再试一次',
+  NotAllowedError: `没有使用麦克风的权限。请在${HAS_SITE_SETTINGS ? '浏览器地址栏旁的网站设置' : '系统设置的本应用权限'}里允许麦克风，再试一次`,
   NotFoundError: '没有找到麦克风。请检查它有没有接好',
   NotReadableError: '麦克风打不开，可能正被别的程序占用。请关掉那个程序再试',
 });

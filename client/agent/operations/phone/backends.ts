@@ -107,7 +107,7 @@ export async function detectBackend(id: BackendId): Promise<BackendStatusEntry> 
 function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStatusEntry {
   if (!status) return { state: 'unavailable', text: '原生设备层没有响应，重启一下应用再试' };
   const item = status[id];
-  if (typeof item !== 'object') return { state: 'unavailable', text: '这个版本里没有这种实现方式' };
+  if (!item || typeof item !== 'object') return { state: 'unavailable', text: '这个版本里没有这种实现方式' };
   return item.available === true
     ? { state: 'ready', text: item.detail || '已就绪' }
     : { state: 'unavailable', text: item.detail || '不可用' };

@@ -1,0 +1,73 @@
+/** The settings' block about the ways of operating the phone. */
+import { deviceBridge } from '../../../../platform/edition.ts';
+import { changes } from '../../../../state/changes.ts';
+import { byId } from '../../../../ui/elements.ts';
+import type { Tone } from '../../../../ui/outcome.ts';
+import { draw, html } from '../../../../ui/template.ts';
+import {
+  backendDeviceInfo,
+  backendNameOf,
+  backendsChanged,
+  backendStatus,
+  type BackendStatusEntry,
+  currentBackendId,
+  refreshBackendStatus,
+} from '../backends.ts';
+
+const BADGES: Readonly<Record<BackendStatusEntry['state'], [tone: string, text: string]>> = {
+  ready: ['ok', '已就绪'],
+  unavailable: ['warn', '不可用'],
+  pending: ['accent', '仅 APK'],
+  checking: ['accent', '检测中'],
+};
+
+const NOT_SEEN: BackendStatusEntry = { state: 'checking', text: '' };
+
+export function backendStatusBadge({ state } = NOT_SEEN) {
+  const [tone, text] = BADGES[state];
+  return html`<span class="chip is-${tone}">${text}</span>`;
+}
+
+/** Why a backend can be used or not, unless the badge says it all. */
+export function detailOf({ state, text }: BackendStatusEntry): string {
+  return state === 'checking' || text === BADGES[state][1] ? '' : text;
+}
+
+export function startBackendSection() {
+  byId('settingBackendRefreshBtn').addEventListener('click', () => void refreshBackendStatus());
+  for (const change of [backendsChanged, changes.settings]) change.add(syncBackendSummary);
+  syncBackendSummary();
+}
+
+/**
+ * Looks at the backends anew because the user sees the block. Without the shell and without a chosen backend, it tells
+ * nothing of them, and a web page shouldn't knock at a port of the phone for nothing.
+ */
+export const refreshShownBackends = () => void ((deviceBridge() || currentBackendId()) && refreshBackendStatus());
+
+function syncBackendSummary() {
+  const id = currentBackendId();
+  draw(byId('settingBackendBadge'), id ? backendStatusBadge(backendStatus[id]) : '');
+  write('settingBackendSummary', ...describeChoice());
+  write('settingBackendBridge', ...describeBridge());
+}
+
+function write(id: string, tone: Tone, text: string) {
+  Object.assign(byId(id), { className: `text-${tone}`, textContent: text });
+}
+
+function describeChoice(): [Tone, string] {
+  const id = currentBackendId();
+  if (!id) return ['warn', '还没有选择实现方式，AI 现在不能操作手机。点下面的「选择实现方式」选一种。'];
+  const status = backendStatus[id] ?? NOT_SEEN;
+  const { state } = status;
+  const word = state === 'checking' ? '检测中' : state === 'ready' ? '已就绪' : '现在还不能用';
+  const detail = detailOf(status);
+  return [state === 'ready' ? 'ok' : 'warn', `当前实现方式：${backendNameOf(id)}（${word}${detail && `：${detail}`}）`];
+}
+
+function describeBridge(): [Tone, string] {
+  if (!deviceBridge()) return ['warn', '原生设备层：不在（当前是网页版，手机操作只能在安卓版 App 里用）'];
+  const { model, android } = backendDeviceInfo;
+  return ['ok', `原生设备层：已连接${model && `（${model} / Android ${android}）`}`];
+}

@@ -1,0 +1,73 @@
+/** What the system lets the app read of the phone. Only the system grants and revokes it; the app shows it, and asks. */
+import { lookupTable } from '../../../../base/json.ts';
+import { deviceBridge } from '../../../../platform/edition.ts';
+import type { OstrelDevicePlugin, PermissionKind, ReadKind } from '../../../../platform/phone/device.ts';
+import { showCustomAlert } from '../../../../ui/dialogs.ts';
+import { answered, answeredByUser } from './limits.ts';
+
+export interface PermissionSnapshot {
+  permissions: Partial<Record<PermissionKind, boolean>>;
+  /** Whether the app is exempt from battery optimisation; undefined when the phone doesn't say. */
+  batteryUnrestricted?: boolean;
+  /** The number of files in the agent's workspace. */
+  workspaceFiles: number;
+}
+
+/** Reads the system's state; null where the shell can't. */
+export async function readAgentPermStatus(): Promise<PermissionSnapshot | null> {
+  const device = deviceBridge();
+  if (!device?.readPermissionStatus) return null;
+  const { permissions = {}, workspaceFiles } = (await answered(device.readPermissionStatus())) ?? {};
+  return { permissions, workspaceFiles: Number(workspaceFiles) || 0, batteryUnrestricted: await readBattery(device) };
+}
+
+async function readBattery(device: OstrelDevicePlugin): Promise<boolean | undefined> {
+  if (!device.powerStatus) return undefined;
+  const power = await answered(device.powerStatus()).catch(() => undefined);
+  return typeof power?.batteryUnrestricted === 'boolean' ? power.batteryUnrestricted : undefined;
+}
+
+/** What the system asks about in a dialog; everything else has a page in its settings. */
+const READ_KINDS: readonly ReadKind[] = ['sms', 'contacts', 'calendar'];
+
+/** What the buttons do, by their `data-perm-act`. Undefined when this shell can't. */
+const ACTIONS = lookupTable<(device: OstrelDevicePlugin) => Promise<unknown> | undefined>({
+  sms: (device) => device.requestReadPermission?.({ kind: 'sms' }),
+  contacts: (device) => device.requestReadPermission?.({ kind: 'contacts' }),
+  calendar: (device) => device.requestReadPermission?.({ kind: 'calendar' }),
+  requestAll: (device) => device.requestReadPermission && requestAll(device),
+  notifications: (device) => device.openNotificationSettings?.(),
+  battery: (device) => device.requestBatteryExemption?.(),
+  autostart: (device) => device.openAutostartSettings?.().then(explainAutostart),
+  appSettings: (device) => device.openAppSettings?.(),
+});
+
+/** What the user can do where the shell can't: text and title. */
+const BY_HAND = lookupTable<[string, string]>({
+  battery: ['这个版本的 App 还不支持申请电池优化白名单，请到系统设置的「电池优化」里手动允许本应用。', '电池优化'],
+  autostart: ['这个版本的 App 还不能自动跳转自启动设置，请到手机管家的「自启动管理」里允许本应用。', '自启动'],
+});
+
+/** Does what a button says, and resolves once the system's state may have changed. Never rejects. */
+export async function handleAgentPermAction(action: string) {
+  const device = deviceBridge();
+  if (!device) return void (await showCustomAlert('系统权限只能在安卓版 App 里设置。', '不可用'));
+  try {
+    const work = ACTIONS[action]?.(device);
+    if (work) await answeredByUser(work);
+    else if (BY_HAND[action]) await showCustomAlert(...BY_HAND[action]);
+  } catch (error) {
+    console.warn(`[Agent] 权限操作失败：${action}`, error);
+  }
+}
+
+/** Asks for all that is missing, one dialog after another. */
+async function requestAll(device: OstrelDevicePlugin) {
+  const found = await readAgentPermStatus().catch(() => null);
+  for (const kind of READ_KINDS.filter((each) => !found?.permissions[each]))
+    await device.requestReadPermission!({ kind }).catch((error) => console.warn('[Agent] 权限操作失败：', kind, error));
+}
+
+function explainAutostart(answer: { ok?: boolean; text?: string } | undefined) {
+  if (answer?.ok === false && answer.text) void showCustomAlert(answer.text, '自启动', { plain: true });
+}
