@@ -146,9 +146,10 @@ async function switchPower() {
   if (!device?.moduleDisplay) return;
   const { isRunning } = screen;
   try {
-    const answer = await answered(device.moduleDisplay({ op: isRunning ? 'stop' : 'start' }));
+    const { ok, text = '' } = (await answered(device.moduleDisplay({ op: isRunning ? 'stop' : 'start' }))) ?? {};
+    if (ok === false) throw new Error(text);
     screenWatchNote(isRunning ? '已请求关闭副屏' : '已请求启动副屏');
-    if (answer?.text) console.info(`[ScreenWatch] ${answer.text}`);
+    if (text) console.info(`[ScreenWatch] ${text}`);
   } catch (error) {
     screenWatchNote(`副屏开关失败：${(error as Error).message}`);
   }
