@@ -65,6 +65,19 @@ export function partsIn(tree: PartTree): Map<string, string | null> {
   return parts;
 }
 
+/** Whole values as a tree of their parts. */
+export function inParts(data: StorePatch = {}): PartTree {
+  const parts: PartTree = {};
+  for (const [key, text] of Object.entries(data)) {
+    if (typeof text !== 'string') continue;
+    for (const [part, value] of Object.entries(changesToText(new Parts(), key, text))) {
+      const [above, name] = splitPart(part);
+      (parts[above] ??= Object.create(null) as PartTree[string])[name] = value;
+    }
+  }
+  return parts;
+}
+
 /** The place of a record in its list. */
 const placeOf = (text: string) => Number.parseFloat(text);
 

@@ -34,7 +34,7 @@ export function phoneFiles(disk: Disk = new Map(), lastCall = Infinity) {
 
   function decode({ data, encoding }: { data: string; encoding?: 'utf8' }): Uint8Array {
     if (data.length > MAX_DATA) throw new Error('Too much data for the bridge');
-    return Uint8Array.from(Buffer.from(data, encoding ?? 'base64'));
+    return Buffer.from(data, encoding ?? 'base64');
   }
 
   function bytesAt(place: string): Uint8Array {
@@ -60,7 +60,7 @@ export function phoneFiles(disk: Disk = new Map(), lastCall = Infinity) {
   };
   const append = (file: Parameters<OstrelFilesPlugin['appendFile']>[0], share = 1) => {
     const [known, added] = [disk.get(at(file)) ?? new Uint8Array(), decode(file)];
-    put(at(file), Uint8Array.from([...known, ...added.slice(0, Math.floor(added.length * share))]));
+    put(at(file), Buffer.concat([known, added.slice(0, Math.floor(added.length * share))]));
   };
 
   const plugin: OstrelFilesPlugin = {

@@ -1,6 +1,7 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { RescueReply } from '../../common/protocol/server.ts';
+import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { type Admission, askForAdmission, turnedAway } from '../platform/server/admission.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
@@ -64,11 +65,12 @@ function followAdmission() {
   });
 }
 
+const GONE = HAS_EMBEDDED_SERVER ? '服务断开了，改动先存在手机上' : '服务断开了，改动先存在浏览器，恢复后补上';
 const REFUSED = '服务不让这个页面进去';
 
 function describe(admission: Admission) {
   if (admission === 'admitted') return nothing;
-  if (admission === 'unreachable') return html`<span>服务断开了，改动先存在浏览器，恢复后补上</span>`;
+  if (admission === 'unreachable') return html`<span>${GONE}</span>`;
   const [text, action, lead] =
     admission === 'login'
       ? ['需要访问密码，改动先存着', '去登录', goToLogin]
@@ -79,6 +81,8 @@ function describe(admission: Admission) {
 export function showStoreSaveAlert({ code, message = '' }: { code?: string; message?: string }) {
   // The header tells of the missing login, and the changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return;
+  // The change is safe on the phone, so nobody has to wait for it.
+  if (code === 'LOCAL_SERVER_DOWN') return void showToast(message, { duration: 12_000 });
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');
   showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, {

@@ -2,6 +2,7 @@
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { parseJson } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { sendToServer } from './send.ts';
 
 /** Called when the server has refused a request, and may refuse this page altogether. */
@@ -20,6 +21,8 @@ export async function askForAdmission(): Promise<Admission> {
       signal: AbortSignal.timeout(ANSWER_MS),
     });
     if (reply.ok) return 'admitted';
+    // A phone app's server lets its own page in. Without that server, the app itself answers.
+    if (HAS_EMBEDDED_SERVER) return 'unreachable';
     if (reply.status === 401) return 'login';
     return { refusal: parseJson(await reply.text())?.message || `HTTP ${reply.status}` };
   } catch {

@@ -1,3 +1,4 @@
+import type { Parts } from '../../../common/parts.ts';
 import type { PartsSnapshot, StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol/store.ts';
 
 /** One delivery of changes, in parts. */
@@ -15,7 +16,8 @@ export type SaveOutcome =
   | { kind: 'unreachable' };
 
 /** What a page asks the server for; the queries of `PartsSnapshot`. */
-export type Question = { parts: number } | { history: string } | { after: string; limit?: number };
+export type Question = { parts: number } | HistoryQuestion;
+export type HistoryQuestion = { history: string } | { after: string; limit?: number };
 
 /** An answer to a load. The README tells what the words mean. */
 export interface LoadedStore extends Omit<PartsSnapshot, 'ok' | 'whole' | 'cut'> {
@@ -23,14 +25,29 @@ export interface LoadedStore extends Omit<PartsSnapshot, 'ok' | 'whole' | 'cut'>
   cut: string[];
 }
 
+/** All values as the server had them at a revision. */
+export interface ConfirmedState {
+  parts: Parts;
+  revision: number;
+  damage: number;
+}
+
 /** A message of another page, or the state of the connection. */
 export type LiveEvent = 'connected' | 'cutOff' | StoreMessage;
 
 /** Where the values are kept; `index.ts` chooses the place. A load without an answer gives null. */
 export interface StoreBackend {
+  /**
+   * The page's first load, where the page can do without its server: null then lets it start from nothing. Otherwise
+   * `load` brings everything, and the page waits until that has succeeded.
+   */
+  start?(): Promise<LoadedStore | null>;
   load(question: Question): Promise<LoadedStore | null>;
-  /** Loads and blocks the page until the answer is there, for plug-ins, which read without waiting. */
-  loadNow(question: Question): LoadedStore | null;
+  /**
+   * Loads and blocks the page until the answer is there, for plug-ins, which read without waiting. Missing where the
+   * page can't be blocked: they then get what the copy has, and the first load goes on.
+   */
+  loadNow?(question: Question): LoadedStore | null;
   /** Sends a save and completes with what became of it. Never rejects. */
   save(save: Save): Promise<SaveOutcome>;
   /** Sends a save while the page is being closed; nobody learns the outcome. */
@@ -40,4 +57,9 @@ export interface StoreBackend {
    * page then loads it. After 'cutOff', it loads before it sends anything.
    */
   listen(hear: (event: LiveEvent) => void): void;
+  /**
+   * To be called before a backup is imported. Deletes what a later page would take for newer than the backup. The
+   * returned function ends that if nothing was imported.
+   */
+  hold?(): Promise<() => void>;
 }

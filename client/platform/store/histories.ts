@@ -79,14 +79,14 @@ export class Histories {
 
   /** Loads a whole history for a plug-in, which can't wait: blocks the page until it is here. */
   loadNow(list: string) {
-    const loaded = this.#copy.cut.has(list) && this.#backend.loadNow({ history: list });
+    const loaded = this.#copy.cut.has(list) && this.#backend.loadNow?.({ history: list });
     if (loaded) this.#take(loaded.parts);
   }
 
   /** Blocks the page until all histories are here. */
   completeNow() {
     if (this.#copy.cut.size === 0) return;
-    const rest = this.#backend.loadNow({ after: this.#cursor });
+    const rest = this.#backend.loadNow?.({ after: this.#cursor });
     if (!rest) return;
     this.#take(rest.parts);
     this.#copy.cut.clear();

@@ -1,5 +1,8 @@
 import { port } from '../../base/port.ts';
+import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
+import { serviceReady } from '../phone/service.ts';
 import { browserStorage } from './local.ts';
+import { createPhoneBackend } from './phone-backend.ts';
 import { createStore } from './store.ts';
 import { SyncedParts } from './synced-parts.ts';
 import { createWebBackend } from './web-backend.ts';
@@ -9,16 +12,23 @@ export const saveFailed = port<[{ code: string; message: string }]>('[Store] 保
 
 const clientId = `c${Math.random().toString(36).slice(2)}${Date.now().toString(36)}`;
 
+function tellSaveFailed(detail: { code: string; message: string }) {
+  saveFailed.call(detail);
+  // Tells plug-ins.
+  window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
+}
+
+const server = createWebBackend(clientId, (key) => Store.getItem(key));
+const backend = HAS_EMBEDDED_SERVER
+  ? createPhoneBackend({ server, ready: serviceReady, files: nativeFs, page: () => parts, saveFailed: tellSaveFailed })
+  : server;
+
 /** The page's values in parts, for lists of thousands of records. Reading them never does I/O. */
 export const parts = new SyncedParts({
   clientId,
-  backend: createWebBackend(clientId, (key) => Store.getItem(key)),
+  backend,
   storage: browserStorage,
-  saveFailed(detail) {
-    saveFailed.call(detail);
-    // Tells plug-ins.
-    window.dispatchEvent(new CustomEvent('ostrel:store-save-failed', { detail }));
-  },
+  saveFailed: tellSaveFailed,
 });
 
 /** The page's values as whole texts. */
@@ -28,8 +38,18 @@ export const { memoryChange, serverReached, whenLoaded } = parts;
 export const saveNow = () => parts.saveNow();
 export const completeNow = () => parts.completeNow();
 export const fillUp = () => parts.histories.fillUp();
-/** Saves nothing any more, until the returned function is called. */
-export const holdWrites = () => parts.outbox.hold();
+/** Saves nothing any more, until the returned function is called. To be awaited before an import. */
+export async function holdWrites(): Promise<() => void> {
+  const goOn = parts.outbox.hold();
+  const keepOn = await backend.hold?.().catch((error) => {
+    goOn();
+    throw error;
+  });
+  return () => {
+    keepOn?.();
+    goOn();
+  };
+}
 /** Completes when no import holds saves back. For what is saved without this store. */
 export const mayWrite = () => parts.outbox.released();
 

@@ -36,8 +36,6 @@ export class Outbox {
   /** What this page itself has staged; the rest of the staging comes from other tabs. */
   readonly #stagedHere = new Map<string, string | null>();
 
-  /** Whether the first load has failed: what is pending may rest on defaults instead of the user's data. */
-  #isBlind = false;
   /** Whether the live stream has ended: others may have written something that this page hasn't heard. */
   #isCutOff = false;
   /** Pending while a backup is being imported. */
@@ -71,7 +69,9 @@ export class Outbox {
     this.#timer = undefined;
     // Saves that are on their way still arrive.
     if (this.#hold) return this.#finished;
-    if (this.isOpen && this.#isCutOff) {
+    if (!this.isOpen) {
+      this.#keepBlind();
+    } else if (this.#isCutOff) {
       this.#stage(this.#takePending());
       await this.#events.loadFirst();
     } else {
@@ -191,13 +191,21 @@ export class Outbox {
     this.#stage(Object.fromEntries(undone));
   }
 
+  /** Whether anything waits for the server, also what other pages have staged. */
+  hasChanges(): boolean {
+    const staged = { ...this.#staging.patch(), ...this.#staging.blind() };
+    return this.#pending.size > 0 || this.#inFlight !== null || Object.keys(staged).length > 0;
+  }
+
   /** Gives a function that tells whether a part is dirty: written here and not confirmed. */
   dirty(): (part: string) => boolean {
     const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
+    const blind = this.isOpen ? {} : this.#staging.blind();
     const sent = this.#inFlight?.save.patch ?? {};
     return (part) =>
       this.#pending.has(part) ||
       Object.hasOwn(sent, part) ||
+      Object.hasOwn(blind, part) ||
       (this.#stagedHere.has(part) && Object.hasOwn(staged, part));
   }
 
@@ -220,28 +228,27 @@ export class Outbox {
     this.replay();
   }
 
-  /** To be called when the first load has failed. What the page writes until a load succeeds is blind. */
-  startBlind() {
-    this.#isBlind = true;
-  }
-
   /**
    * To be called when the first load has succeeded. Stages those of the blind changes that replace nothing of the
    * user's data.
    */
   mergeBlind(data: PartTree) {
-    const earlier = this.#staging.blind();
-    const own = (this.#isBlind && !this.isOpen && this.#takePending()) || {};
-    if (Object.keys(earlier).length + Object.keys(own).length === 0) return;
+    if (!this.isOpen) this.#keepBlind();
+    const blind = this.#staging.blind();
+    const count = Object.keys(blind).length;
+    if (count === 0) return;
     // What an earlier page has staged is on its way to the server.
-    const known = { ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() };
-    const added = additionsTo(known, earlier);
+    const added = additionsTo({ ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() }, blind);
     this.#staging.setBlind({});
     this.#staging.stage(added, this.#events.basesOf);
-    const kept = additionsTo({ ...known, ...added }, own);
-    this.#staging.stage(kept, this.#events.basesOf);
-    const dropped = Object.keys(own).length - Object.keys(kept).length;
+    const dropped = count - Object.keys(added).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
+  }
+
+  /** Keeps what was written before any load had succeeded: the page may end without an event. */
+  #keepBlind() {
+    const pending = this.#takePending();
+    if (pending) this.#staging.setBlind({ ...this.#staging.blind(), ...pending });
   }
 
   /** To be called when the live stream has ended. */
@@ -272,7 +279,7 @@ export class Outbox {
    * before it sends a beacon.
    */
   leave() {
-    if (!this.isOpen) return this.#staging.setBlind({ ...this.#staging.blind(), ...this.#takePending() });
+    if (!this.isOpen) return this.#keepBlind();
     if (this.#hold) return;
     if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
     this.#stage(this.#takePending());

@@ -1,11 +1,6 @@
-import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol/store.ts';
-import { migrate } from '../../../server/database.ts';
-import { Values } from '../../../server/store/values.ts';
-import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
-import { createStore } from './store.ts';
-import { SyncedParts } from './synced-parts.ts';
+import { browser, fakeServer, openPage, openPageNow, phone, type Fake, type Page } from '../../../test/store-pages.ts';
+import type { SaveOutcome } from './backend.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -16,167 +11,6 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
-
-/** The server's values in memory, behind a connection that can be down, slow, or lose its answers. */
-function fakeServer(data: Record<string, string> = {}) {
-  let values = new Values(migrate(new DatabaseSync(':memory:')));
-  const pages = new Map<string, (message: StoreMessage) => void>();
-  const server = {
-    get data() {
-      return values.texts();
-    },
-    get rev() {
-      return values.revision();
-    },
-    up: true,
-    latency: 5,
-    losesAnswers: false,
-    received: [] as StorePatch[],
-    historyLoads: 0,
-    refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
-    pages,
-    /** Replaces everything by a backup, or by what could be saved from damage. */
-    restore(backup: Record<string, string>, damage = 0) {
-      const database = new DatabaseSync(':memory:');
-      database.exec(`PRAGMA application_id = ${damage}`);
-      values = new Values(migrate(database));
-      values.write({ data: backup });
-    },
-    write(write: StoreWrite, from = '') {
-      const { rev, data, late } = values.write(write);
-      if (rev === 0) return { rev, late };
-      const message: StoreMessage = { type: 'store-change', parts: true, data, from, rev };
-      for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
-      return { rev, late };
-    },
-  };
-  server.write({ data });
-
-  const load = (question: Question): LoadedStore | null => {
-    if (!server.up) return null;
-    const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
-    if ('history' in question) return { ...rest, parts: values.history(question.history) };
-    if ('after' in question) {
-      server.historyLoads++;
-      return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity) };
-    }
-    const changed = question.parts > 0 ? values.since(question.parts) : null;
-    return changed ? { ...rest, parts: changed } : { ...rest, ...values.outline(), whole: true };
-  };
-  const wait = () => new Promise((done) => setTimeout(done, server.latency));
-
-  const backend = (client: string): Omit<StoreBackend, 'listen'> => ({
-    loadNow: load,
-    async load(question) {
-      const loaded = load(question);
-      await wait();
-      return loaded;
-    },
-    async save({ id, patch, bases }: Save) {
-      await wait();
-      if (!server.up) return { kind: 'unreachable' };
-      const refusal = server.refuse?.(patch);
-      if (refusal) return refusal;
-      server.received.push(patch);
-      const written = server.write({ data: patch, parts: true, save: id, bases }, client);
-      await wait();
-      return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
-    },
-    handOver({ id, patch, bases }) {
-      if (server.up)
-        setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
-    },
-  });
-  return { server, backend };
-}
-
-type Fake = ReturnType<typeof fakeServer>;
-type Page = ReturnType<typeof openPageNow>;
-
-/** A browser's local storage. `room` is for keys and texts together. */
-function browser(room = Infinity) {
-  const entries = new Map<string, string>();
-  return {
-    entries,
-    getItem: (key: string) => entries.get(key) ?? null,
-    setItem(key: string, value: string) {
-      const others = [...entries].filter(([other]) => other !== key);
-      if ([...others, [key, value]].flat().join('').length > room) throw new DOMException('', 'QuotaExceededError');
-      entries.set(key, value);
-    },
-    removeItem: (key: string) => void entries.delete(key),
-  };
-}
-
-let pageCount = 0;
-
-/** A page whose first load has ended. */
-async function openPage(fake: Fake, storage: ReturnType<typeof browser>) {
-  const page = openPageNow(fake, storage);
-  await vi.advanceTimersByTimeAsync(fake.server.latency);
-  return page;
-}
-
-function openPageNow({ server, backend }: Fake, storage: ReturnType<typeof browser>) {
-  const clientId = `page${++pageCount}`;
-  const failures: { code: string; message: string }[] = [];
-  const changes: string[][] = [];
-  let connected = () => {};
-  let cutOff = () => {};
-  let alive = true;
-  const road = backend(clientId);
-  const parts = new SyncedParts({
-    clientId,
-    // A page that has ended sends nothing more, hears no answers and stores nothing, but what it has sent arrives.
-    backend: {
-      ...road,
-      save: async (save) => {
-        const outcome = alive ? await road.save(save) : null;
-        return alive && outcome ? outcome : new Promise(() => {});
-      },
-      listen(hear) {
-        connected = () => hear('connected');
-        cutOff = () => hear('cutOff');
-        server.pages.set(clientId, hear);
-        connected();
-      },
-    },
-    storage: {
-      getItem: storage.getItem,
-      setItem: (key, value) => alive && storage.setItem(key, value),
-      removeItem: (key) => alive && storage.removeItem(key),
-    },
-    saveFailed: (detail) => failures.push(detail),
-  });
-  const store = createStore(parts);
-  void store.bootstrap();
-  store.subscribeRemote((keys) => changes.push(keys));
-  return {
-    store,
-    parts,
-    saveNow: () => parts.saveNow(),
-    holdWrites: () => parts.outbox.hold(),
-    fillUp: () => parts.histories.fillUp(),
-    failures,
-    changes,
-    reconnect: () => connected(),
-    cutOff: () => cutOff(),
-    catchUp: () => parts.catchUp(),
-    /** Ends the process, without any event in the page. */
-    kill,
-    /** Closes the tab. */
-    close() {
-      parts.outbox.leave();
-      kill();
-    },
-  };
-
-  function kill() {
-    alive = false;
-    server.pages.delete(clientId);
-  }
-}
-
 const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';
 const FULL: SaveOutcome = { kind: 'refused', status: 507, code: 'FULL', message: '' };
@@ -651,9 +485,9 @@ test(
       const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
       const said = new Set(NINE);
       const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
-      const [computer, tablet] = [browser(), browser()];
+      const [computer, tablet, app] = [browser(), browser(), phone()];
       const devices = [];
-      for (const [name, storage] of Object.entries({ computer, tablet, second_tab: computer })) {
+      for (const [name, storage] of Object.entries({ computer, tablet, second_tab: computer, app })) {
         const page = await openPage(fake, storage);
         devices.push({ key: `ostrel_plugin_${name}`, storage, page, last: null as string | null });
       }
@@ -696,6 +530,10 @@ test(
       }
       Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
       for (const { page } of devices) page.reconnect();
+      await settle();
+      // Nobody tells the app what others write, and it can't wait for a history.
+      for (const { page } of devices) page.reconnect();
+      for (const { page } of devices) void page.fillUp();
       await settle();
       const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
       expect([seed, stored.toSorted()]).toEqual([seed, [...said].toSorted()]);

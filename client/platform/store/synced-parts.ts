@@ -1,7 +1,7 @@
 import { changesTo, isWhole, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
-import type { LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
+import type { ConfirmedState, LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
 import { Copy } from './copy.ts';
 import { Histories } from './histories.ts';
 import { isDataKey } from './keys.ts';
@@ -99,7 +99,8 @@ export class SyncedParts {
 
   /** Loads the values, once for all callers. Never rejects: without a server there are none until a later load. */
   start(): Promise<void> {
-    return (this.#started ??= this.#backend.load({ parts: 0 }).then((loaded) => this.#startFrom(loaded)));
+    const first = () => this.#backend.start?.() ?? this.#backend.load({ parts: 0 });
+    return (this.#started ??= first().then((loaded) => this.#startFrom(loaded)));
   }
 
   get isStarted(): boolean {
@@ -108,7 +109,8 @@ export class SyncedParts {
 
   /** Loads while the page stands still: a plug-in may use the store during the first load. */
   startNow() {
-    if (this.#started && !this.#hasStarted) this.#startFrom(this.#backend.loadNow({ parts: 0 }));
+    if (this.#started && !this.#hasStarted && this.#backend.loadNow)
+      this.#startFrom(this.#backend.loadNow({ parts: 0 }));
   }
 
   #startFrom(loaded: LoadedStore | null) {
@@ -118,7 +120,7 @@ export class SyncedParts {
       this.#absorb(loaded);
       this.outbox.open();
     } else {
-      this.outbox.startBlind();
+      if (this.#backend.start) this.#firstLoad.resolve();
       this.#retryLater(RETRY_DELAYS_MS);
     }
   }
@@ -130,7 +132,7 @@ export class SyncedParts {
     }, delay);
   }
 
-  /** Completes with the first load that the server has answered, however late. */
+  /** Completes when the user's data are here, however late, or when the page goes on without any. */
   get whenLoaded(): Promise<void> {
     return this.#firstLoad.promise;
   }
@@ -209,6 +211,13 @@ export class SyncedParts {
   #giveBack({ parts }: LoadedStore) {
     const lost = this.copy.missingIn(parts).map((part) => [part, this.copy.parts.get(part)!]);
     this.outbox.giveBack(Object.fromEntries(lost));
+  }
+
+  /** All values as the server has them; null while the page lacks some, or has changes that the server lacks. */
+  confirmed(): ConfirmedState | null {
+    const { parts, revision, cut } = this.copy;
+    if (!this.outbox.isOpen || revision === 0 || cut.size > 0 || this.outbox.hasChanges()) return null;
+    return { parts, revision, damage: this.#knownDamage ?? 0 };
   }
 
   /** To be called when the page is shown again: while a device sleeps, its live stream can end without an event. */

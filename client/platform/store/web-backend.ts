@@ -1,9 +1,8 @@
-import { changesToText, Parts, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import { inParts, valueKeyOf } from '../../../common/parts.ts';
 import { ROUTES, type Refusal } from '../../../common/protocol/routes.ts';
 import {
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
-  type PartTree,
   type StorePatch,
   type StoreSnapshot,
   type StoreWrite,
@@ -109,18 +108,6 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
 const address = (question: Question) =>
   `${ROUTES.store}?${new URLSearchParams(question as unknown as Record<string, string>)}`;
-
-function inParts(data: StorePatch = {}): PartTree {
-  const parts: PartTree = {};
-  for (const [key, text] of Object.entries(data)) {
-    if (typeof text !== 'string') continue;
-    for (const [part, value] of Object.entries(changesToText(new Parts(), key, text))) {
-      const [above, name] = splitPart(part);
-      (parts[above] ??= Object.create(null) as PartTree[string])[name] = value;
-    }
-  }
-  return parts;
-}
 
 function fitsKeepalive(body: string): boolean {
   return body.length <= KEEPALIVE_BYTES && new TextEncoder().encode(body).length <= KEEPALIVE_BYTES;

@@ -59,7 +59,7 @@ async function sendAlone(...request: Parameters<typeof sendBackup>) {
   stopAiReply();
   stopAllRuns();
   await sendWaiting();
-  const goOn = holdWrites();
+  const goOn = await holdWrites();
   try {
     // A save may have begun while the page was ending its work.
     await saveNow();

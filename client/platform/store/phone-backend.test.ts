@@ -1,0 +1,280 @@
+import { Buffer } from 'node:buffer';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { browser, fakeServer, openPage, openPageNow, type Page, phone } from '../../../test/store-pages.ts';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const THEME = 'ostrel_theme';
+const TALKS = 'ostrel_open_conversations';
+const KEYS = 'didevurude_open_api_secrets';
+const SETTINGS = 'ostrel_open_settings';
+const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
+const settle = () => vi.advanceTimersByTimeAsync(30_000);
+const NEVER = Promise.resolve('');
+const late = (ms: number) => new Promise<string>((up) => setTimeout(up, ms, 'http://127.0.0.1'));
+
+/** All that the page has once the earlier messages have come, too. */
+async function allOf(page: Page) {
+  void page.fillUp();
+  await vi.advanceTimersByTimeAsync(500);
+  return page.store.snapshot();
+}
+
+type Phone = ReturnType<typeof phone>;
+/** The same phone at the next start of the app. */
+const restarted = (app: Phone, ready: Promise<string> = phone().ready): Phone => ({
+  ...app,
+  lastCall: Infinity,
+  ready,
+});
+const write = ({ disk }: Phone, name: string, text: string) => disk.set(`DATA/${name}`, Buffer.from(text));
+const read = ({ disk }: Phone) => [...disk].map(([, bytes]) => (bytes ? Buffer.from(bytes).toString() : '')).join('\n');
+
+/** A phone whose app has run before, with these data. */
+async function usedPhone(data: Record<string, string>) {
+  const fake = fakeServer(data);
+  const app = phone();
+  const page = await openPage(fake, app);
+  void page.fillUp();
+  await settle();
+  page.kill();
+  return { fake, app };
+}
+
+test('the last talks show before the server is there, which then has its say', async () => {
+  const { fake, app } = await usedPhone({ [THEME]: 'light', [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) });
+  const shown = fake.server.data;
+  fake.server.write({ data: { ostrel_rd_bubble: 'square', [THEME]: null } });
+  const page = openPageNow(fake, restarted(app, late(9000)));
+  // A plug-in that reads at once gets what is there, and ends nothing.
+  expect(page.store.getItem(TALKS)).toBeNull();
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(page.store.snapshot()).toEqual({ [THEME]: 'light', [TALKS]: JSON.stringify([talk('a', '2', '3')]) });
+  expect(await allOf(page)).toEqual(shown);
+  page.store.setItem(TALKS, JSON.stringify([talk('a', '1', '2', '3', 'written meanwhile')]));
+  await settle();
+  expect(page.store.snapshot()).toEqual(fake.server.data);
+  expect(fake.server.data).toEqual({
+    ostrel_rd_bubble: 'square',
+    [TALKS]: JSON.stringify([talk('a', '1', '2', '3', 'written meanwhile')]),
+  });
+  expect(page.changes).toContainEqual(expect.arrayContaining([THEME, 'ostrel_rd_bubble']));
+  expect(page.failures).toEqual([]);
+});
+
+test.each(['dark', null])(
+  'what the user changes on a page from the cache is newer than what that missed: %s',
+  async (missed) => {
+    const { fake, app } = await usedPhone({ [THEME]: 'light' });
+    // The app was ended before it had noted its last save.
+    fake.server.write({ data: { [THEME]: missed } });
+    const page = openPageNow(fake, restarted(app, late(9000)));
+    await vi.advanceTimersByTimeAsync(2000);
+    page.store.setItem(THEME, 'system');
+    await settle();
+    expect([fake.server.data, page.store.snapshot()]).toEqual([{ [THEME]: 'system' }, { [THEME]: 'system' }]);
+  },
+);
+
+test('an answer that a save has overtaken changes nothing in the cache', async () => {
+  const { fake, app } = await usedPhone({ [THEME]: 'light' });
+  const page = await openPage(fake, restarted(app));
+  page.store.setItem(THEME, 'dark');
+  page.store._flush();
+  await vi.advanceTimersByTimeAsync(7);
+  // The server has the save, and the page hasn't heard of it.
+  fake.server.latency = 1000;
+  page.reconnect();
+  await vi.advanceTimersByTimeAsync(0);
+  fake.server.latency = 5;
+  await vi.advanceTimersByTimeAsync(10);
+  page.store.setItem(THEME, 'system');
+  page.store._flush();
+  await settle();
+  page.kill();
+  const next = await openPage(fake, restarted(app, NEVER));
+  expect(next.store.getItem(THEME)).toBe('system');
+});
+
+test('with the server there in time, the page starts from what is new, and writes no new file', async () => {
+  const { fake, app } = await usedPhone({
+    [TALKS]: JSON.stringify([talk('a', '1', '2', '3', '4', '5'), talk('b', '6', '7', '8')]),
+    [KEYS]: '{"apiKey":"k"}',
+  });
+  const file = app.disk.get('DATA/store.cache.json');
+  const changes = { [`${TALKS}/a/messages/1`]: null, [`${TALKS}/a/messages/2`]: '1 {"id":"2","text":"edited"}' };
+  fake.server.write({ parts: true, data: { ...changes, [THEME]: 'dark' } });
+  const page = await openPage(fake, restarted(app, late(1000)));
+  expect(page.store.snapshot()).toMatchObject({ [THEME]: 'dark', [KEYS]: '{"apiKey":"k"}' });
+  // The earlier messages come from the phone if the server is gone again.
+  fake.server.up = false;
+  expect(await allOf(page)).toEqual(fake.server.data);
+  fake.server.up = true;
+  await settle();
+  expect(app.disk.get('DATA/store.cache.json')).toBe(file);
+});
+
+/** Uses the app until it is ended by a call to the disk. The long message makes the journal give way to a new file. */
+async function use(lastCall: number) {
+  const early = ['a', 'b', 'c'];
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...early)]) });
+  const app: Phone = { ...phone(), lastCall };
+  const page = await openPage(fake, app);
+  void page.fillUp();
+  await vi.advanceTimersByTimeAsync(5000);
+  const states = [fake.server.data];
+  const firstCalls = page.files.counted.calls;
+  for (const text of ['1', '2', 'x'.repeat(210_000), '3', '4']) {
+    page.store.setItem(TALKS, JSON.stringify([talk('talk', ...early, text)]));
+    page.store.setItem(THEME, text.slice(0, 5));
+    await vi.advanceTimersByTimeAsync(5000);
+    states.push(fake.server.data);
+  }
+  const { calls } = page.files.counted;
+  page.kill();
+  return { fake, app, states, firstCalls, calls };
+}
+
+test('wherever the app is ended, the next start shows one state that the server had', async () => {
+  const { firstCalls, calls } = await use(Infinity);
+  // Five lines alone take five calls.
+  expect(calls).toBeGreaterThan(firstCalls + 5);
+  for (let lastCall = 1; lastCall <= calls + 1; lastCall++) {
+    const { fake, app, states } = await use(lastCall);
+    // Without what the browser has staged.
+    const offline = await openPage(fake, { ...restarted(app, NEVER), ...browser() });
+    const shown = await allOf(offline);
+    offline.kill();
+    if (lastCall > firstCalls) expect([lastCall, states]).toEqual([lastCall, expect.arrayContaining([shown])]);
+    else expect([{}, states[0]]).toContainEqual(shown);
+    const online = await openPage(fake, restarted(app));
+    expect(await allOf(online)).toEqual(fake.server.data);
+    online.kill();
+  }
+});
+
+test('unconfirmed changes, keys and a long recording stay out of the file, and the recording comes back', async () => {
+  const sample = `data:audio/wav;base64,${'QUFB'.repeat(20_000)}`;
+  const settings = JSON.stringify({ name: 'mine', mimoTtsCloneSample: sample });
+  const { fake, app } = await usedPhone({ [KEYS]: '{"apiKey":"secret-key"}', [SETTINGS]: settings, [THEME]: 'light' });
+  const page = await openPage(fake, restarted(app));
+  page.store.setItem(KEYS, '{"apiKey":"secret-key-2"}');
+  await settle();
+  fake.server.refuse = () => ({ kind: 'refused', status: 413, code: 'KEY_TOO_LARGE', message: '' });
+  page.store.setItem(THEME, 'refused');
+  await settle();
+  fake.server.up = false;
+  page.store.setItem('ostrel_rd_bubble', 'undelivered');
+  await settle();
+  page.kill();
+  expect(read(app)).not.toMatch(/secret-key|QUFB|refused|undelivered/);
+  expect(read(app)).toContain('file:mimo-clone');
+
+  write(app, 'ostrel-data/main/voice-samples/mimo-clone.bin', 'AAA'.repeat(20_000));
+  const offline = await openPage(fake, { ...restarted(app, NEVER), ...browser() });
+  expect(offline.store.snapshot()).toEqual({ [SETTINGS]: settings, [THEME]: 'light' });
+  offline.kill();
+
+  // Without the file, it counts as not set, until the server brings it.
+  app.disk.delete('DATA/ostrel-data/main/voice-samples/mimo-clone.bin');
+  Object.assign(fake.server, { up: true, refuse: null });
+  const next = openPageNow(fake, { ...restarted(app, late(5000)), ...browser() });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(next.store.getItem(SETTINGS)).toBe('{"name":"mine"}');
+  await settle();
+  expect(JSON.parse(next.store.getItem(SETTINGS)!)).toEqual(JSON.parse(settings));
+  expect(next.store.getItem(KEYS)).toBe('{"apiKey":"secret-key-2"}');
+});
+
+test('a file of whole values from an older version shows, until the server has brought everything', async () => {
+  const fake = fakeServer();
+  fake.server.restore({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) }, 1);
+  const app = phone();
+  const old = { [TALKS]: JSON.stringify([talk('a', '1'), talk('deleted', '4')]), [THEME]: 'dark' };
+  write(app, 'store.json', JSON.stringify(old));
+  const page = openPageNow(fake, { ...app, ready: late(5000) });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(page.store.snapshot()).toEqual(old);
+  await settle();
+  expect(page.store.snapshot()).toEqual(fake.server.data);
+  expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) });
+});
+
+test('what damage has cost the server, the phone gives back at its next start', async () => {
+  const data = { [TALKS]: JSON.stringify([talk('a', '1', '2', '3'), talk('b', '4')]), [THEME]: 'dark' };
+  const { fake, app } = await usedPhone(data);
+  fake.server.restore({ [THEME]: 'dark' }, 1);
+  const page = await openPage(fake, restarted(app));
+  await settle();
+  expect([fake.server.data, page.store.snapshot()]).toEqual([data, data]);
+});
+
+test('after an import that the app didn’t survive, the next start waits for the server', async () => {
+  const { fake, app } = await usedPhone({ [THEME]: 'light' });
+  const page = await openPage(fake, restarted(app));
+  const goOn = await page.backend.hold!();
+  expect(read(app)).toBe('');
+  goOn();
+  await settle();
+  expect(read(app)).toContain(THEME);
+  await page.backend.hold!();
+  fake.server.write({ data: { [THEME]: 'from the backup' } });
+  await settle();
+  page.kill();
+  const next = openPageNow(fake, restarted(app, late(12_000)));
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(next.store.snapshot()).toEqual({});
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(next.store.snapshot()).toEqual({ [THEME]: 'from the backup' });
+});
+
+test('without data and server the page starts all the same, and later only adds what is missing', async () => {
+  const fake = fakeServer({ [THEME]: 'dark' });
+  fake.server.up = false;
+  const page = await openPage(fake, phone());
+  let isLoaded = false;
+  void page.parts.whenLoaded.then(() => (isLoaded = true));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isLoaded).toBe(true);
+  page.store.setItem(THEME, 'light');
+  for (const shape of ['round', 'square']) {
+    page.store.setItem('ostrel_rd_bubble', shape);
+    await settle();
+  }
+  fake.server.up = true;
+  await settle();
+  expect(fake.server.data).toEqual({ [THEME]: 'dark', ostrel_rd_bubble: 'square' });
+  expect(page.store.snapshot()).toEqual(fake.server.data);
+});
+
+test('the user hears once an outage that changes wait on the phone, and nothing while the server starts', async () => {
+  const { fake, app } = await usedPhone({ [THEME]: 'light' });
+  const page = openPageNow(fake, restarted(app, late(9000)));
+  const reached: boolean[] = [];
+  page.parts.serverReached.add((isThere) => void reached.push(isThere));
+  await vi.advanceTimersByTimeAsync(2000);
+  page.store.setItem(THEME, 'dark');
+  await settle();
+  expect([page.failures, reached, fake.server.data]).toEqual([[], [true], { [THEME]: 'dark' }]);
+  for (const outage of [1, 2]) {
+    fake.server.up = false;
+    for (const change of ['a', 'b', 'c']) {
+      page.store.setItem(THEME, `${change}${outage}`);
+      await settle();
+    }
+    expect(page.failures).toHaveLength(outage);
+    fake.server.up = true;
+    await settle();
+    expect(fake.server.data).toEqual({ [THEME]: `c${outage}` });
+  }
+  expect(page.failures[0]).toMatchObject({ code: 'LOCAL_SERVER_DOWN' });
+  expect(reached).toEqual([true, false, true, false, true]);
+});

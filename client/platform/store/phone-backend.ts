@@ -1,0 +1,179 @@
+import { fingerprint } from '../../../common/fingerprint.ts';
+import { partAbove, partsIn } from '../../../common/parts.ts';
+import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
+import type { OstrelFilesPlugin } from '../phone/shell.ts';
+import type { LiveEvent, LoadedStore, Question, StoreBackend } from './backend.ts';
+import { CacheFile, putAll } from './cache-file.ts';
+import type { SyncedParts } from './synced-parts.ts';
+
+/** How long the first screen waits for the server when there is something to show without it. */
+const FIRST_PAINT_GRACE_MS = 1500;
+
+/** How long the page looks for a cache. The shell may bring its plug-ins a little after the page. */
+const CACHE_MS = 8000;
+const PLUGIN_MS = 500;
+
+/** How long a page without a cache waits for the first answer of a server that is up. */
+const FIRST_ANSWER_MS = 20_000;
+
+/** The pause before a server that has fallen silent is asked again, and how long it may take to answer. */
+const AGAIN_MS = 3000;
+
+const KEPT = {
+  code: 'LOCAL_SERVER_DOWN',
+  message: '本机服务未就绪，改动已暂存到本机，服务恢复后自动同步',
+};
+
+interface PhoneNeeds {
+  /** The way to the server inside the app. */
+  server: StoreBackend;
+  /** Gives its address once it is up; empty if it can't be started. */
+  ready: () => Promise<string>;
+  files: () => OstrelFilesPlugin | null;
+  page: () => Pick<SyncedParts, 'confirmed' | 'outbox'>;
+  /** Tells the user that a change only waits on this phone. */
+  saveFailed(detail: typeof KEPT): void;
+}
+
+/**
+ * The server inside the phone app, which may start seconds after the page or not at all, and a cache of what it had last.
+ */
+export function createPhoneBackend({ server, ready, files, page, saveFailed }: PhoneNeeds): StoreBackend {
+  /** The parts that the server has refused: the page shows them all the same. */
+  const refused = new Set<string>();
+  const cache = new CacheFile(files, () => (refused.size > 0 ? null : page().confirmed()));
+  /** The values that the cache lacks, until the server has brought them. */
+  let lacking: readonly string[] = [];
+  /** What the server had when the page stood on the cache alone, and the cache hadn't. */
+  let missed: ReadonlyMap<string, string | null> = new Map();
+
+  let hear: ((event: LiveEvent) => void) | undefined;
+  let connection: 'connected' | 'cutOff' | undefined;
+  let isWaiting = false;
+
+  /** Tells when the server answers. Until then it is asked now and then. */
+  async function waitForServer() {
+    if (isWaiting) return;
+    isWaiting = true;
+    let hasTold = false;
+    // After an answer that didn't come, the next one may not come either.
+    if (connection) await later(AGAIN_MS);
+    while (!(await isThere())) {
+      if (connection !== 'cutOff') tell('cutOff');
+      if (!hasTold && page().outbox.hasChanges()) {
+        hasTold = true;
+        saveFailed(KEPT);
+        console.warn(`[Store] ${KEPT.message}`);
+      }
+      await later(AGAIN_MS);
+    }
+    isWaiting = false;
+    tell('connected');
+  }
+
+  function tell(event: 'connected' | 'cutOff') {
+    connection = event;
+    hear?.(event);
+  }
+
+  async function isThere(): Promise<boolean> {
+    if (!(await ready())) return false;
+    // Any short answer of the store will do.
+    return (await inTime(server.load({ history: SECRETS_KEY }), AGAIN_MS)) !== null;
+  }
+
+  /** Asks the server, also for what the cache lacks. */
+  async function ask(question: Question): Promise<LoadedStore | null> {
+    const loaded = await server.load(question);
+    if (!loaded || !('parts' in question) || loaded.whole) return loaded;
+    for (const key of lacking) {
+      const rest = await server.load({ history: key });
+      if (!rest) return null;
+      if (Object.keys(rest.parts[key] ?? {}).length === 0) continue;
+      loaded.parts[''] = { ...loaded.parts[''], [key]: '{}' };
+      loaded.parts[key] = { ...loaded.parts[key], ...rest.parts[key] };
+    }
+    return loaded;
+  }
+
+  /** Notes that the page takes this answer. */
+  function take(loaded: LoadedStore, since: number) {
+    if (lacking.length > 0) missed = partsIn(loaded.parts);
+    lacking = [];
+    cache.noteLoad(loaded, since);
+    return loaded;
+  }
+
+  async function withHistories(cached: LoadedStore): Promise<LoadedStore> {
+    const rest = await cache.histories({ after: '' });
+    return rest ? { ...cached, parts: { ...cached.parts, ...rest.parts }, cut: [] } : cached;
+  }
+
+  const askFirst = async (since: number) => ((await ready()) ? ask({ parts: since }) : null);
+
+  return {
+    async start() {
+      const grace = later(FIRST_PAINT_GRACE_MS);
+      void waitForServer();
+      for (let waited = 0; !files() && waited < PLUGIN_MS; waited += 50) await later(50);
+      const cached = await inTime(cache.read(), CACHE_MS);
+      if (!cached) {
+        const loaded = (await ready()) ? await inTime(ask({ parts: 0 }), FIRST_ANSWER_MS) : null;
+        return loaded && take(loaded, 0);
+      }
+      lacking = cached.lacks;
+      const news = await Promise.race([askFirst(cached.rev), grace]);
+      if (!news) return cached;
+      // The page gives back what the server has lost, with its next load.
+      if (news.damage > cached.damage) return withHistories(cached);
+      if (news.whole) return take(news, cached.rev);
+      if (news.damage < cached.damage) return cached;
+      take(news, cached.rev);
+      putAll(cached.parts, partsIn(news.parts));
+      return { ...cached, rev: news.rev };
+    },
+
+    async load(question) {
+      const loaded = await ask(question);
+      if (!loaded) void waitForServer();
+      if ('parts' in question) return loaded && take(loaded, question.parts);
+      // The page may be complete now.
+      cache.writeSoon();
+      return loaded ?? cache.histories(question);
+    },
+
+    async save({ id, patch, bases = {} }) {
+      // Nobody else writes to this server, so what the user has changed meanwhile is newer.
+      for (const [part, texts] of Object.entries(bases)) {
+        const text = missed.get(part);
+        // A record that was deleted stays so.
+        if (typeof text === 'string' || (text === null && !partAbove(part))) texts.push(fingerprint(text));
+      }
+      const outcome = await server.save({ id, patch, bases });
+      if (outcome.kind === 'unreachable') void waitForServer();
+      for (const part of Object.keys(patch)) {
+        if (outcome.kind === 'refused') refused.add(part);
+        else if (outcome.kind === 'accepted') refused.delete(part);
+      }
+      if (outcome.kind === 'accepted') cache.noteSave({ ...patch, ...outcome.late }, outcome.rev);
+      return outcome;
+    },
+
+    // Everything is staged by then, and a beacon can't show the server that it comes from the app.
+    handOver() {},
+
+    listen(listener) {
+      hear = listener;
+      if (connection) hear(connection);
+    },
+
+    hold: () => cache.hold(),
+  };
+}
+
+const later = (ms: number) => new Promise<null>((done) => setTimeout(done, ms, null));
+
+/** Null stands for an answer that takes too long. */
+const inTime = <Answer>(answer: Promise<Answer>, ms: number): Promise<Answer | null> =>
+  withTimeout(answer, ms, '').catch(() => null);

@@ -1,0 +1,47 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM, until } from './browser.ts';
+import { phoneStage } from './phone-stage.ts';
+
+const THEME = 'ostrel_theme';
+
+describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
+  const shared = phoneStage();
+  const isLate = (serviceDelay: number) => shared.phone.call('Simulation', 'setFaults', { serviceDelay });
+
+  test('shows the last talks meanwhile, and keeps what the user changes then and after the service has died', async () => {
+    const first = await shared.openApp();
+    await first.evaluate(() => {
+      const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
+      window.Store.setItem('ostrel_open_conversations', JSON.stringify([{ id: 'sea', title: '去看海', messages }]));
+    });
+    await until(() => existsSync(join(shared.phone.dataDir, 'DATA/store.cache.json')));
+    await shared.endApp();
+
+    await isLate(4500);
+    const start = performance.now();
+    const page = await shared.openApp();
+    await page.getByText('去看海').first().waitFor();
+    expect(performance.now() - start).toBeLessThan(4000);
+    await page.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
+    const onServer = () =>
+      page.evaluate(async (theme) => {
+        const base = globalThis.__nodeBase;
+        return base && (await (await fetch(`${base}/api/store?key=${theme}`)).json()).data[theme];
+      }, THEME);
+    expect(await onServer()).toBeUndefined();
+    await until(async () => (await onServer()) === 'dark');
+    const line = page.locator('#serverGone');
+    expect(await line.textContent()).toBe('');
+
+    await shared.phone.call('Simulation', 'killService');
+    await page.evaluate((theme) => window.Store.setItem(theme, 'light'), THEME);
+    await page.getByText('改动已暂存到本机').waitFor();
+    await expect.poll(() => line.textContent()).toBe('服务断开了，改动先存在手机上');
+    await shared.endApp();
+    await isLate(0);
+    const last = await shared.openApp();
+    await until(() => last.evaluate((theme) => window.Store.getItem(theme) === 'light', THEME));
+  });
+});

@@ -1,0 +1,201 @@
+/** Pages with the real store, before a server whose values lie in memory. */
+import { DatabaseSync } from 'node:sqlite';
+import { vi } from 'vitest';
+import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from '../client/platform/store/backend.ts';
+import { createPhoneBackend } from '../client/platform/store/phone-backend.ts';
+import { createStore } from '../client/platform/store/store.ts';
+import { SyncedParts } from '../client/platform/store/synced-parts.ts';
+import type { StoreMessage, StorePatch, StoreWrite } from '../common/protocol/store.ts';
+import { migrate } from '../server/database.ts';
+import { Values } from '../server/store/values.ts';
+import { type Disk, phoneFiles } from './phone-files.ts';
+
+/** The server's values in memory, behind a connection that can be down, slow, or lose its answers. */
+export function fakeServer(data: Record<string, string> = {}) {
+  let values = new Values(migrate(new DatabaseSync(':memory:')));
+  const pages = new Map<string, (message: StoreMessage) => void>();
+  const server = {
+    get data() {
+      return values.texts();
+    },
+    get rev() {
+      return values.revision();
+    },
+    up: true,
+    latency: 5,
+    losesAnswers: false,
+    received: [] as StorePatch[],
+    historyLoads: 0,
+    refuse: null as ((patch: StorePatch) => SaveOutcome | null) | null,
+    pages,
+    /** Replaces everything by a backup, or by what could be saved from damage. */
+    restore(backup: Record<string, string>, damage = 0) {
+      const database = new DatabaseSync(':memory:');
+      database.exec(`PRAGMA application_id = ${damage}`);
+      values = new Values(migrate(database));
+      values.write({ data: backup });
+    },
+    write(write: StoreWrite, from = '') {
+      const { rev, data, late } = values.write(write);
+      if (rev === 0) return { rev, late };
+      const message: StoreMessage = { type: 'store-change', parts: true, data, from, rev };
+      for (const [page, hear] of pages) if (page !== from) setTimeout(hear, server.latency, message);
+      return { rev, late };
+    },
+  };
+  server.write({ data });
+
+  const load = (question: Question): LoadedStore | null => {
+    if (!server.up) return null;
+    const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
+    if ('history' in question) return { ...rest, parts: values.history(question.history) };
+    if ('after' in question) {
+      server.historyLoads++;
+      return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity) };
+    }
+    const changed = question.parts > 0 ? values.since(question.parts) : null;
+    return changed ? { ...rest, parts: changed } : { ...rest, ...values.outline(), whole: true };
+  };
+  const wait = () => new Promise((done) => setTimeout(done, server.latency));
+
+  const backend = (client: string): Omit<StoreBackend, 'listen'> => ({
+    loadNow: load,
+    async load(question) {
+      const loaded = load(question);
+      await wait();
+      return loaded;
+    },
+    async save({ id, patch, bases }: Save) {
+      await wait();
+      if (!server.up) return { kind: 'unreachable' };
+      const refusal = server.refuse?.(patch);
+      if (refusal) return refusal;
+      server.received.push(patch);
+      const written = server.write({ data: patch, parts: true, save: id, bases }, client);
+      await wait();
+      return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
+    },
+    handOver({ id, patch, bases }) {
+      if (server.up)
+        setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
+    },
+  });
+  return { server, backend };
+}
+
+export type Fake = ReturnType<typeof fakeServer>;
+export type Page = ReturnType<typeof openPageNow>;
+
+/** A browser's local storage. `room` is for keys and texts together. */
+export function browser(room = Infinity) {
+  const entries = new Map<string, string>();
+  return {
+    entries,
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem(key: string, value: string) {
+      const others = [...entries].filter(([other]) => other !== key);
+      if ([...others, [key, value]].flat().join('').length > room) throw new DOMException('', 'QuotaExceededError');
+      entries.set(key, value);
+    },
+    removeItem: (key: string) => void entries.delete(key),
+  };
+}
+
+/** A phone with the app: its disk, and whether the server inside the app starts. */
+export const phone = () => ({
+  ...browser(),
+  disk: new Map() as Disk,
+  /** The call to the disk by which the app is ended. */
+  lastCall: Infinity,
+  ready: Promise.resolve('http://127.0.0.1'),
+});
+
+export type Device = ReturnType<typeof browser> & Partial<ReturnType<typeof phone>>;
+
+let pageCount = 0;
+
+/** A page whose first load has ended. */
+export async function openPage(fake: Fake, storage: Device) {
+  const page = openPageNow(fake, storage);
+  await vi.advanceTimersByTimeAsync(storage.disk ? 2000 : fake.server.latency);
+  return page;
+}
+
+export function openPageNow({ server, backend }: Fake, storage: Device) {
+  const clientId = `page${++pageCount}`;
+  const failures: { code: string; message: string }[] = [];
+  const changes: string[][] = [];
+  let connected = () => parts.catchUp();
+  let cutOff = () => {};
+  let alive = true;
+  const saveFailed = (detail: { code: string; message: string }) => void failures.push(detail);
+  const road = backend(clientId);
+  let isUp = !storage.ready;
+  void storage.ready?.then((address) => (isUp = address !== ''));
+  // A page that has ended sends nothing more, hears no answers and stores nothing, but what it has sent arrives.
+  const web: StoreBackend = {
+    ...road,
+    load: async (question) => (isUp ? road.load(question) : null),
+    save: async (save) => {
+      if (!isUp) return { kind: 'unreachable' };
+      const outcome = alive ? await road.save(save) : null;
+      return alive && outcome ? outcome : new Promise(() => {});
+    },
+    listen(hear) {
+      connected = () => hear('connected');
+      cutOff = () => hear('cutOff');
+      server.pages.set(clientId, hear);
+      connected();
+    },
+  };
+  const files = phoneFiles(storage.disk, storage.lastCall);
+  const app: StoreBackend | undefined =
+    storage.ready &&
+    createPhoneBackend({
+      server: web,
+      ready: () => storage.ready!,
+      files: () => files.plugin,
+      page: () => parts,
+      saveFailed,
+    });
+  const parts: SyncedParts = new SyncedParts({
+    clientId,
+    backend: app ?? web,
+    storage: {
+      getItem: storage.getItem,
+      setItem: (key, value) => alive && storage.setItem(key, value),
+      removeItem: (key) => alive && storage.removeItem(key),
+    },
+    saveFailed,
+  });
+  const store = createStore(parts);
+  void store.bootstrap();
+  store.subscribeRemote((keys) => changes.push(keys));
+  return {
+    store,
+    parts,
+    saveNow: () => parts.saveNow(),
+    holdWrites: () => parts.outbox.hold(),
+    fillUp: () => parts.histories.fillUp(),
+    failures,
+    changes,
+    files,
+    backend: app ?? web,
+    reconnect: () => connected(),
+    cutOff: () => cutOff(),
+    catchUp: () => parts.catchUp(),
+    /** Ends the process, without any event in the page. */
+    kill,
+    /** Closes the tab. */
+    close() {
+      parts.outbox.leave();
+      kill();
+    },
+  };
+
+  function kill() {
+    alive = false;
+    files.counted.calls = Infinity;
+    server.pages.delete(clientId);
+  }
+}
