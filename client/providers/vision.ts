@@ -27,6 +27,12 @@ export function resolveVisionConfig(): VisionConfig {
   return { baseUrl, apiKey: getProviderSecret(visionProviderId).trim(), model };
 }
 
+/** Whether the user wants pictures described, and has set up a model for it. */
+export function visionConfigured(): boolean {
+  const { baseUrl, model } = resolveVisionConfig();
+  return state.settings.visionEnabled && baseUrl !== '' && model !== '';
+}
+
 const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
 只描述看得见的内容，不要编造。`;

@@ -51,8 +51,6 @@ export interface AppState {
   // Each alert about pictures is shown once, until the page is reloaded.
   _visionHintShown: boolean;
   _agentImageUnsupportedShown: boolean;
-  /** Whether the model that was asked last refuses pictures. */
-  _agentImageUnsupported: boolean;
 }
 
 /**
@@ -85,7 +83,6 @@ export const state: AppState = {
   userImpressionRunning: false,
   _visionHintShown: false,
   _agentImageUnsupportedShown: false,
-  _agentImageUnsupported: false,
 };
 
 export function getCurrentConversation(): Conversation | null {

@@ -1,14 +1,14 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
-import { chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { activeChatSettings, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { chatNotice } from '../services.ts';
 import type { RoleplayCallOptions } from './ask-model.ts';
 import { callAI } from './call-ai.ts';
-import { cachedModelImageVerdict } from './image-verdict.ts';
+import { refusesPictures } from './image-verdict.ts';
 
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const SCREEN = { ...PICTURE, directImage: true };
@@ -98,16 +98,24 @@ test('a model that refuses a screenshot is asked without it, and that is remembe
   provider.answer(speaks({ refuses: ['image_url'] }));
   expect(await callAI('看', SCREEN)).toBe('你好。');
   expect(provider.requests.map(hasPicture)).toEqual([true, false]);
-  expect([state._agentImageUnsupported, cachedModelImageVerdict()]).toEqual([true, false]);
+  const usual = activeChatSettings();
+  const other = { ...usual, model: 'other' };
+  const refuse = () => [usual, other].map(refusesPictures);
+  expect(refuse()).toEqual([true, false]);
 
   provider.answer(speaks());
-  await callAI('看', SCREEN, { ...state.settings, model: 'other' });
-  expect(state._agentImageUnsupported).toBe(false);
-  await callAI('看');
-  expect(state._agentImageUnsupported).toBe(true);
+  await callAI('看', SCREEN, other);
+  expect(refuse()).toEqual([true, false]);
   await callAI('看', SCREEN);
-  expect([state._agentImageUnsupported, cachedModelImageVerdict()]).toEqual([false, true]);
+  expect(refuse()).toEqual([false, false]);
   expect(notices).toEqual(['主模型不支持图片']);
+});
+
+test('a narrator that refuses a screenshot is asked without it, too', async () => {
+  state.settings.thirdPerson = true;
+  provider.answer(speaks({ refuses: ['image_url'] }));
+  expect(await callAI('看', SCREEN)).toBe('你好。');
+  expect(provider.requests.map(hasPicture)).toEqual([true, false, false]);
 });
 
 test('only failed requests with a picture get the image hint', async () => {

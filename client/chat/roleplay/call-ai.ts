@@ -9,7 +9,7 @@ import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SEC
 import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
 import { askModel, type RoleplayCallOptions } from './ask-model.ts';
-import { isPictureRefusal, noteAskedModel, notePictureRefused, notePictureTaken } from './image-verdict.ts';
+import { isPictureRefusal, notePictureRefused, notePictureTaken } from './image-verdict.ts';
 import { extractReplyTags } from './reply-tags.ts';
 import { relayPicture } from './vision.ts';
 
@@ -24,7 +24,6 @@ export async function callAI(
 ): Promise<string> {
   const { conversation = getCurrentConversation(), directImage, signal } = options;
   const model = target ?? chatSettingsOf(conversation);
-  noteAskedModel(model);
 
   const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
   const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
@@ -32,7 +31,26 @@ export async function callAI(
   await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  return generate(words, { ...options, conversation, imageDataUrl: described ? '' : picture }, model);
+  const answer = (imageDataUrl: string) => generate(words, { ...options, conversation, imageDataUrl }, model);
+  return picture && directImage ? showPicture(picture, answer, model) : answer(described ? '' : picture);
+}
+
+/** Has the model answer with a picture in sight, or without it if it refuses pictures. */
+async function showPicture(
+  picture: string,
+  answer: (picture: string) => Promise<string>,
+  model: ChatTarget,
+): Promise<string> {
+  try {
+    const reply = await answer(picture);
+    notePictureTaken(model);
+    return reply;
+  } catch (error) {
+    if (!isPictureRefusal(error)) throw error;
+    console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
+    notePictureRefused(model);
+    return answer('');
+  }
 }
 
 /**
@@ -42,21 +60,8 @@ async function prefetchForPrompt(query: RecallQuery) {
   await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(query)]);
 }
 
-async function generateReply(text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
-  const showsPicture = Boolean(options.directImage && options.imageDataUrl);
-  try {
-    const reply = await askModel(buildRoleplayMessages(text, { ...options, model }), options, model);
-    if (showsPicture) notePictureTaken(model);
-    return reply;
-  } catch (error) {
-    if (showsPicture && isPictureRefusal(error)) {
-      console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
-      notePictureRefused(model);
-      return generateReply(text, { ...options, imageDataUrl: '' }, model);
-    }
-    throw error;
-  }
-}
+const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> =>
+  askModel(buildRoleplayMessages(text, { ...options, model }), options, model);
 
 /**
  * Requests a reply in two stages: first a narration in the third person, whose tags and tool calls are carried out,

@@ -12,9 +12,8 @@ function modelVisionCacheKey(baseUrl: string, model: string): string {
   return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;
 }
 
-/** The verdict on the default chat model; null while it is unknown. */
-export function cachedModelImageVerdict(): boolean | null {
-  const { baseUrl, model } = activeChatSettings();
+/** The verdict on a model, by default the usual chat model; null while it is unknown. */
+export function cachedModelImageVerdict({ baseUrl, model }: ChatTarget = activeChatSettings()): boolean | null {
   const { chatModelVision, chatModelVisionKey } = state.settings;
   return chatModelVisionKey === modelVisionCacheKey(baseUrl, model) ? chatModelVision : null;
 }
@@ -44,20 +43,17 @@ const refusing = new Set<string>();
 
 const keyOf = ({ baseUrl, model }: ChatTarget) => modelVisionCacheKey(baseUrl, model);
 
-/** Notes for the agent whether the model of the current request refuses pictures. */
-export function noteAskedModel(model: ChatTarget) {
-  state._agentImageUnsupported = refusing.has(keyOf(model));
-}
+/** Whether a model is known to refuse pictures. */
+export const refusesPictures = (model: ChatTarget) =>
+  refusing.has(keyOf(model)) || cachedModelImageVerdict(model) === false;
 
 export function notePictureTaken(model: ChatTarget) {
   refusing.delete(keyOf(model));
-  noteAskedModel(model);
   rememberModelImageVerdict(true, model.baseUrl, model.model);
 }
 
 export function notePictureRefused(model: ChatTarget) {
   refusing.add(keyOf(model));
-  noteAskedModel(model);
   rememberModelImageVerdict(false, model.baseUrl, model.model);
   if (state._agentImageUnsupportedShown) return;
   state._agentImageUnsupportedShown = true;

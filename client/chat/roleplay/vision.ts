@@ -2,7 +2,7 @@
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
-import { describeImageWithVision, resolveVisionConfig } from '../../providers/vision.ts';
+import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
 import { state } from '../../state/app-state.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
 
@@ -19,12 +19,12 @@ export async function relayPicture(
   imageDataUrl: string,
   signal?: AbortSignal | null,
 ): Promise<string | null> {
-  const { baseUrl, model } = resolveVisionConfig();
-  if (!state.settings.visionEnabled || !baseUrl || !model) {
+  if (!visionConfigured()) {
     if (!state._visionHintShown) chatNotice.call(NO_VISION_MODEL);
     state._visionHintShown = true;
     return null;
   }
+  const { baseUrl, model } = resolveVisionConfig();
   try {
     const description = (await describeImageWithVision(text, imageDataUrl, signal)).trim();
     return description ? withDescription(text.trim(), description) : null;
