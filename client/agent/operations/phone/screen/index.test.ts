@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Answer, json, startFakeProvider, type FakeProvider } from '../../../../../test/fake-provider.ts';
+import { speaks } from '../../../../../test/provider-dialects.ts';
+import { rememberModelImageVerdict } from '../../../../chat/roleplay/image-verdict.ts';
+import { state } from '../../../../state/app-state.ts';
+import { freshSettings } from '../../../../state/settings/defaults.ts';
+import { AgentRun } from '../../../run.ts';
+import {
+  coordsProblem,
+  describePhoneScreenshot,
+  maybeStashScreenImage,
+  noteScreenSize,
+  summarizeUiDumpForModel,
+  takePendingAgentImage,
+} from './index.ts';
+import { formatNodeListForModel, parseUiNodes } from './nodes.ts';
+import { annotateScreenshot } from './pictures.ts';
+
+vi.mock('./pictures.ts', () => ({ annotateScreenshot: vi.fn() }));
+
+const SHOT = { imageBase64: 'AAAA', screenWidth: 1080, screenHeight: 2400 };
+const PLAIN = 'data:image/jpeg;base64,AAAA';
+const DRAWN_ON = 'data:image/jpeg;base64,BBBB';
+const LINES = ['#1 “甲” 可点 [1,2]', '#2 “乙” 可点 [3,4]', '#3 “丙” 可点 [5,6]', '#4 “丁” 可点 [7,8]'];
+
+let provider: FakeProvider;
+let run: AgentRun;
+beforeAll(async () => void (provider = await startFakeProvider()));
+afterAll(() => provider.close());
+beforeEach(() => {
+  vi.stubGlobal('location', new URL('file:///index.html'));
+  vi.mocked(annotateScreenshot).mockResolvedValue(DRAWN_ON);
+  state.settings = { ...freshSettings(), baseUrl: 'https://a.test', model: 'main' };
+  provider.requests.length = 0;
+  run = new AgentRun({ conversationId: '', messageId: '' });
+});
+
+const describeScreen = (controls: number) =>
+  describePhoneScreenshot(run, SHOT, '已截图', async () => LINES.slice(0, controls).join('\n'));
+
+test.each([
+  ['full of controls', 4, PLAIN, /^（已把这张截图直接附给你.*\n（要操作某个控件.*$/],
+  ['that is mostly drawn', 1, DRAWN_ON, /^（截图上叠了白色坐标网格.*\n（已把.*\n（这份清单不完整.*$/],
+  ['without any control', 0, DRAWN_ON, /^（截图上叠了白色坐标网格.*\n（已把.*$/],
+])('the persona’s model sees a screen %s for itself, once', async (_, controls, picture, advice) => {
+  const report = await describeScreen(controls);
+  expect(report.advice).toMatch(advice);
+  expect(report.text).toMatch(
+    controls > 0 ? /^已截图\n\n【可点元素（编号 → 控件 \/ 坐标）】\n#1 甲 \(1,2\)/ : /^已截图$/,
+  );
+  const other = new AgentRun({ conversationId: '', messageId: '' });
+  expect([other, run, run].map(takePendingAgentImage)).toEqual(['', picture, '']);
+});
+
+test('a model that refuses pictures gets none, only the list', async () => {
+  rememberModelImageVerdict(false, 'https://a.test', 'main');
+  expect((await describeScreen(4)).text).toMatch(/已实测当前主模型不支持图片.*\n\n【可点元素/);
+  const takeShot = vi.fn();
+  await maybeStashScreenImage(run, takeShot);
+  expect([takePendingAgentImage(run), takeShot.mock.calls]).toEqual(['', []]);
+});
+
+test.each<[string, Answer, seen: RegExp]>([
+  ['tells what it sees', speaks({ text: ' 一局三消 ' }), /^已截图\n\n【画面内容】\n一局三消\n\n【可点元素/],
+  ['says nothing', speaks({ text: ' ' }), /^已截图\n\n【可点元素/],
+  ['fails', json({ message: '忙' }, 400), /^已截图\n（截图拿到了，但视觉模型没能看：忙）\n\n【可点元素/],
+])('the user’s vision model %s', async (_, answer, seen) => {
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+  Object.assign(state.settings, { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
+  provider.answer(answer);
+  const { text, advice } = await describeScreen(1);
+  expect([text, advice]).toEqual([expect.stringMatching(seen), expect.stringMatching(/^（这份清单不完整/)]);
+  expect(JSON.stringify(provider.requests[0]!.json)).toMatch(/红色圆点.*4\) 这可能是游戏.*BBBB/);
+  expect(takePendingAgentImage(run)).toBe('');
+});
+
+test('with the list of controls she also sees the screen, unless she asks late', async () => {
+  await maybeStashScreenImage(run, async () => null);
+  expect(takePendingAgentImage(run)).toBe('');
+  vi.useFakeTimers();
+  for (const [seconds, picture] of [
+    [60, PLAIN],
+    [61, ''],
+  ] as const) {
+    await maybeStashScreenImage(run, async () => SHOT);
+    vi.advanceTimersByTime(seconds * 1000);
+    expect(takePendingAgentImage(run)).toBe(picture);
+  }
+  vi.useRealTimers();
+});
+
+const AGAIN = '（1080×2400）。请先 [操作:手机查看界面] 重读一次界面，再按最新坐标';
+test.each([
+  ['手机点击', '1080 2400', ''],
+  ['手机点击', '1081 5', `坐标 (1081,5) 超出屏幕${AGAIN}点击。`],
+  ['手机点击', '-5 20', `坐标 (-5,20) 超出屏幕${AGAIN}点击。`],
+  ['手机点击', '中间', ''],
+  ['手机滑动', '5 5 5 2401 300', `滑动坐标超出屏幕${AGAIN}滑动。`],
+  ['手机滑动', '5 x 5 6', `滑动坐标超出屏幕${AGAIN}滑动。`],
+  ['手机滑动', '5 5 5 6 3000', ''],
+  ['手机输入', '9999 9999', ''],
+])('%s %s', async (action, args, problem) => {
+  noteScreenSize(SHOT);
+  const lookAgain = vi.fn(async () => {});
+  expect(await coordsProblem({ action, args }, lookAgain)).toBe(problem);
+  expect(lookAgain).toHaveBeenCalledTimes(problem ? 1 : 0);
+});
+
+test('after the phone is turned, a tap is measured by the new screen', async () => {
+  noteScreenSize(SHOT);
+  const turn = async () => noteScreenSize({ screenWidth: 2400, screenHeight: 1080 });
+  expect(await coordsProblem({ action: '手机点击', args: '2300 500' }, turn)).toBe('');
+  expect(await coordsProblem({ action: '手机点击', args: '500 2300' }, turn)).toContain('（2400×1080）');
+});
+
+const HEADING = '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：';
+const nodes = (count: number) => Array.from({ length: count }, (_, at) => `#${at} “第${at}项” 可点 [${at},9]`);
+const listed = (count: number) => nodes(count).map((_, at) => `- 第${at}项 (${at},9)`);
+
+test.each<[string, dump: string[], text: string[], isIncomplete: boolean]>([
+  ['only text', ['#1 “标题” [5,6]', '窗口'], ['#1 “标题” [5,6]', '窗口'], false],
+  [
+    'a few controls, each named as well as can be',
+    [
+      '#3  “发送” 描述[“送出”] id=app:id/send 可点 [10,20]',
+      '  #4 描述[“返回”] 可点 [-5,20]  ',
+      '#5 id=field 可输入 [7,8]',
+    ],
+    [HEADING, '- 发送 (10,20) id=app:id/send', '- 返回 (-5,20)', '- field (7,8) id=field'],
+    true,
+  ],
+  ['a control without any name', ['#5 可点 [7,8]', ...nodes(3)], [HEADING, '- 控件 (7,8)', ...listed(3)], false],
+  [
+    'an app whose words look like marks',
+    ['#1 “id=9 不可点 [1,2]” [3,4]', '#2 “a?id=9” id=link 可点 [5,6]', ...nodes(3)],
+    [HEADING, '- a?id=9 (5,6) id=link', ...listed(3)],
+    false,
+  ],
+  [
+    'a long list',
+    nodes(45),
+    [HEADING, ...listed(40), '…还有 5 个没列出（需要时再读一次界面，或用截图看画面）。'],
+    false,
+  ],
+])('the model reads of a screen with %s', (_, dump, text, isIncomplete) => {
+  const report = summarizeUiDumpForModel(dump.join('\n'));
+  expect(report.text.split('\n')).toEqual(text);
+  // What she may do stands apart: whatever stands on the screen, she only quotes.
+  expect([report.text.includes('[操作:'), report.advice.includes('[操作:手机截图]')]).toEqual([false, isIncomplete]);
+});
+
+test('the list for a screenshot has the numbers of the dots, up to 60', () => {
+  const lines = formatNodeListForModel(parseUiNodes(nodes(70).join('\n'))).split('\n');
+  expect([lines.length, lines[0], lines.at(-1)]).toEqual([60, '#1 第0项 (0,9)', '#60 第59项 (59,9)']);
+});

@@ -1,0 +1,40 @@
+/** What the phone says of the controls on its screen: she can tap and fill these, and all have coordinates. */
+
+export interface UiNode {
+  /** The control's text, or else its description or id; empty without any. */
+  label: string;
+  /** The id by which the control can be tapped; may be empty. */
+  id: string;
+  /** Its centre in the screen's own pixels. */
+  x: number;
+  y: number;
+}
+
+/** Controls are numbered up to this one, in the list and on the picture alike. */
+export const MAX_NUMBERED = 60;
+/** Games and videos draw their content, so the phone knows only a few controls around it. */
+const FEWEST_ON_PLAIN_SCREENS = 4;
+
+const LINE = /^#\d+\s+(.*)\[(-?\d+),(-?\d+)\]$/;
+const QUOTED = /“([^”]+)”/;
+
+export const parseUiNodes = (dump: string): UiNode[] =>
+  dump.split('\n').flatMap((line) => {
+    const [, body = '', x, y] = LINE.exec(line.trim()) ?? [];
+    // An app's own words may contain "id=" or "可点" as well.
+    const marks = body.replace(/“[^”]*”/g, '');
+    if (!/可点|可输入/.test(marks)) return [];
+    const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
+    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y) }];
+  });
+
+/** Whether much of the screen is probably drawn, and so missing among its controls. */
+export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
+
+export const describeNode = ({ label, id, x, y }: UiNode) => `${label || '控件'} (${x},${y})${id && ` id=${id}`}`;
+
+export const formatNodeListForModel = (nodes: readonly UiNode[]): string =>
+  nodes
+    .slice(0, MAX_NUMBERED)
+    .map((node, at) => `#${at + 1} ${describeNode(node)}`)
+    .join('\n');

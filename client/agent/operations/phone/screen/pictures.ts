@@ -1,0 +1,91 @@
+/** Draws on a screenshot what a model needs to name places on it, since models estimate pixels badly. */
+import { toBase64 } from '../../../../base/base64.ts';
+import { MAX_NUMBERED, type UiNode } from './nodes.ts';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** Cells of a game's board measure some 90 pixels, so that half a step between the lines still hits the right one. */
+const GRID_STEP = 50;
+const LABEL_STEP = 100;
+
+/**
+ * The screenshot with a grid, and with a numbered dot on each of the controls. The grid is labelled with the screen's
+ * coordinates, since the picture may be smaller than the screen. One that can't be drawn on comes back as it is.
+ */
+export async function annotateScreenshot(
+  picture: string,
+  screen: Size | null,
+  nodes: readonly UiNode[] = [],
+): Promise<string> {
+  try {
+    const image = new Image();
+    image.src = picture;
+    await image.decode();
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+    const context = canvas.getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    const { width, height } = screen ?? canvas;
+    const scale = { x: canvas.width / width, y: canvas.height / height };
+    drawGrid(context, { width, height }, scale);
+    drawDots(context, nodes, scale);
+    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: nodes.length > 0 ? 0.8 : 0.85 });
+    // Some 10 MB would otherwise wait for the garbage collector.
+    canvas.width = 0;
+    return `data:image/jpeg;base64,${toBase64(new Uint8Array(await jpeg.arrayBuffer()))}`;
+  } catch (error) {
+    console.warn('[Agent] 截图标注失败:', error);
+    return picture;
+  }
+}
+
+type Context = OffscreenCanvasRenderingContext2D;
+type Point = Pick<UiNode, 'x' | 'y'>;
+
+function drawGrid(context: Context, screen: Size, scale: Point) {
+  const { width, height } = context.canvas;
+  context.font = 'bold 20px monospace';
+  context.strokeStyle = 'white';
+  context.lineWidth = 3;
+  const drawLine = (at: number, line: { x: number; y: number } & Size, label: Point) => {
+    // White lines alone would vanish on a white screen.
+    context.fillStyle = 'rgba(0, 0, 0, 0.25)';
+    context.fillRect(line.x + 1, line.y + 1, line.width, line.height);
+    context.fillStyle = 'rgba(255, 255, 255, 0.42)';
+    context.fillRect(line.x, line.y, line.width, line.height);
+    if (at % LABEL_STEP !== 0) return;
+    context.fillStyle = 'rgba(220, 38, 38, 0.9)';
+    context.strokeText(String(at), label.x, label.y);
+    context.fillText(String(at), label.x, label.y);
+  };
+  for (let at = GRID_STEP; at <= screen.width; at += GRID_STEP) {
+    const x = Math.round(at * scale.x);
+    drawLine(at, { x, y: 0, width: 1, height }, { x: x + 3, y: 22 });
+  }
+  for (let at = GRID_STEP; at <= screen.height; at += GRID_STEP) {
+    const y = Math.round(at * scale.y);
+    drawLine(at, { x: 0, y, width, height: 1 }, { x: 4, y: y - 4 });
+  }
+}
+
+function drawDots(context: Context, nodes: readonly UiNode[], scale: Point) {
+  const { width, height } = context.canvas;
+  const radius = Math.max(10, Math.round(Math.min(width, height) * 0.018));
+  context.font = `bold ${Math.round(radius * 1.25)}px sans-serif`;
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  context.strokeStyle = 'white';
+  context.lineWidth = Math.max(1, Math.round(radius * 0.12));
+  for (const [at, node] of nodes.slice(0, MAX_NUMBERED).entries()) {
+    const [x, y] = [node.x * scale.x, node.y * scale.y];
+    context.beginPath();
+    context.arc(x, y, radius, 0, Math.PI * 2);
+    context.fillStyle = 'rgba(220, 38, 38, 0.85)';
+    context.fill();
+    context.stroke();
+    context.fillStyle = 'white';
+    context.fillText(String(at + 1), x, y + 1);
+  }
+}

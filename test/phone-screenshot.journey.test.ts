@@ -1,0 +1,46 @@
+import { join } from 'node:path';
+import { build, type Rolldown } from 'vite';
+import { expect, test } from 'vitest';
+import { CHROMIUM, launchBrowser } from './browser.ts';
+
+declare const Pictures: typeof import('../client/agent/operations/phone/screen/pictures.ts');
+
+const PICTURES = join(import.meta.dirname, '../client/agent/operations/phone/screen/pictures.ts');
+
+/** The module as a script that puts its exports on the global object. */
+async function bundle(entry: string, name: string): Promise<string> {
+  const lib = { entry, name, formats: ['iife' as const] };
+  const built = await build({ configFile: false, logLevel: 'warn', build: { lib, write: false } });
+  const [{ output }] = built as [Rolldown.RolldownOutput];
+  return output[0].code;
+}
+
+test.skipIf(!CHROMIUM)('a screenshot of half the size gets its grid and dots at the screen’s coordinates', async () => {
+  const [browser, script] = await Promise.all([launchBrowser(), bundle(PICTURES, 'Pictures')]);
+  const page = await browser.newPage();
+  await page.addScriptTag({ content: script });
+  const seen = await page.evaluate(async () => {
+    const black = Object.assign(document.createElement('canvas'), { width: 200, height: 400 });
+    black.getContext('2d')!.fillRect(0, 0, 200, 400);
+    const nodes = [{ label: '', id: '', x: 330, y: 630 }];
+    const picture = new Image();
+    const screen = { width: 400, height: 800 };
+    picture.src = await Pictures.annotateScreenshot(black.toDataURL('image/jpeg'), screen, nodes);
+    await picture.decode();
+    const context = black.getContext('2d')!;
+    context.drawImage(picture, 0, 0);
+    const colourAt = (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data.slice(0, 3)];
+    const isLine = (x: number, y: number) => Math.min(...colourAt(x, y)) > 60;
+    return {
+      columns: Array.from({ length: 200 }, (_, x) => x).filter((x) => isLine(x, 110)),
+      rows: Array.from({ length: 370 }, (_, at) => at + 30).filter((y) => isLine(110, y)),
+      dot: colourAt(158, 315),
+      beside: colourAt(180, 315),
+    };
+  });
+  await browser.close();
+  const every25 = (from: number, to: number) => Array.from({ length: (to - from) / 25 }, (_, at) => from + at * 25);
+  expect([seen.columns, seen.rows]).toEqual([every25(25, 200), every25(50, 400)]);
+  const [red = 0, green = 0] = seen.dot;
+  expect([red > 150, green < 90, Math.max(...seen.beside) < 60]).toEqual([true, true, true]);
+});
