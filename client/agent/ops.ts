@@ -102,7 +102,7 @@ interface OperationEntry {
   /** Whether the operation is offered now. Executors check for themselves. */
   available(): boolean;
   manual?: Manual;
-  /** A section about this operation in the prompt. */
+  /** The prompt's section about this operation, which is asked for even while it isn't offered; may be empty. */
   promptText?(turn: PromptTurn): string;
   /** What the user sees of a step; by default the tool's name and its arguments. */
   shownAs?(args: Args, run: AgentRun): ShownStep;

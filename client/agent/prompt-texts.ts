@@ -1,6 +1,7 @@
 /** What the prompt says about the operations: which ones there are, how to ask for them, and how to behave with them. */
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { type AgentPromptPlace, live2dService, type PromptTurn } from '../chat/services.ts';
+import { HAS_COMPUTER } from '../platform/edition.ts';
 import { toolsAllowedFor } from '../providers/chat/refusals.ts';
 import type { ChatTarget } from '../providers/types.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../state/agent-access.ts';
@@ -113,38 +114,46 @@ export function agentIntentManualText({ text, model }: PromptTurn, elsewhere: st
   return texts.length > 0 ? `# 相关能力的用法（按用户这句话挑出来的）\n${texts.join('\n\n')}` : '';
 }
 
-/** Tells the model that the user has switched off operations on this computer; empty unless they have. */
-function agentDisabledSkillText({ model }: PromptTurn): string {
-  if (!agentAccessDisabled()) return '';
+/** What the persona can do without operating any device. */
+function otherAbilities({ model }: PromptTurn): string {
   const search = OstrelOps.availableOps().find(({ name }) => name === 'web_search');
   const others = [
     '定时提醒',
     live2dService() && '视频通话、水印和背景',
     OstrelOps.get('app_memory') && '整理记忆',
     search && `联网搜索${shouldTeachTags(model) ? `（不能调用工具时，写 ${search.tag}）` : ''}`,
-  ].filter(Boolean);
-  return `# 电脑操作：已关闭（用户的选择）
+  ];
+  return `- 应用里的其他事不受影响：${others.filter(Boolean).join('、')}。`;
+}
+
+/** Tells the model that the user has switched off operations on the computer; empty unless they have. */
+function agentDisabledSkillText(turn: PromptTurn): string {
+  if (!agentAccessDisabled()) return '';
+  const heading = '# 电脑操作：已关闭（用户的选择）';
+  // The choice came with the user's data from a computer, and the phone has no place to change it.
+  if (!HAS_COMPUTER) return `${heading}\n用户在电脑上选了「关闭」。这只管电脑，不影响手机操作。`;
+  return `${heading}
 用户在「设置 → 能力 → AI 权限」里选了「关闭」。你现在不能读取、写入或修改这台电脑上的任何文件，不能查看文件夹和真实路径，也不能执行电脑命令；这类操作标签会被拒绝，不要写。
 - 用户要你做这类事，只说明两点：电脑操作已经关闭，这是你这边的权限设置，不是用户的电脑有毛病；在「设置 → 能力 → AI 权限」里打开就能用。不想打开的话，用户也可以自己动手，比如在桌面新建一个文本文件。
 - 这里给的是事实，不是台词：用自己的话说，说清就好，不必长篇解释。
 - 你一直在用这台机器，别推说不懂技术、没有电脑，也别怪世界观或自己的身体；唯一的原因是用户的设置。
 - 没做的事绝不说成做了，也绝不自己写“【AI 操作结果】”“✅ 已保存到：…”“已创建”这类系统回执。可以说“要是有权限就好了”，但那只是愿望。
-- 应用里的其他事不受影响：${others.join('、')}。`;
+${otherAbilities(turn)}`;
 }
 
 /** Tells the model in the phone app that there is no computer to operate. */
-const agentComputerUnavailableSkillText = () => `# 电脑操作：本设备没有这一侧（当前在安卓手机 App 里运行）
+const agentComputerUnavailableSkillText = (
+  turn: PromptTurn,
+) => `# 电脑操作：本设备没有这一侧（当前在安卓手机 App 里运行）
 你在手机上运行，没有“电脑”这一侧：
 - 不能读写电脑上的文件，也不能查看电脑的文件夹；[操作:列出文件/查看文件/保存文件] 会被拒绝。
 - 不能执行 PowerShell 或 cmd 命令；[操作:电脑命令] 会被拒绝。
 - 不要说起桌面、文档、下载这类电脑上的路径。
-- 能不能在这台设备上建文件，只看前面有没有给出这样的能力；没有就如实说现在做不到，绝不声称能读写这台电脑上的路径。`;
+- 手机上的文件另有手机操作来管，能不能用只看前面那一段：那里没有写文件的操作，就是现在做不到。
+- 用户问能不能在这台设备上建文件，就按手机操作的能力回答，绝不声称能读写电脑上的路径。
+${otherAbilities(turn)}`;
 
-/** The prompt's section about one operation, if it can be used now. */
-const textOfOperation = (name: string) => (turn: PromptTurn) =>
-  OstrelOps.availableOps()
-    .find((operation) => operation.name === name)
-    ?.promptText?.(turn) ?? '';
+const textOfOperation = (name: string) => (turn: PromptTurn) => OstrelOps.get(name)?.promptText?.(turn) ?? '';
 
 const TEXTS: Record<AgentPromptPlace, (turn: PromptTurn) => string> = {
   phone: textOfOperation('phone'),

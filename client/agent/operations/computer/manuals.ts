@@ -1,6 +1,7 @@
 /** What the model reads about operations on files and commands: their manuals, and what the prompt says about commands. */
 import type { AgentAccess } from '../../../../common/agent-access.ts';
 import type { PromptTurn } from '../../../chat/services.ts';
+import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { currentAgentAccess } from '../../../state/agent-access.ts';
 import { ACCESS_LABELS, shouldTeachTags } from '../../prompt-texts.ts';
 import { agentRootsText, runsPowerShell } from './roots.ts';
@@ -53,7 +54,7 @@ const WHEN_ASKED: Record<Exclude<AgentAccess, 'off'>, string> = {
 
 export function commandPromptText({ model }: PromptTurn): string {
   const access = currentAgentAccess();
-  if (access === 'off') return '';
+  if (!HAS_COMPUTER || access === 'off') return '';
   const [shell, list] = runsPowerShell() ? ['PowerShell / cmd', 'dir'] : ['sh', 'ls'];
   // A reply that calls tools loses its tags, so they aren't mentioned where tools work.
   const teachTags = shouldTeachTags(model);
