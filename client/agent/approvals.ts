@@ -1,4 +1,5 @@
 /** Asks the user before the persona does something that they should decide. */
+import { service } from '../base/service.ts';
 import { showCustomModal } from '../ui/dialogs.ts';
 import { placeOf, type AgentRun } from './run.ts';
 
@@ -15,6 +16,9 @@ export interface Approval {
   note: string;
 }
 
+/** Asks the user where they see more than this page. Null when they can't be asked there. */
+export const questionsElsewhere = service<(question: string, signal: AbortSignal) => Promise<boolean | null>>();
+
 /**
  * Asks the user, and returns whether they allow the step. A stop withdraws the question, which then counts as refused.
  * Callers decide whether to ask at all: by the server's answer, or by the access level.
@@ -24,15 +28,18 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
   const interrupted = run.action;
   run.showAction(`等你确认：${action}`);
   const place = placeOf(run);
-  const answer = await showCustomModal({
-    title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
-    message,
-    literal,
-    note,
-    confirmText: '允许这次',
-    cancelText: '拒绝',
-    signal: run.signal,
-  });
+  const question = literal ? `${action} —— ${literal}` : action;
+  const answer =
+    (await questionsElsewhere.current?.(question, run.signal)) ??
+    (await showCustomModal({
+      title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
+      message,
+      literal,
+      note,
+      confirmText: '允许这次',
+      cancelText: '拒绝',
+      signal: run.signal,
+    }));
   run.showAction(interrupted);
   return answer === true && !run.signal.aborted;
 }

@@ -1,4 +1,5 @@
 import { agent } from '../chat/services.ts';
+import { OPERATES_PHONE } from '../platform/edition.ts';
 import { maybeAutoExpression } from './expressions.ts';
 import { agentToolOptions, carryOut, interruptForNewMessage } from './loop.ts';
 import { BROWSER } from './operations/browser/operation.ts';
@@ -7,6 +8,9 @@ import { COMPUTER_OPERATIONS } from './operations/computer/operations.ts';
 import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
+import { refreshBackendStatus } from './operations/phone/backends.ts';
+import { PHONE } from './operations/phone/operation.ts';
+import { startOverlay } from './operations/phone/overlay.ts';
 import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
 import { startPhoneSettings } from './operations/phone/settings/index.ts';
 import { WEB_SEARCH } from './operations/web-search.ts';
@@ -17,7 +21,15 @@ import { startSkillPanel } from './skills/panel.ts';
 import { syncSkillKnowledge } from './skills/skills.ts';
 
 /** The persona's own operations, in the order in which the model reads of them. */
-export const OPERATIONS = [...COMPUTER_OPERATIONS, ORGANISE_MEMORY, BROWSER, WEB_SEARCH, RECALL, HELP];
+export const OPERATIONS = [
+  ...COMPUTER_OPERATIONS,
+  ...(OPERATES_PHONE ? [PHONE] : []),
+  ORGANISE_MEMORY,
+  BROWSER,
+  WEB_SEARCH,
+  RECALL,
+  HELP,
+];
 
 /** Gives the persona her operations, and tells the chat of them. */
 export function startAgent() {
@@ -27,6 +39,10 @@ export function startAgent() {
   startSkillPanel();
   startMcp();
   startRunBar();
+  if (OPERATES_PHONE) {
+    startOverlay();
+    void refreshBackendStatus();
+  }
   agent.provide({
     agentToolOptions,
     promptTexts: agentPromptTexts,

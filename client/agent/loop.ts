@@ -19,12 +19,14 @@ import {
   failingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
+  PHONE_NUDGE,
   repeatingNotice,
   stoppedNotice,
   supersededNotice,
   unansweredNotice,
   WAIT_FOR_USER,
 } from './notices.ts';
+import { takePendingAgentImage } from './operations/phone/screen/index.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
@@ -63,14 +65,14 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   else createTasks(run, reply.taggedText);
   run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   try {
-    let next = await carryOutReply(run, reply);
+    let next = (await carryOutReply(run, reply)) ?? (await nudgeToPhone(run, reply));
     while (next && !run.over.aborted) next = await carryOutReply(run, next);
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
   if (run.step === 0 && reply.toolCalls.length === 0) return;
   // A reply's tool results must follow it directly, so the note about the user's stop comes last.
-  if (run.signal.aborted) insertAgentResult(run, stoppedNotice());
+  if (run.signal.aborted) insertAgentResult(run, stoppedNotice(run));
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
@@ -108,6 +110,24 @@ leaving.add((isClosing) => {
     run.end();
   }
 });
+
+/** Words of a user who wants something done on the phone. */
+const PHONE_REQUEST =
+  /(?:打开|玩|操作|点|滑动|继续|接着|过|通).{0,30}(?:手机|游戏|消消乐|应用|它)|(?:手机|游戏|消消乐).{0,30}(?:打开|玩|操作|继续|打|过)/;
+
+/** If the persona has only talked where the user wants something done on the phone, reminds her once to act. */
+async function nudgeToPhone(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
+  const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
+  if (hasActed || taskTags(taggedText).length > 0 || run.hasAsked || run.over.aborted) return null;
+  const canAct = OstrelOps.availableOps().some(({ name }) => name === 'phone');
+  if (!canAct || !PHONE_REQUEST.test(requestOf(run))) return null;
+  run.think();
+  const reply = await askPersona(run, PHONE_NUDGE);
+  // Other words would only repeat what the user has just read.
+  if (run.over.aborted || !isActing(reply)) return null;
+  addReply(run, reply);
+  return actionsOf(reply);
+}
 
 /** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */
 async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
@@ -183,15 +203,17 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
  */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   const notice = continueNotice(run, requestOf(run));
+  // The second attempt shows the same screenshot.
+  const offered = agentToolOptions(run);
   try {
-    return await askPersona(run, notice);
+    return await askPersona(run, notice, offered);
   } catch (error) {
     if (run.over.aborted) throw error;
     console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
   }
   await pause(run, RETRY_PAUSE_MS);
   try {
-    return await askPersona(run, notice, true);
+    return await askPersona(run, notice, offered, true);
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
@@ -204,18 +226,31 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
 const pause = ({ over }: AgentRun, ms: number) =>
   unlessStopped(over, () => new Promise((later) => setTimeout(later, ms)));
 
-/** The tools that the model can call now, with a record for the reply's calls. Null when there are none. */
-export function agentToolOptions(): AgentToolOptions | null {
+/**
+ * The tools that the model can call now, with a record for the reply's calls, and the screenshot that the run has for
+ * this request. Null when there is nothing.
+ */
+export function agentToolOptions(run?: AgentRun): AgentToolOptions | null {
   const tools = OstrelOps.toolsForAccess();
-  return tools.length > 0 ? { tools, replyInfo: freshReplyInfo() } : null;
+  const imageDataUrl = run && takePendingAgentImage(run);
+  if (tools.length === 0 && !imageDataUrl) return null;
+  return {
+    ...(tools.length > 0 && { tools, replyInfo: freshReplyInfo() }),
+    ...(imageDataUrl && { imageDataUrl, directImage: true }),
+  };
 }
 
-async function askPersona(run: AgentRun, notice: string, useFallback = false): Promise<Reply> {
+async function askPersona(
+  run: AgentRun,
+  notice: string,
+  offered = agentToolOptions(run),
+  useFallback = false,
+): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
   const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
   const options = {
+    ...offered,
     replyInfo: freshReplyInfo(),
-    ...agentToolOptions(),
     conversation,
     request: requestOf(run),
     isRead: run.narrationStreak > 0 ? asksUser : undefined,

@@ -19,6 +19,10 @@ const RULES = `规则：
 const NUDGE =
   '（系统内部通知：你上一条回复没有输出任何 [操作:…] 标签，也没有明确宣布任务完成 —— 只说不做的话，什么都不会发生，任务就停在这里了。任务还没做完就**现在**输出下一步的操作标签；只有全部做完，才用一句话收尾。）';
 
+/** The answer to a reply that only talks where the user wants something done on the phone. */
+export const PHONE_NUDGE =
+  '（系统内部通知：用户是让你**动手操作手机**，但你上一条只说了话，没有输出任何 [操作:…] 标签 —— 这样什么都不会发生。现在就直接输出第一步操作标签（例如 [操作:手机打开 应用名] 或 [操作:手机截图]）。如果用户其实没有要你操作手机，就什么也不要做。）';
+
 /** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
 export function continueNotice(run: AgentRun, request: string): string {
   const steps = run.record.slice(-MAX_STEPS).map((step) => `· ${step}`);
@@ -51,10 +55,13 @@ export const supersededNotice = (operation: string, request: string) =>
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 
+/** The result of a step that a newer message of the user has overtaken. The reply to that decides whether it is still wanted. */
+export const OVERTAKEN_STEP = '用户又说了话，这一步还没有执行。';
+
 // Notices to the user
 
-export const stoppedNotice = () =>
-  `已停止：用户手动中止了 AI 的${HAS_COMPUTER ? '' : '手机'}操作，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
+export const stoppedNotice = ({ isStoppedElsewhere }: AgentRun) =>
+  `已停止：${isStoppedElsewhere ? '你在悬浮窗上点了停止' : `用户手动中止了 AI 的${HAS_COMPUTER ? '' : '手机'}操作`}，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
 /** The notice for a run that ended because the page was closed or loaded anew. */
 export const INTERRUPTED_NOTICE =

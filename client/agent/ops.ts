@@ -19,6 +19,8 @@ export interface OperationResult {
   advice?: string;
   /** The user didn't allow the operation, or stopped it. */
   refused?: boolean;
+  /** Whether the user should read the text of a refused step if the persona doesn't go on. */
+  isForUser?: boolean;
   /**
    * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
    * for words of this program alone. When missing, the text may still name something of others, such as a file.

@@ -7,6 +7,7 @@ import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.t
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { OstrelOps } from './ops.ts';
+import { materialIn } from './results.ts';
 import type { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
 
@@ -61,7 +62,7 @@ function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
     .filter((message) => (message.role === 'tool' || isAgentResult(message)) && (message.foreign ?? !isOurs(message)));
   const described = OstrelOps.list().filter(({ foreign }) => foreign);
   return [
-    ...results.map(({ text }) => text),
+    ...results.map(({ foreign, text }) => (foreign ? materialIn(text) : text)),
     ...described.flatMap(({ desc, schema }) => [desc, JSON.stringify(schema)]),
     foreignFailure,
   ];

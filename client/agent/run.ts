@@ -35,6 +35,8 @@ export class AgentRun implements TurnKey {
   foreignFailure = '';
   /** Whether one of the run's operations has succeeded. */
   hasSucceeded = false;
+  /** Whether the user has stopped the run over another app of the phone. */
+  isStoppedElsewhere = false;
   /** The steps so far with their results, a line each, to remind the model. */
   readonly record: string[] = [];
   /** The number of the current step. */
@@ -146,10 +148,13 @@ export function supersedeRuns(conversationId: string) {
   for (const run of runs) if (run.conversationId === conversationId) run.end();
 }
 
-/** Stops all runs of a conversation at once, and returns them. */
-export function stopRuns(conversationId: string): AgentRun[] {
+/** Stops all runs of a conversation at once, and returns them. `isElsewhere`: as in `isStoppedElsewhere`. */
+export function stopRuns(conversationId: string, isElsewhere = false): AgentRun[] {
   const stopped = [...runs].filter((run) => run.conversationId === conversationId);
-  for (const run of stopped) run.stop();
+  for (const run of stopped) {
+    run.isStoppedElsewhere = isElsewhere;
+    run.stop();
+  }
   return stopped;
 }
 

@@ -4,6 +4,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
+import { OVERTAKEN_STEP } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { noteToolsWork } from './prompt-texts.ts';
 import { insertAgentResult, insertTagResult, insertToolResult } from './results.ts';
@@ -47,9 +48,11 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     countOutcome(run, result, step);
   }
   const hasSucceeded = results.some(({ ok }) => ok);
+  // Once is enough, and after a success the persona goes on and can say it herself.
+  const told = hasSucceeded ? undefined : results.find(({ isForUser }) => isForUser);
   for (const result of results)
     // If nothing has succeeded, the persona explains the failures to the user instead.
-    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result);
+    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result, result !== told);
   return results;
 }
 
@@ -109,8 +112,7 @@ const labelOf = (name: string) => OstrelOps.resolve(name)?.tool || name.trim() |
 
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
-  // The reply to the newer message decides whether this step is still wanted.
-  if (run.over.aborted) return { ok: false, refused: true, text: '用户又说了话，这一步还没有执行。' };
+  if (run.over.aborted) return { ok: false, refused: true, text: OVERTAKEN_STEP };
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, operation));
   } catch (error) {

@@ -1,4 +1,4 @@
-import { nextTask } from '../../base/in-slices.ts';
+import { nextTask } from './in-slices.ts';
 
 /** A queue: each request is answered after those made before it. A failed one doesn't stop the queue. */
 export function oneAtATime<Request, Answer>(answer: (request: Request) => Promise<Answer>) {

@@ -1,0 +1,113 @@
+/** Finds the app that the persona means by a name, and checks that it has come to the front. */
+import type { AgentRun } from '../../run.ts';
+import { callDeviceQuietly } from './calls.ts';
+
+interface App {
+  label: string;
+  pkg: string;
+}
+
+interface UnknownApp {
+  /** Why no app can be opened. It may name installed apps. */
+  failure: string;
+  /** What the persona should write instead. */
+  advice: string;
+}
+
+const PHONE_APP_LIST_TTL_MS = 300_000;
+const MAX_NAMED = 8;
+
+/** The installed apps, and when they were read. */
+let phoneAppListCache: { at: number; apps: App[] } = { at: -Infinity, apps: [] };
+
+const APP_LINE = /^\s*(.*\S)\s*\|\s*([\w.]+)\s*$/;
+/** A package's name, perhaps with one of its activities. */
+const PACKAGE = /^[a-z]\w*(?:\.\w+)+(?:\/\S+)?$/i;
+
+/** The package of the app to open. */
+export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Promise<string | UnknownApp> {
+  const name = given.trim();
+  if (!name)
+    return {
+      failure: '没有说要打开哪个应用。',
+      advice: '「手机打开」需要应用名或包名，例如 [操作:手机打开 微信] 或 [操作:手机打开 com.example.notes]。',
+    };
+  if (PACKAGE.test(name)) return name;
+
+  const isFresh = performance.now() - phoneAppListCache.at < PHONE_APP_LIST_TTL_MS;
+  let found = isFresh ? appsNamed(name, phoneAppListCache.apps) : [];
+  // The app may have been installed since the list was read.
+  if (found.length === 0) found = appsNamed(name, await readApps(run));
+
+  const [first, ...others] = found;
+  if (!first)
+    return {
+      failure: `没找到名为「${name}」的应用。`,
+      advice: '先用 [操作:手机应用列表] 看看它的准确名称，或直接写包名。',
+    };
+  if (others.length === 0) return first.pkg;
+  const named = found.slice(0, MAX_NAMED).map(({ label, pkg }) => `${label}（${pkg}）`);
+  return {
+    failure: `「${name}」对应多个已安装应用：${named.join('、')}${found.length > MAX_NAMED ? ' 等' : ''}。`,
+    advice: `请用包名指定要打开哪一个，例如 [操作:手机打开 ${first.pkg}]。`,
+  };
+}
+
+async function readApps(run: AgentRun): Promise<App[]> {
+  const { text = '' } = (await callDeviceQuietly(run, '手机应用列表')) ?? {};
+  const apps = text.split('\n').flatMap((line) => {
+    const [, label, pkg] = APP_LINE.exec(line) ?? [];
+    return label && pkg ? { label, pkg } : [];
+  });
+  if (apps.length > 0) phoneAppListCache = { at: performance.now(), apps };
+  return phoneAppListCache.apps;
+}
+
+/** The apps with this name, or else those whose names are part of it or hold it. */
+function appsNamed(name: string, apps: readonly App[]): App[] {
+  const wanted = essence(name);
+  const named = apps.map((app) => ({ app, label: essence(app.label) })).filter(({ label }) => label && wanted);
+  const exact = named.filter(({ label }) => label === wanted);
+  const similar = named.filter(({ label }) => label.includes(wanted) || wanted.includes(label));
+  return (exact.length > 0 ? exact : similar).map(({ app }) => app);
+}
+
+const essence = (name: string) => name.toLowerCase().replace(/[\s「」『』（）()]/g, '');
+
+/** The pauses before each look at what is in front. An app may take seconds to start. */
+const LOOKS_MS = [600, 600, 600, 1000, 1000, 1000, 1000, 1000];
+const FOREGROUND = /前台应用：(.*)（([\w.]+)）/;
+
+/** What stands in the way of an app that was opened on the user's own screen; null when nothing does. */
+export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Promise<UnknownApp | null> {
+  const [wanted] = target.split('/');
+  let front: App | null = null;
+  for (const ms of LOOKS_MS) {
+    await new Promise((later) => setTimeout(later, ms));
+    front = await appInFront(run);
+    if (!front || front.pkg === wanted) return null;
+    if (!isPassing(front)) break;
+  }
+  if (!front) return null;
+  const place = `「${front.label}」（${front.pkg}）`;
+  const advice = '不要当成已打开，先 [操作:手机设备信息] 看看，再决定下一步。';
+  return isPassing(front)
+    ? {
+        failure: `⚠️ 启动后前台仍停在${place}，没看到 ${wanted} 起来。`,
+        advice: `可能还在冷启动或启动被系统拦了 —— ${advice}`,
+      }
+    : {
+        failure: `⚠️ 启动后前台应用是${place}，不是你要打开的 ${wanted}。`,
+        advice: `可能应用没起来、或被别的应用抢了前台 —— ${advice}`,
+      };
+}
+
+async function appInFront(run: AgentRun): Promise<App | null> {
+  const { text = '' } = (await callDeviceQuietly(run, '手机设备信息')) ?? {};
+  const [, label = '', pkg] = FOREGROUND.exec(text) ?? [];
+  return pkg ? { label, pkg } : null;
+}
+
+/** Whether an app may be in front only while another one starts, as the home screen and this app are. */
+const isPassing = ({ label, pkg }: App) =>
+  /didevurude/i.test(label + pkg) || /launcher|systemui/.test(pkg) || pkg === 'android';

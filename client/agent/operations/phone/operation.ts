@@ -1,0 +1,47 @@
+/** The phone that the page runs on, which the persona operates in the user's stead. */
+import { state } from '../../../state/app-state.ts';
+import type { OperationDefinition } from '../../ops.ts';
+import { runAgentPhoneOperation, SWITCHED_OFF } from './chain.ts';
+import { describePhoneOperation, parsePhoneOperation } from './grammar.ts';
+import { PHONE_MANUAL } from './manual.ts';
+import { agentPhoneSkillText } from './prompt-text.ts';
+
+export const PHONE: OperationDefinition = {
+  name: 'phone',
+  tool: 'phone_action',
+  ns: 'phone',
+  desc: '操作手机：读状态/看界面/截图/点击/滑动/输入/按键/打开应用/等待，以及读应用列表、通知、设备信息、短信、通讯录、日历与工作区文件。',
+  schema: {
+    type: 'object',
+    properties: { raw: { type: 'string', description: '一步手机操作的原文，例如「手机点击 500 800」' } },
+    required: ['raw'],
+  },
+  hints: ['手机', '点击', '滑动', '截图', '通知', '短信', '通讯录', '日历', '界面', '点开'],
+  available: () => state.settings.agentPhoneEnabled,
+  manual: PHONE_MANUAL,
+  promptText: agentPhoneSkillText,
+  tag: '[操作:手机查看界面]\n[操作:手机截图]\n[操作:手机点击 x y]\n[操作:手机输入 文字]\n[操作:手机打开 应用名]',
+  tagWords: {
+    usual: '手机',
+    start: /^(?:手机|设备)/,
+    read: (rest) =>
+      state.settings.agentPhoneEnabled ? { args: { raw: inWholeWords(rest) } } : { notice: SWITCHED_OFF },
+  },
+  shownAs({ raw }) {
+    const step = parsePhoneOperation(String(raw));
+    if (!step) return { kind: 'phone', title: '操作手机', summary: String(raw) };
+    return {
+      kind: 'phone',
+      title: `手机 · ${step.action}`,
+      summary: describePhoneOperation(step),
+      action: step.action,
+    };
+  },
+  execute: ({ raw = '' }, { run }) => runAgentPhoneOperation(String(raw), run),
+};
+
+/** The step of a tag without its first word. Models also write "phone_action 手机截图" or "设备信息". */
+function inWholeWords(rest: string): string {
+  const starts = ['', '手机', '手机设备'];
+  return `${starts.find((start) => parsePhoneOperation(start + rest)) ?? '手机'}${rest}`;
+}
