@@ -123,10 +123,10 @@ async function nudgeToPhone(run: AgentRun, { taggedText, toolCalls }: ReplyActio
   if (!canAct || !PHONE_REQUEST.test(requestOf(run))) return null;
   run.think();
   const reply = await askPersona(run, PHONE_NUDGE);
+  const acts = isActing(reply);
   // Other words would only repeat what the user has just read.
-  if (run.over.aborted || !isActing(reply)) return null;
-  addReply(run, reply);
-  return actionsOf(reply);
+  if (acts || asksUser(reply.message.text)) addReply(run, reply);
+  return acts ? actionsOf(reply) : null;
 }
 
 /** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */

@@ -22,8 +22,7 @@ export const materialIn = (text: string): string => MATERIAL.exec(text)?.[2] ?? 
 export function resultForModel({ ok, text, advice = '', foreign }: OperationResult): string {
   const words = text.trim();
   if (!words && !advice) return ok ? '（这一步已完成，没有输出）' : '（这一步没有成功）';
-  if (!foreign) return words + advice;
-  return advice ? `${asMaterial(words)}\n${advice.trim()}` : asMaterial(words);
+  return foreign && words ? `${asMaterial(words)}\n${advice.trim()}`.trimEnd() : words + advice;
 }
 
 /** Adds the result of a tool call to the conversation. The model sees it, the user doesn't. */

@@ -90,7 +90,6 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
     onPhase: (phase) => turn.emit({ type: 'phase', phase }),
     replyInfo: freshReplyInfo(),
   };
-  // A screenshot of the phone takes the place of the user's picture.
   guarded(() => Object.assign(options, agent.current?.agentToolOptions()));
   return options;
 }

@@ -113,11 +113,14 @@ function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStat
     : { state: 'unavailable', text: item.detail || '不可用' };
 }
 
-/** Looks at all backends anew. */
-export async function refreshBackendStatus() {
+/** Looks at all backends anew, and returns those that can be used. */
+export async function refreshBackendStatus(): Promise<BackendId[]> {
   lastStatus = null;
   for (const { id } of AGENT_BACKENDS) backendStatus[id] = { state: 'checking', text: '检测中' };
   backendsChanged.call();
-  await Promise.all(AGENT_BACKENDS.map(async ({ id }) => void (backendStatus[id] = await detectBackend(id))));
+  const found = await Promise.all(
+    AGENT_BACKENDS.map(async ({ id }) => ({ id, ...(backendStatus[id] = await detectBackend(id)) })),
+  );
   backendsChanged.call();
+  return found.filter(({ state }) => state === 'ready').map(({ id }) => id);
 }

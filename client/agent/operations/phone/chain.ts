@@ -70,8 +70,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
   if (!step) return failure(`无法识别的手机操作：${raw.trim()}`, { foreign: undefined, advice: `\n${PHONE_USAGE}` });
   if (!state.settings.agentPhoneEnabled) return failure(SWITCHED_OFF);
   if (step.action === '手机命令') return failure(NO_COMMANDS);
-  if (readyBackends().length === 0) await refreshBackendStatus();
-  if (readyBackends().length === 0) return failure(NO_BACKEND);
+  if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return failure(NO_BACKEND);
 
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);

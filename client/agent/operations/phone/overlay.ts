@@ -84,11 +84,11 @@ async function ask<T>(call: (device: OstrelDevicePlugin) => Promise<T> | undefin
 }
 
 function listen() {
-  if (isListening) return;
-  isListening = true;
   const device = deviceBridge();
-  device?.addListener?.('overlayApproval', ({ allowed }) => settle?.(allowed === true));
-  device?.addListener?.('overlayStop', () => {
+  if (isListening || !device?.addListener) return;
+  isListening = true;
+  device.addListener('overlayApproval', ({ allowed }) => settle?.(allowed === true));
+  device.addListener('overlayStop', () => {
     settle?.(false);
     const stopped = shown;
     hide();

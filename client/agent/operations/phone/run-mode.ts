@@ -3,7 +3,7 @@ import { state } from '../../../state/app-state.ts';
 import { persistSettings } from '../../../state/settings/index.ts';
 import { showCustomModal } from '../../../ui/dialogs.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
-import { type BackendId, currentBackendId, isBackendReady, readyBackends, refreshBackendStatus } from './backends.ts';
+import { type BackendId, currentBackendId, isBackendReady, refreshBackendStatus } from './backends.ts';
 
 /** What is known of a run that has come to the phone. */
 interface PhoneWork {
@@ -50,11 +50,10 @@ export function pickPhoneRunMode(run: AgentRun): Promise<RunMode> {
 }
 
 async function chooseMode(run: AgentRun): Promise<RunMode> {
-  await refreshBackendStatus();
+  const [first = 'none', ...others] = await refreshBackendStatus();
   const usual = currentBackendId();
   // Each step of a plug-in is a run of its own, and can't ask each time.
   if (run.isOfPlugin && usual && isBackendReady(usual)) return usual;
-  const [first = 'none', ...others] = readyBackends();
   if (others.length === 0) return first;
   phoneWorkOf(run).isChosen = true;
   return askForMode(run);
