@@ -6,7 +6,7 @@ import type { ChatMessage } from '../state/records.ts';
 import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';
-import { watchWanted } from './operations/phone/chain.ts';
+import { watchWanted } from './operations/phone/ports.ts';
 import { worksInBackground } from './operations/phone/run-mode.ts';
 import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
 

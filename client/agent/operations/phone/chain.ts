@@ -1,6 +1,5 @@
 /** Takes one step on the phone, from its words to what the persona reads of it. */
 import { oneAtATime } from '../../../base/one-at-a-time.ts';
-import { port } from '../../../base/port.ts';
 import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 import { OVERTAKEN_STEP } from '../../notices.ts';
@@ -11,6 +10,7 @@ import { readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay.ts';
+import { phoneStepShown } from './ports.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import {
   coordsProblem,
@@ -19,12 +19,6 @@ import {
   noteScreenSize,
   summarizeUiDumpForModel,
 } from './screen/index.ts';
-
-/** The persona takes a step on the phone. */
-export const phoneStepShown = port<[action: string]>('[Agent] 手机操作没能显示:');
-
-/** The user wants to see the second display. */
-export const watchWanted = port<[]>('[Agent] 副屏画面没能打开:');
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';

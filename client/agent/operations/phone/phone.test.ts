@@ -13,7 +13,7 @@ import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
 import { AgentRun, stopRuns } from '../../run.ts';
 import { backendStatus } from './backends.ts';
-import { watchWanted } from './chain.ts';
+import { watchWanted } from './ports.ts';
 import { takePendingAgentImage } from './screen/index.ts';
 
 const { plugins } = vi.hoisted(
