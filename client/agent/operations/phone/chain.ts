@@ -38,20 +38,6 @@ const SCREEN_ACTIONS: readonly PhoneAction[] = [
   '手机打开',
 ];
 
-/** Steps that bring what apps, people and files say. */
-const READING_ACTIONS: readonly PhoneAction[] = [
-  '手机查看界面',
-  '手机截图',
-  '手机应用列表',
-  '手机通知',
-  '手机设备信息',
-  '手机通讯录',
-  '手机日历',
-  '手机短信',
-  '手机列出文件',
-  '手机读文件',
-];
-
 const failure = (text: string, more: Partial<OperationResult> = {}): OperationResult => ({
   ok: false,
   foreign: false,
@@ -120,8 +106,8 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<OperationResult
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
       ? await verifyPhoneOpenTarget(run, step.args)
       : null;
-  if (obstacle) return { ok: true, foreign: true, text: `${text}\n${obstacle.failure}`, advice: obstacle.advice };
-  return { ok: true, foreign: READING_ACTIONS.includes(action) || undefined, text };
+  const words = obstacle ? `${text}\n${obstacle.failure}` : text;
+  return { ok: true, foreign: true, text: words, advice: obstacle?.advice };
 }
 
 async function lookAgain(run: AgentRun) {
