@@ -8,10 +8,10 @@ import { COMPUTER_OPERATIONS } from './operations/computer/operations.ts';
 import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
+import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
 import { refreshBackendStatus } from './operations/phone/backends.ts';
 import { PHONE } from './operations/phone/operation.ts';
 import { startOverlay } from './operations/phone/overlay.ts';
-import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
 import { startPhoneSettings } from './operations/phone/settings/index.ts';
 import { WEB_SEARCH } from './operations/web-search.ts';
 import { OstrelOps } from './ops.ts';
@@ -39,10 +39,7 @@ export function startAgent() {
   startSkillPanel();
   startMcp();
   startRunBar();
-  if (OPERATES_PHONE) {
-    startOverlay();
-    void refreshBackendStatus();
-  }
+  if (OPERATES_PHONE) startOverlay();
   agent.provide({
     agentToolOptions,
     promptTexts: agentPromptTexts,
@@ -54,5 +51,6 @@ export function startAgent() {
   });
   // Windows takes a second or two to answer, for which the first message needn't wait.
   void detectAgentRoots();
+  if (OPERATES_PHONE) void refreshBackendStatus();
   void syncSkillKnowledge();
 }

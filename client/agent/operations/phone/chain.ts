@@ -9,7 +9,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
-import { checkOverlayPermission } from './overlay.ts';
+import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneStepShown } from './ports.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import {

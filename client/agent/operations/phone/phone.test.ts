@@ -63,6 +63,7 @@ beforeAll(async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   vi.spyOn(document, 'visibilityState', 'get').mockImplementation(() => seen);
+  vi.spyOn(document, 'hidden', 'get').mockImplementation(() => seen === 'hidden');
   plugins.OstrelDevice = device;
   provider = await startFakeProvider();
   startAgent();

@@ -1,0 +1,66 @@
+/** Has the user allow the bar that floats over other apps, before the persona works on their screen. */
+import { deviceBridge } from '../../../platform/edition.ts';
+import { showCustomModal } from '../../../ui/dialogs.ts';
+import type { AgentRun } from '../../run.ts';
+import { answered } from './settings/limits.ts';
+import { enableOverlay } from './settings/overlay-section.ts';
+
+const QUESTION = `AI 正在操作手机。
+
+没有悬浮窗权限时，每一步确认都要你切回本应用来点 ——
+而切回来会让被操作的应用退到后台，那一步操作就可能失败，
+AI 只能重试，看起来像卡住了。
+
+开了之后，AI 切到别的应用时屏幕上会浮一个小条：
+随时点停止、需要确认时就地允许，全程不用切回本应用。
+（在本应用里仍然用对话上方的状态条，不会多浮一条。）
+
+现在去系统设置里打开「显示在其他应用上层」？`;
+
+const askedRuns = new WeakSet<AgentRun>();
+/** Whether the user doesn't want the bar. They aren't asked again while the page is open. */
+let isRefused = false;
+
+/**
+ * Asks the user once a run, if the bar isn't allowed yet. Resolves when they are back from the system's settings, in
+ * which no step must tap about.
+ */
+export async function checkOverlayPermission(run: AgentRun) {
+  const device = deviceBridge();
+  if (isRefused || askedRuns.has(run) || document.hidden || !device?.overlayStatus) return;
+  askedRuns.add(run);
+  // Without an answer it isn't known whether there is anything to allow.
+  const status = await answered(device.overlayStatus()).catch(() => ({ canDraw: true }));
+  if (status?.canDraw) return;
+  const isWanted = await showCustomModal({
+    title: '需要悬浮窗权限',
+    message: QUESTION,
+    confirmText: '去开启',
+    cancelText: '这次不用',
+    signal: run.signal,
+  });
+  run.signal.throwIfAborted();
+  isRefused = isWanted !== true;
+  if (!isRefused) await visitSettings();
+}
+
+/** The time in which the system's page must have come up. */
+const OPENING_MS = 3000;
+
+async function visitSettings() {
+  const hasLeft = whenPageIs('hidden');
+  await enableOverlay({ quiet: true });
+  await Promise.race([hasLeft, new Promise((later) => setTimeout(later, OPENING_MS))]);
+  await whenPageIs('visible');
+}
+
+const whenPageIs = (wanted: DocumentVisibilityState) =>
+  new Promise<void>((resolve) => {
+    const check = () => {
+      if (document.visibilityState !== wanted) return;
+      document.removeEventListener('visibilitychange', check);
+      resolve();
+    };
+    document.addEventListener('visibilitychange', check);
+    check();
+  });
