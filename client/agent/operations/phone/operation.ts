@@ -27,7 +27,7 @@ export const PHONE: OperationDefinition = {
     read: (rest) =>
       state.settings.agentPhoneEnabled ? { args: { raw: inWholeWords(rest) } } : { notice: SWITCHED_OFF },
   },
-  shownAs({ raw }) {
+  shownAs({ raw = '' }) {
     const step = parsePhoneOperation(String(raw));
     if (!step) return { kind: 'phone', title: '操作手机', summary: String(raw) };
     return {

@@ -3,7 +3,7 @@ import { state } from '../../../state/app-state.ts';
 import { persistSettings } from '../../../state/settings/index.ts';
 import { showCustomModal } from '../../../ui/dialogs.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
-import { type BackendId, currentBackendId, isBackendReady, refreshBackendStatus } from './backends.ts';
+import { type BackendId, currentBackendId, refreshBackendStatus } from './backends.ts';
 
 /** What is known of a run that has come to the phone. */
 interface PhoneWork {
@@ -18,7 +18,7 @@ interface PhoneWork {
 }
 
 /** "none": the phone can't be operated now. "cancelled": the user has chosen no way, which holds for the whole run. */
-export type RunMode = BackendId | 'none' | 'cancelled';
+type RunMode = BackendId | 'none' | 'cancelled';
 
 const works = new WeakMap<AgentRun, PhoneWork>();
 
@@ -50,11 +50,11 @@ export function pickPhoneRunMode(run: AgentRun): Promise<RunMode> {
 }
 
 async function chooseMode(run: AgentRun): Promise<RunMode> {
-  const [first = 'none', ...others] = await refreshBackendStatus();
+  const ready = await refreshBackendStatus();
   const usual = currentBackendId();
   // Each step of a plug-in is a run of its own, and can't ask each time.
-  if (run.isOfPlugin && usual && isBackendReady(usual)) return usual;
-  if (others.length === 0) return first;
+  if (run.isOfPlugin && usual && ready.includes(usual)) return usual;
+  if (ready.length < 2) return ready[0] ?? 'none';
   phoneWorkOf(run).isChosen = true;
   return askForMode(run);
 }
