@@ -102,6 +102,8 @@ export function interceptRequests(send: typeof fetch) {
 
 /** Whether the server inside the app answers this, by itself or by one of its plug-ins. */
 function isServed(target: string): boolean {
+  // A plug-in may also serve files whose addresses are those of the page's own.
+  if (!target.startsWith('/api/')) return false;
   const isBelow = (prefix: string) => target === prefix || target.startsWith(prefix.replace(/\/?$/, '/'));
   return [...NODE_FIXED_PREFIXES, ...(globalThis.__nodeRoutePrefixes ?? [])].some(isBelow);
 }

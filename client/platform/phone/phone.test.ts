@@ -110,7 +110,7 @@ test.for<[what: string, ping: () => Partial<NodePingInfo> | Promise<never>, rout
 const asked = async (target: string, options?: RequestInit) => (await fetch(target, options)).text();
 
 test('each request finds who answers it, and only the server gets the key', async () => {
-  ping = () => ({ modsLoaded: true, modRoutes: ['/api/pet'] });
+  ping = () => ({ modsLoaded: true, modRoutes: ['/api/pet', '/live2d'] });
   const cases: [target: string, early: string, later: string][] = [
     ['/api/memory/core?rev=1', 'page', 'server'],
     ['/api/tasks/claim', 'page', 'server'],
@@ -126,7 +126,7 @@ test('each request finds who answers it, and only the server gets the key', asyn
     ['https://provider.example/api/memory/', 'page', 'page'],
     [`${BASE}/api/store`, 'server', 'server'],
     [`${BASE}0/api/store`, 'server', 'server'],
-    ['/audio/voice.m4a', 'page', 'page'],
+    ['/live2d/models/manifest.json', 'page', 'page'],
   ];
   const opened = open(working, 1000);
   await vi.advanceTimersByTimeAsync(500);
