@@ -55,8 +55,8 @@ test('names that Windows wrote in GBK are readable', async () => {
 const LIMIT = MAX_PACKAGE_BYTES;
 test.each<[string, string, Uint8Array<ArrayBuffer>, string?]>([
   ['不是有效的 zip 文件', 'a few bytes', new Uint8Array(21)],
-  ['插件包超过 64 MB 上限', 'a large package', new Uint8Array(LIMIT + 1)],
-  ['插件解压后超过 64 MB 上限', 'a large file', zip({ 'a.js': new Uint8Array(LIMIT), 'b.js': '.' })],
+  ['插件包超过 64MB 上限', 'a large package', new Uint8Array(LIMIT + 1)],
+  ['插件解压后超过 64MB 上限', 'a large file', zip({ 'a.js': new Uint8Array(LIMIT), 'b.js': '.' })],
   ['插件名不合法：-1.2.zip', 'no name', zip({ 'a.js': '' }), '-1.2.zip'],
   ['插件名不合法：failed_a.zip', "the name of another one's failure", zip({ 'a.js': '' }), 'failed_a.zip'],
   ['插件名不合法：aux.zip', 'a name that Windows keeps', zip({ 'a.js': '' }), 'aux.zip'],

@@ -23,7 +23,7 @@ export interface PackageFile {
 /** The largest package, and also the most that may come out of one. */
 export const MAX_PACKAGE_BYTES = 64 * 1024 * 1024;
 
-export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64 MB 上限`);
+export const packageTooLarge = (kind = '插件') => new PackageError(`${kind}包超过 64MB 上限`);
 
 /** Reads a plug-in's package. Rejects with a `PackageError`. */
 export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string): Promise<PluginPackage> {
@@ -54,7 +54,7 @@ export async function unpackPackage(
   const accepted = inFolder.filter(({ path }) => isInstallable(path));
   if (accepted.length === 0) throw new PackageError('zip 内没有可用文件');
   if (accepted.reduce((sum, { size }) => sum + size, 0) > MAX_PACKAGE_BYTES) {
-    throw new PackageError(`${kind}解压后超过 64 MB 上限`);
+    throw new PackageError(`${kind}解压后超过 64MB 上限`);
   }
   const files: PackageFile[] = [];
   for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });

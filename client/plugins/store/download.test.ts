@@ -227,7 +227,7 @@ test('a package that is too large isn’t fetched', async () => {
     if (range) reply.writeHead(206, { 'content-range': `bytes 0-0/${size}` }).end('P');
     else reply.writeHead(200, { 'content-length': size }).write('PK');
   };
-  expect(await download('isLarge')).toBe('插件包超过 64 MB 上限');
+  expect(await download('isLarge')).toBe('插件包超过 64MB 上限');
   expect(requests()).toEqual([PROBE, 'whole']);
 });
 
