@@ -110,7 +110,12 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     return rest ? { ...cached, parts: { ...cached.parts, ...rest.parts }, cut: [] } : cached;
   }
 
-  const askFirst = async (since: number) => ((await ready()) ? ask({ parts: since }) : null);
+  async function askFirst(since: number) {
+    if (!(await ready())) return null;
+    const loaded = await ask({ parts: since });
+    if (!loaded) console.warn('[Store] 读取本机服务失败，改用缓存');
+    return loaded;
+  }
 
   return {
     async start() {
