@@ -6,3 +6,13 @@ export function withTimeout<T>(work: Promise<T>, ms: number, message: string): P
   });
   return Promise.race([work, limit]).finally(() => clearTimeout(timer));
 }
+
+/** An object whose methods, which return promises, reject with this message when they take longer. */
+export const withLimit = <Limited extends object>(target: Limited, ms: number, message: string): Limited =>
+  new Proxy(target, {
+    get(_, name) {
+      const call: unknown = Reflect.get(target, name);
+      if (typeof call !== 'function') return call;
+      return (...given: unknown[]) => withTimeout(call.apply(target, given), ms, message);
+    },
+  });

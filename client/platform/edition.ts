@@ -2,6 +2,7 @@
  * What differs between the editions: the page in a browser or desktop window, whose server runs on a computer, and the
  * page in the phone shell. Other code asks these facts and never tests the platform itself.
  */
+import { withLimit } from '../base/with-timeout.ts';
 import type { PhonePlugins } from './phone/shell.ts';
 
 /** Whether the page runs inside the phone shell. Whatever that changes has a name of its own below. */
@@ -47,8 +48,17 @@ const phonePlugin = <Name extends keyof PhonePlugins>(name: Name): NonNullable<P
 /** Sends requests to providers past the web view's cross-origin rules. */
 export const getNativeByokHttpPlugin = () => phonePlugin('ByokHttp');
 
+/** Whether a phone's key store may hold the user's keys. The shell may bring it a while after the page. */
+export const MAY_HAVE_KEY_STORE = IS_NATIVE_APP;
+
+/** The longest call to the key store: the page reads the keys before it shows anything. */
+const KEY_STORE_MS = 4000;
+
 /** Keeps the user's keys, which otherwise lie in the store. */
-export const getNativeSecretsPlugin = () => phonePlugin('ByokSecrets');
+export function getNativeSecretsPlugin() {
+  const keyStore = phonePlugin('ByokSecrets');
+  return keyStore && withLimit(keyStore, KEY_STORE_MS, '手机的密钥库没有回应');
+}
 
 /** Saves a file where the user chooses. */
 export const getNativeExportPlugin = () => phonePlugin('OstrelExport');

@@ -1,10 +1,12 @@
 /** Files and folders in the phone app's own folder. All paths are relative to that. */
 import type { Disk } from '../../../common/plugins/folders.ts';
 import { fromBase64 } from '../../base/base64.ts';
-import { withTimeout } from '../../base/with-timeout.ts';
+import { withLimit } from '../../base/with-timeout.ts';
 import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
 import { appData, nativeWriteFile } from './files.ts';
-import type { OstrelFilesPlugin } from './shell.ts';
+
+/** The longest call to the shell: one that never returns would hold up all later ones. */
+const CALL_MS = 15_000;
 
 export type AppData = Awaited<ReturnType<typeof openAppData>>;
 
@@ -13,7 +15,7 @@ export async function openAppData() {
   await (waited ??= waitForFiles());
   const plugin = nativeFs();
   if (!plugin) throw new Error('文件系统插件不可用');
-  const files = withLimit(plugin);
+  const files = withLimit(plugin, CALL_MS, '手机的文件系统没有回应');
   const at = (path: string) => ({ path, directory: appData(plugin) });
 
   const list = async (folder: string) => (await files.readdir(at(folder))).files;
@@ -70,15 +72,3 @@ async function waitForFiles() {
   while (HAS_EMBEDDED_SERVER && !nativeFs() && performance.now() < end)
     await new Promise((later) => setTimeout(later, 100));
 }
-
-const CALL_MS = 15_000;
-
-/** Limits the time of each call to the shell: one that never returns would hold up all later ones. */
-const withLimit = (files: OstrelFilesPlugin) =>
-  new Proxy(files, {
-    get(_, name: keyof OstrelFilesPlugin) {
-      const call = files[name];
-      if (typeof call !== 'function') return call;
-      return (given: never) => withTimeout<unknown>(call.call(files, given), CALL_MS, '手机的文件系统没有回应');
-    },
-  });

@@ -1,7 +1,7 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
-import { getNativeSecretsPlugin } from '../../platform/edition.ts';
+import { getNativeSecretsPlugin, MAY_HAVE_KEY_STORE } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/text.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { parts, Store } from '../../platform/store/index.ts';
@@ -60,8 +60,18 @@ export function loadApiSecrets(): Promise<void> {
   return load;
 }
 
+/** How long the page looks for a key store that wasn't there at its start. */
+const LATE_MS = 5000;
+
+async function loadLateSecrets() {
+  const end = performance.now() + LATE_MS;
+  while (!getNativeSecretsPlugin() && performance.now() < end) await new Promise((later) => setTimeout(later, 100));
+  if (getNativeSecretsPlugin()) await loadApiSecrets();
+}
+
 async function doLoadApiSecrets() {
   const phone = getNativeSecretsPlugin();
+  if (!phone && MAY_HAVE_KEY_STORE) void loadLateSecrets();
   if (!phone) readWebApiSecretsIntoState();
   // Migrations copy keys, and run only once: they wait for a start at which all keys can be read.
   const isComplete = !phone || (await loadPhoneSecrets(phone));

@@ -190,3 +190,35 @@ test.each([
   await takeImportedSecrets(plugins.ByokSecrets!, { chatProviderKeys: '{"b":"new","c":""}' }, mode);
   expect(JSON.parse(keys.chatProviderKeys!)).toEqual(expected);
 });
+
+test('a key store that never answers for one key holds nothing up', async () => {
+  keys = { chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's' };
+  const { getSecret } = plugins.ByokSecrets!;
+  plugins.ByokSecrets!.getSecret = (secret) =>
+    secret.name === 'chatProviderKeys' ? new Promise(() => {}) : getSecret(secret);
+  vi.useFakeTimers();
+  const started = start();
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await started;
+  expect(state.settings.searchApiKey_tavily).toBe('s');
+  expect(keys.chatProviderKeys).toBe('{"a":"k"}');
+});
+
+test('keys in a key store that comes after the page are read then, and none is erased before', async () => {
+  vi.resetModules();
+  const settings = await import('./index.ts');
+  const { state: late } = await import('../app-state.ts');
+  const keyStore = plugins.ByokSecrets!;
+  keys = { chatProviderKeys: '{"a":"k"}', searchApiKey_tavily: 's' };
+  delete plugins.ByokSecrets;
+  vi.useFakeTimers();
+  settings.loadSettings();
+  await settings.loadApiSecrets();
+  plugins.ByokSecrets = keyStore;
+  await settings.saveApiSecrets(late.settings);
+  expect(keys).toMatchObject({ searchApiKey_tavily: 's', chatProviderKeys: '{"a":"k"}' });
+  await vi.advanceTimersByTimeAsync(200);
+  vi.useRealTimers();
+  expect(late.settings).toMatchObject({ searchApiKey_tavily: 's', chatProviderKeys: { a: 'k' } });
+});

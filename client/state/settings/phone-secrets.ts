@@ -28,13 +28,13 @@ const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchAp
  * The last known content of the key store. A save writes only what differs from it, and so doesn't
  * overwrite a key that could not be read, until the user enters a new one.
  */
-let known: SecretTexts = {};
+let known: SecretTexts = secretTexts(DEFAULT_SETTINGS);
 
 /** Providers whose key the user has deleted, perhaps before it could be read. */
 export const deletedKeys = new Set<string>();
 
-/** Keys that are stored but could not be read. */
-let unread: SecretName[] = [];
+/** Keys that may be stored, but have not been read: the phone has failed to, or its key store hasn't come yet. */
+let unread: readonly SecretName[] = API_SECRET_NAMES;
 
 /** Reads the keys into memory. Resolves to true when all keys that the migrations need could be read. */
 export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolean> {
