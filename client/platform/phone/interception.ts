@@ -81,8 +81,11 @@ export function interceptRequests(send: typeof fetch) {
     if (isUp() && isServed(target)) return forwardOrAnswer(target, request);
     if (target.startsWith('/api/live2d/')) return answerModels(target, request);
     if (PLUGINS.test(target)) return answerPlugins(target, request);
-    const isToServer = globalThis.__nodeBase && target.startsWith(`${globalThis.__nodeBase}/`);
-    return (isToServer ? send : direct)(input, request);
+    if (!globalThis.__nodeBase || !target.startsWith(`${globalThis.__nodeBase}/`)) return direct(input, request);
+    const reply = await send(input, request);
+    // The store goes on asking a silent server. Once that answers, memory and reminders need it, too.
+    isDown = false;
+    return reply;
   };
 
   const lines = openLogQueue({

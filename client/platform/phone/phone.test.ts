@@ -184,7 +184,7 @@ test('models are answered here if the server’s plug-in for them fails', async 
   expect(await asked('/api/live2d/models')).toBe('models');
 });
 
-test('the server is asked no more once it is dead', async () => {
+test('a server that is dead is asked no more, until it has answered the store', async () => {
   await openWithServer();
   answer = () => Promise.reject(new TypeError('lost'));
   for (let time = 0; time < 4; time += 1) await expect(fetch('/api/memory/core')).rejects.toThrow('lost');
@@ -192,6 +192,11 @@ test('the server is asked no more once it is dead', async () => {
   for (let time = 0; time < 2; time += 1) await expect(fetch('/api/memory/core')).rejects.toThrow('lost');
   expect(await asked('/api/memory/core')).toBe('page');
   expect(warnings.join()).toContain('已停用转发');
+  await expect(asked(`${BASE}/api/store`)).rejects.toThrow('lost');
+  expect(await asked('/api/memory/core')).toBe('page');
+  answer = () => new Response('server');
+  await asked(`${BASE}/api/store`);
+  expect(await asked('/api/memory/core')).toBe('server');
 });
 
 const lines = (from: number, to: number, level = 'warn') =>
