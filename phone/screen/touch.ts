@@ -43,16 +43,17 @@ export async function swipe(display: Display, from: Point, to: Point, ms: number
   return !scroller || scroller.scrollLeft !== start.left || scroller.scrollTop !== start.top;
 }
 
-/** Types into the field that has the focus. */
+/** Writes into the field that has the focus, in place of what stands there. */
 export function type(display: Display, text: string) {
   const field = focusedField(display);
   if (!field) throw new Error('没有正在输入的输入框，请先点一下要输入的地方');
-  const at = field.selectionStart;
-  // Some kinds of fields, such as numbers, have no selection.
-  if (at === null) field.value += text;
-  else field.setRangeText(text, at, field.selectionEnd ?? at, 'end');
+  fill(field, text);
+}
+
+function fill(field: TextField, text: string) {
+  field.value = text;
   const { InputEvent } = windowOf(field);
-  field.dispatchEvent(new InputEvent('input', { bubbles: true, data: text, inputType: 'insertText' }));
+  field.dispatchEvent(new InputEvent('input', { bubbles: true, data: text, inputType: 'insertReplacementText' }));
 }
 
 /** Presses the keyboard's Enter. */
@@ -64,7 +65,7 @@ export function pressEnter(display: Display) {
     new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true }),
   );
   if (!isFree) return;
-  if (field.matches('textarea')) type(display, '\n');
+  if (field.matches('textarea')) fill(field, `${field.value}\n`);
   else field.form?.requestSubmit();
 }
 
