@@ -12,7 +12,7 @@ import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { OPERATIONS } from './index.ts';
 import { carryOut, interruptForNewMessage } from './loop.ts';
-import { OstrelOps, type OperationResult } from './ops.ts';
+import { type OperationContext, OstrelOps, type OperationResult } from './ops.ts';
 import { shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
@@ -30,7 +30,7 @@ const ok = { ok: true, text: '已保存' };
 
 let provider: FakeProvider;
 let conversation: Conversation;
-const write = vi.fn<(args: object, context: object) => Promise<OperationResult>>();
+const write = vi.fn<(args: object, context: OperationContext) => Promise<OperationResult>>();
 
 beforeEach(async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const)
@@ -145,6 +145,17 @@ test('she may wait long for something, looking less and less often, but not for 
   expect(shown()).toEqual([expect.stringMatching(/连续 30 步.*一直在重复同样的操作/)]);
   expect(pauses[0]).toBeLessThan(1000);
   expect(pauses.at(-1)).toBeGreaterThan(60_000);
+});
+
+test('what goes on without new words, such as a game, is no repetition', async () => {
+  const repeated: number[] = [];
+  write.mockImplementation(async (_, { run }) => {
+    repeated.push(run.repeatedSteps);
+    run.lastSight = `picture ${repeated.length}`;
+    return ok;
+  });
+  await act('', [call()], wants(), wants(), speaks({ text: '过关了。' }));
+  expect(repeated).toEqual([0, 0, 0]);
 });
 
 test('failures count together, though she looks at something known between them', async () => {

@@ -23,6 +23,8 @@ export class AgentRun implements TurnKey {
   repeatedSteps = 0;
   /** The steps so far, each with its result. The same pair again is nothing new. */
   readonly known = new Set<string>();
+  /** A short hash of the phone's screen as she has seen it last: a game goes on without any new words. */
+  lastSight = '';
   /** How many replies in a row have asked for no operation. */
   narrationStreak = 0;
   /** Whether the persona has asked the user something. They can answer only with their next message. */

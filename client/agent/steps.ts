@@ -61,7 +61,7 @@ function countOutcome(run: AgentRun, { ok, text }: OperationResult, step: unknow
   if (run.signal.aborted) return;
   run.hasSucceeded ||= ok;
   run.mayRetry ||= ok;
-  const outcome = JSON.stringify([step, text]);
+  const outcome = JSON.stringify([step, text, run.lastSight]);
   if (!ok) run.failedSteps += 1;
   else if (run.known.has(outcome)) run.repeatedSteps += 1;
   else run.failedSteps = run.repeatedSteps = 0;

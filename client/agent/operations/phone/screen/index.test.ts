@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { fingerprint } from '../../../../../common/fingerprint.ts';
 import { type Answer, json, startFakeProvider, type FakeProvider } from '../../../../../test/fake-provider.ts';
 import { speaks } from '../../../../../test/provider-dialects.ts';
 import { rememberModelImageVerdict } from '../../../../chat/roleplay/image-verdict.ts';
@@ -84,7 +85,7 @@ test('with the list of controls she also sees the screen, unless she asks late',
   ] as const) {
     await maybeStashScreenImage(run, async () => SHOT);
     vi.advanceTimersByTime(seconds * 1000);
-    expect(takePendingAgentImage(run)).toBe(picture);
+    expect([takePendingAgentImage(run), run.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
   }
   vi.useRealTimers();
 });

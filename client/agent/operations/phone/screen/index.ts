@@ -1,4 +1,5 @@
 /** Shows the model what is on the phone's screen: in words, by the user's vision model, or as the picture itself. */
+import { fingerprint } from '../../../../../common/fingerprint.ts';
 import { cutText } from '../../../../base/text.ts';
 import { refusesPictures } from '../../../../chat/roleplay/image-verdict.ts';
 import type { DeviceExecResult } from '../../../../platform/phone/device.ts';
@@ -74,7 +75,10 @@ const PICTURE_MS = 60_000;
 /** The screenshots that wait for the next request of their run. */
 const pending = new WeakMap<AgentRun, { picture: string; takenAt: number }>();
 
-const setPendingAgentImage = (run: AgentRun, picture: string) => pending.set(run, { picture, takenAt: Date.now() });
+function setPendingAgentImage(run: AgentRun, picture: string) {
+  pending.set(run, { picture, takenAt: Date.now() });
+  run.lastSight = fingerprint(picture);
+}
 
 /** The screenshot for the next request of a run, which alone gets it; empty when there is none. */
 export function takePendingAgentImage(run: AgentRun): string {
