@@ -9,7 +9,7 @@ import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
 import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
-import { refreshBackendStatus } from './operations/phone/backends.ts';
+import { startBackendChecks } from './operations/phone/backends.ts';
 import { PHONE } from './operations/phone/operation.ts';
 import { startOverlay } from './operations/phone/overlay.ts';
 import { startPhoneSettings } from './operations/phone/settings/index.ts';
@@ -51,6 +51,6 @@ export function startAgent() {
   });
   // Windows takes a second or two to answer, for which the first message needn't wait.
   void detectAgentRoots();
-  if (OPERATES_PHONE) void refreshBackendStatus();
+  if (OPERATES_PHONE) startBackendChecks();
   void syncSkillKnowledge();
 }

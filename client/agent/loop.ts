@@ -26,6 +26,7 @@ import {
   unansweredNotice,
   WAIT_FOR_USER,
 } from './notices.ts';
+import { readyBackends } from './operations/phone/backends.ts';
 import { takePendingAgentImage } from './operations/phone/screen/index.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
@@ -119,7 +120,7 @@ const PHONE_REQUEST =
 async function nudgeToPhone(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
   if (hasActed || taskTags(taggedText).length > 0 || run.hasAsked || run.over.aborted) return null;
-  const canAct = OstrelOps.availableOps().some(({ name }) => name === 'phone');
+  const canAct = OstrelOps.availableOps().some(({ name }) => name === 'phone') && readyBackends().length > 0;
   if (!canAct || !PHONE_REQUEST.test(requestOf(run))) return null;
   run.think();
   const reply = await askPersona(run, PHONE_NUDGE);

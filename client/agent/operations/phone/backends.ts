@@ -40,6 +40,8 @@ export interface BackendStatusEntry {
   state: 'ready' | 'unavailable' | 'pending' | 'checking';
   /** Why, for the user. */
   text: string;
+  /** Whether it was ready before it is checked again. Until the answer comes, that holds: she may be at work. */
+  wasReady?: boolean;
 }
 
 /** What is known of each backend. One that is missing hasn't been looked at yet. */
@@ -51,7 +53,7 @@ export const backendsChanged = port<[]>('[Agent] 实现方式没能显示:');
 /** The phone's model and version, once it has answered. */
 export const backendDeviceInfo = { model: '', android: '' };
 
-export const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready';
+const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready' || backendStatus[id]?.wasReady === true;
 export const readyBackends = (): BackendId[] => AGENT_BACKENDS.map(({ id }) => id).filter(isBackendReady);
 
 /** The backend that the user has chosen as the usual one; empty before. */
@@ -113,10 +115,23 @@ function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStat
     : { state: 'unavailable', text: item.detail || '不可用' };
 }
 
+/**
+ * Finds out what can be used, since the prompt says so. While that is nothing, looks again whenever the user comes back:
+ * they may have set something up.
+ */
+export function startBackendChecks() {
+  void refreshBackendStatus();
+  document.addEventListener('visibilitychange', () => {
+    const isNothingReady = AGENT_BACKENDS.every(({ id }) => backendStatus[id]?.state === 'unavailable');
+    if (!document.hidden && isNothingReady) void refreshBackendStatus();
+  });
+}
+
 /** Looks at all backends anew, and returns those that can be used. */
 export async function refreshBackendStatus(): Promise<BackendId[]> {
   lastStatus = null;
-  for (const { id } of AGENT_BACKENDS) backendStatus[id] = { state: 'checking', text: '检测中' };
+  for (const { id } of AGENT_BACKENDS)
+    backendStatus[id] = { state: 'checking', text: '检测中', wasReady: isBackendReady(id) };
   backendsChanged.call();
   const found = await Promise.all(
     AGENT_BACKENDS.map(async ({ id }) => ({ id, ...(backendStatus[id] = await detectBackend(id)) })),
