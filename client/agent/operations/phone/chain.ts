@@ -87,12 +87,12 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<OperationResult
   run.signal.throwIfAborted();
   if (run.over.aborted) return failure(OVERTAKEN_STEP, { refused: true });
   const { action } = step;
+  // By now it is settled which screen the step is for.
+  run.showAction(action);
   if (SCREEN_ACTIONS.includes(action)) await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => lookAgain(run));
   if (problem) return failure('坐标不在屏幕里，所以没有执行。', { advice: problem });
 
-  // By now it is settled which screen the step is for.
-  run.showAction(action);
   phoneStepShown.call(action);
   const reply = await execPhoneOperation(run, step);
   const text = reply.text || reply.message || `${action} 完成`;

@@ -2,6 +2,7 @@
 import { deviceBridge } from '../../../platform/edition.ts';
 import { showCustomModal } from '../../../ui/dialogs.ts';
 import type { AgentRun } from '../../run.ts';
+import { phoneWorkOf } from './run-mode.ts';
 import { answered } from './settings/limits.ts';
 import { enableOverlay } from './settings/overlay-section.ts';
 
@@ -21,16 +22,27 @@ const askedRuns = new WeakSet<AgentRun>();
 /** Whether the user doesn't want the bar. They aren't asked again while the page is open. */
 let isRefused = false;
 
+/** Resolves when the user has answered and is back from the system's settings; null while nothing is asked. */
+let question: Promise<void> | null = null;
+
 /**
- * Asks the user once a run, if the bar isn't allowed yet. Resolves when they are back from the system's settings, in
- * which no step must tap about.
+ * Asks the user once a run, if the bar isn't allowed yet. Steps on their own screen wait for them, since no step must tap
+ * about in the system's settings.
  */
 export async function checkOverlayPermission(run: AgentRun) {
   const device = deviceBridge();
-  if (isRefused || askedRuns.has(run) || document.hidden || !device?.overlayStatus) return;
-  askedRuns.add(run);
+  if (device?.overlayStatus && !isRefused && !askedRuns.has(run) && !document.hidden && !question) {
+    askedRuns.add(run);
+    question = askForPermission(run, device.overlayStatus()).finally(() => (question = null));
+  }
+  if (phoneWorkOf(run).backend === 'module') return;
+  await question;
+  run.signal.throwIfAborted();
+}
+
+async function askForPermission(run: AgentRun, overlayStatus: Promise<{ canDraw?: boolean } | undefined>) {
   // Without an answer it isn't known whether there is anything to allow.
-  const status = await answered(device.overlayStatus()).catch(() => ({ canDraw: true }));
+  const status = await answered(overlayStatus).catch(() => ({ canDraw: true }));
   if (status?.canDraw) return;
   const isWanted = await showCustomModal({
     title: '需要悬浮窗权限',
@@ -39,7 +51,7 @@ export async function checkOverlayPermission(run: AgentRun) {
     cancelText: '这次不用',
     signal: run.signal,
   });
-  run.signal.throwIfAborted();
+  if (run.signal.aborted) return;
   isRefused = isWanted !== true;
   if (!isRefused) await visitSettings();
 }

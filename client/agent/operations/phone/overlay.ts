@@ -94,7 +94,7 @@ function listen() {
 
 /** Asks the user on the bar. Null when that isn't possible, or no longer. */
 async function askOnBar(action: string, signal: AbortSignal): Promise<boolean | null> {
-  if (!isUp || settle || !deviceBridge()?.askOverlayApproval) return null;
+  if (!isUp || settle || signal.aborted || !deviceBridge()?.askOverlayApproval) return null;
   const { promise, resolve } = Promise.withResolvers<boolean | null>();
   settle = resolve;
   const refuse = () => resolve(false);

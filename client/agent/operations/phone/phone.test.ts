@@ -12,7 +12,7 @@ import { requestApproval } from '../../approvals.ts';
 import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
 import { AgentRun, stopRuns } from '../../run.ts';
-import { backendStatus } from './backends.ts';
+import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 import { watchWanted } from './ports.ts';
 import { takePendingAgentImage } from './screen/index.ts';
 
@@ -125,6 +125,7 @@ test.each([
   ['phone_action {"raw":"[[操作：手机截图]]"}', '手机截图'],
   ['设备信息', '手机设备信息'],
   ['手机写文件 a.txt|x|y', '手机写文件 saf:a.txt|x|y'],
+  ['手机读文件 saf:a.txt', '手机读文件 saf:a.txt'],
   ['手机列出文件', '手机列出文件'],
 ])('the tag [操作:%s] reaches the phone as %s', async (tag, call) => {
   state.settings.agentFolderUri = 'content://folder';
@@ -271,6 +272,20 @@ test('steps wait until the user is back from the system’s settings', async () 
   expect(calls).toEqual(['requestOverlay', '手机点击 1 2']);
 });
 
+test('steps on the second display don’t wait for that', async () => {
+  ready.module = true;
+  bar.canDraw = false;
+  const done = act('[操作:手机点击 1 2]');
+  await question('选择运行方式');
+  press('Alt');
+  await done;
+  expect(calls).toEqual(['手机点击 1 2']);
+  await question('悬浮窗权限');
+  press('Confirm');
+  await vi.waitUntil(() => calls.includes('requestOverlay'));
+  see('hidden');
+});
+
 test('over other apps a bar shows the steps, and its button stops the run that it shows', async () => {
   exec.mockReturnValue(step.promise);
   const done = act('[操作:手机点击 1 2]');
@@ -335,6 +350,20 @@ test.each([
   messagesOf('a')[0]!.text = wish;
   await act(reply, [speaks({ text: '好的，马上。' })]);
   expect([provider.requests.length, shownIn('a')]).toEqual([nudges, []]);
+});
+
+test('as long as the phone can’t be operated, she isn’t reminded; once it can, she knows when the user is back', async () => {
+  const status = vi.spyOn(device, 'status').mockResolvedValue({});
+  await refreshBackendStatus();
+  await act('还没有启用，先去设置里打开。');
+  expect(provider.requests).toEqual([]);
+  status.mockRestore();
+  see('visible');
+  await vi.waitFor(() => expect(readyBackends()).toEqual(['accessibility']));
+  // The user opens the settings while she is at work.
+  const checked = refreshBackendStatus();
+  expect(readyBackends()).toEqual(['accessibility']);
+  await checked;
 });
 
 test('after the reminder she acts', async () => {

@@ -71,6 +71,9 @@ const QUESTION = `AI 要操作这台手机，两种方式都可用：
 （本次任务只问这一次。默认方式可在「设置 → 能力 → 手机操作」里改。）`;
 
 async function askForMode(run: AgentRun): Promise<RunMode> {
+  const interrupted = run.action;
+  // The user may be in another app, where the bar tells them.
+  run.showAction('等你选择运行方式');
   const place = placeOf(run);
   const answer = await showCustomModal({
     title: `选择运行方式${place && `（${place}）`}`,
@@ -80,6 +83,7 @@ async function askForMode(run: AgentRun): Promise<RunMode> {
     altValue: 'module',
     signal: run.signal,
   });
+  run.showAction(interrupted);
   if (answer === 'module') return 'module';
   return answer === true ? 'accessibility' : 'cancelled';
 }
