@@ -86,12 +86,12 @@ test('the app’s tools concern the phone and the app alone', () => {
 });
 
 test('where tools work, the same steps are taught without tags', () => {
-  setReady('module');
+  setReady('accessibility', 'module');
   const steps = (text: string) =>
     text.match(/手机滑动 x1 y1 x2 y2 \[时长毫秒]|手机日历 \[天数]|手机写文件 路径\|内容/g);
   const tagged = agentPhoneSkillText(turn);
   noteToolsWork();
   const text = agentPhoneSkillText(turn);
   expect(text).toContain('· 「手机滑动 x1 y1 x2 y2 [时长毫秒]」 —— ');
-  expect([steps(text), text.includes('[操作:')]).toEqual([steps(tagged), false]);
+  expect([steps(text), /\[操作:|标签/.test(text)]).toEqual([steps(tagged), false]);
 });

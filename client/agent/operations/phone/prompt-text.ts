@@ -13,7 +13,9 @@ export function agentPhoneSkillText({ model }: PromptTurn): string {
   if (!isOn || ready.length === 0) return notEnabledText(isOn);
   if (shouldTeachTags(model)) return enabledText(ready, TAG_INTRO);
   // A reply that calls tools loses its tags, so the same steps are shown without them.
-  return enabledText(ready, TOOL_INTRO).replace(/\[操作:((?:\[.*?\]|[^\]])*)\]/g, '「$1」');
+  return enabledText(ready, TOOL_INTRO)
+    .replace(/\[操作:((?:\[.*?\]|[^\]])*)\]/g, '「$1」')
+    .replace('输出标签', '操作');
 }
 
 const TAG_INTRO = `能调用工具时，直接调用 phone_action，raw 里写标签中“操作:”后面的内容；不能调用时写标签。
