@@ -16,7 +16,7 @@ describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
       const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
       window.Store.setItem('ostrel_open_conversations', JSON.stringify([{ id: 'sea', title: '去看海', messages }]));
     });
-    await until(() => existsSync(join(shared.phone.dataDir, 'DATA/store.cache.json')));
+    await until(() => existsSync(join(shared.phone.dataDir, 'DATA/store-cache/start.json')));
     await shared.endApp();
 
     await isLate(4500);

@@ -1,3 +1,5 @@
+import { SETTINGS_KEY } from './store-keys.ts';
+
 /** GET /api/server-info */
 export interface ServerInfo {
   ok: true;
@@ -105,5 +107,9 @@ export const APP_FOLDERS = { service: 'ostrel-data/main', mods: 'mods' } as cons
 export const APP_KEY_HEADER = 'X-Ostrel-App';
 export const APP_KEY_FILE = 'app-key';
 
-/** The recording whose voice is imitated, as a file of its own in the server's folder, without its ending. */
+/** The setting with the recording whose voice is imitated. */
+export const CLONE_SAMPLE = `${SETTINGS_KEY}/mimoTtsCloneSample`;
+/** The same recording as a file of its own in the server's folder, without its ending. */
 export const CLONE_SAMPLE_FILE = 'voice-samples/mimo-clone';
+/** The file's endings, each with the type of the recording in it. */
+export const CLONE_SAMPLE_TYPES = { '.wav': 'audio/wav', '.mp3': 'audio/mpeg', '.bin': 'audio/wav' } as const;

@@ -1,14 +1,12 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { parseJson, textOf } from '../../common/json.ts';
-import { CLONE_SAMPLE_FILE } from '../../common/protocol/server.ts';
+import { CLONE_SAMPLE, CLONE_SAMPLE_FILE, CLONE_SAMPLE_TYPES } from '../../common/protocol/server.ts';
 import { writePrivately } from '../access/private-file.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 
-const SETTING = 'ostrel_open_settings/mimoTtsCloneSample';
-
-const ENDINGS = ['.wav', '.mp3', '.bin'] as const;
+const ENDINGS = Object.keys(CLONE_SAMPLE_TYPES) as (keyof typeof CLONE_SAMPLE_TYPES)[];
 
 /**
  * Keeps the recording whose voice is imitated also as a file. The page has its own copy of the settings for a quick start,
@@ -19,7 +17,7 @@ export function keepCloneSample(dataDir: string, values: Pick<Values, 'part' | '
 
   function update() {
     try {
-      const sample = readSample(textOf(parseJson(values.part(SETTING) ?? '')));
+      const sample = readSample(textOf(parseJson(values.part(CLONE_SAMPLE) ?? '')));
       if (sample && !isIn(fileWith(sample.ending), sample.bytes)) {
         mkdirSync(dirname(fileWith('')), { recursive: true });
         writePrivately(fileWith(sample.ending), sample.bytes);
@@ -31,7 +29,7 @@ export function keepCloneSample(dataDir: string, values: Pick<Values, 'part' | '
     }
   }
 
-  values.watch(SETTING, update);
+  values.watch(CLONE_SAMPLE, update);
   update();
 }
 

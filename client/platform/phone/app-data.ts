@@ -4,17 +4,22 @@ import { fromBase64 } from '../../base/base64.ts';
 import { withLimit } from '../../base/with-timeout.ts';
 import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
 import { appData, nativeWriteFile } from './files.ts';
+import type { OstrelFilesPlugin } from './shell.ts';
 
 /** The longest call to the shell: one that never returns would hold up all later ones. */
 const CALL_MS = 15_000;
 
-export type AppData = Awaited<ReturnType<typeof openAppData>>;
+export type AppData = ReturnType<typeof appDataIn>;
 
 /** Opens the app's folder. Rejects when the shell has no files, which it may offer a while after the page has begun. */
 export async function openAppData() {
   await (waited ??= waitForFiles());
   const plugin = nativeFs();
   if (!plugin) throw new Error('文件系统插件不可用');
+  return appDataIn(plugin);
+}
+
+export function appDataIn(plugin: OstrelFilesPlugin) {
   const files = withLimit(plugin, CALL_MS, '手机的文件系统没有回应');
   const at = (path: string) => ({ path, directory: appData(plugin) });
 
@@ -39,6 +44,7 @@ export async function openAppData() {
     readdir: async (folder: string) => (await list(folder)).map(({ name }) => name),
     mkdir,
     write: (file: string, data: BlobPart) => nativeWriteFile(files, at(file), new Blob([data])),
+    append: (file: string, text: string) => nativeWriteFile(files, at(file), new Blob([text]), true),
     rename: (from: string, to: string) => files.rename({ from, to, directory: appData(plugin) }),
     discard: (folder: string) => files.rmdir({ ...at(folder), recursive: true }).catch(() => {}),
 
@@ -53,7 +59,18 @@ export async function openAppData() {
       return (await Promise.all(found)).flat();
     },
     read: async (file: string) => fromBase64((await files.readFile(at(file))).data ?? '') ?? new Uint8Array(),
-    deleteFile: (file: string) => files.deleteFile(at(file)),
+    /** Deletes a file, if there is one. */
+    async deleteFile(file: string) {
+      try {
+        await files.deleteFile(at(file));
+      } catch (error) {
+        if (await stat(file).catch(() => null)) throw error;
+      }
+    },
+
+    /** Empty when there is no such file. */
+    readText: async (file: string) =>
+      (await files.readFile({ ...at(file), encoding: 'utf8' }).catch(() => ({ data: '' }))).data ?? '',
 
     /** Makes a folder if need be. Returns the address under which the page can load what is in there. */
     async publish(folder: string): Promise<string> {

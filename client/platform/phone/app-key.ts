@@ -1,8 +1,6 @@
 /** The key by which the server inside the app knows the app's own page. */
 import { APP_FOLDERS, APP_KEY_FILE, APP_KEY_HEADER } from '../../../common/protocol/server.ts';
-import { withTimeout } from '../../base/with-timeout.ts';
-import { nativeFs } from '../edition.ts';
-import { appData } from './files.ts';
+import { openAppData } from './app-data.ts';
 
 /** Makes the `fetch` that asks the server: each request carries the key. It is for that server's address alone. */
 export function withAppKey(send: typeof fetch): typeof fetch {
@@ -27,14 +25,9 @@ export function withAppKey(send: typeof fetch): typeof fetch {
   };
 }
 
-/** The longest wait for the phone's files. */
-const READ_MS = 5000;
-
 /** Empty if there is none, or it can't be read. */
-async function readKey(): Promise<string> {
-  const files = nativeFs();
-  if (!files) return '';
-  const file = { path: `${APP_FOLDERS.service}/${APP_KEY_FILE}`, directory: appData(files), encoding: 'utf8' } as const;
-  const read = withTimeout(files.readFile(file), READ_MS, '');
-  return read.then(({ data = '' }) => data.trim()).catch(() => '');
-}
+const readKey = () =>
+  openAppData()
+    .then((data) => data.readText(`${APP_FOLDERS.service}/${APP_KEY_FILE}`))
+    .then((text) => text.trim())
+    .catch(() => '');

@@ -14,10 +14,10 @@ export const appData = (files: OstrelFilesPlugin) => files.Directory?.Data ?? 'D
 export const documents = (files: OstrelFilesPlugin) => files.Directory?.Documents ?? 'DOCUMENTS';
 
 /** Writes a file in pieces, and makes missing folders. After a failure, what was written so far remains. */
-export async function nativeWriteFile(files: OstrelFilesPlugin, place: FilePlace, content: Blob) {
+export async function nativeWriteFile(files: OstrelFilesPlugin, place: FilePlace, content: Blob, isAdded = false) {
   for (let at = 0; at === 0 || at < content.size; at += PIECE_BYTES) {
     const data = toBase64(new Uint8Array(await content.slice(at, at + PIECE_BYTES).arrayBuffer()));
-    if (at === 0) await files.writeFile({ ...place, data, recursive: true });
+    if (at === 0 && !isAdded) await files.writeFile({ ...place, data, recursive: true });
     else await files.appendFile({ ...place, data });
   }
 }

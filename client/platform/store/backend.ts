@@ -30,6 +30,8 @@ export interface ConfirmedState {
   parts: Parts;
   revision: number;
   damage: number;
+  /** Whether the page has only the ends of some histories. */
+  isCut: boolean;
 }
 
 /** A message of another page, or the state of the connection. */

@@ -2,48 +2,36 @@
  * The phone app's copy of the values on its own disk: the last state that the server had, never what this page hasn't
  * delivered. The page can start from it while the server still does.
  */
-import { inParts, isWhole, partAbove, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
-import { APP_FOLDERS, CLONE_SAMPLE_FILE } from '../../../common/protocol/server.ts';
-import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
+import { inParts, partAbove, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import { APP_FOLDERS, CLONE_SAMPLE, CLONE_SAMPLE_FILE, CLONE_SAMPLE_TYPES } from '../../../common/protocol/server.ts';
+import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
-import { generateId } from '../../base/ids.ts';
+import { toBase64 } from '../../base/base64.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
-import { appData } from '../phone/files.ts';
-import type { OstrelFilesPlugin } from '../phone/shell.ts';
-import { readText, removeFile, writeText } from '../phone/text-files.ts';
+import type { AppData } from '../phone/app-data.ts';
 import type { ConfirmedState, HistoryQuestion, LoadedStore } from './backend.ts';
-import { historiesIn, longHistories, readHistories, writeHistories } from './cache-histories.ts';
+import { blobOf, historiesIn, longHistories, readHistories, writeHistories } from './cache-histories.ts';
 import { isDataKey } from './keys.ts';
 
-/**
- * What a page needs at its start: one record from key to text, as parts of values. The text under `STAMP` says which state
- * it is.
- */
-const FILE = 'store.cache.json';
-/** The next such file, until it is complete. */
-const NEXT = 'store.cache.next';
-/** The histories of this file, and those of the next. */
-const HISTORIES = ['store.cache.histories-0', 'store.cache.histories-1'] as const;
-/** What has changed since: the id of the file, then a line for each change. */
-const JOURNAL = 'store.cache.changes';
+/** The folder of the cache, and that of the next one until it is complete. */
+const FOLDER = 'store-cache';
+const NEXT = 'store-cache-next';
+/** What a page needs at its start: one record from part to text. Written last. The text under `STAMP` tells its state. */
+const START = 'start.json';
+const HISTORIES = 'histories';
+/** What has changed since, a line for each time. */
+const JOURNAL = 'changes';
 /** Where older versions kept whole values. */
 const OLD_FILE = 'store.json';
 
 const STAMP = '';
-interface Stamp {
-  id: string;
-  rev: number;
-  damage: number;
-  /** The histories of which only the end is in the file, and where they are whole. */
-  cut: string[];
-  slot: 0 | 1;
-}
+type Stamp = Pick<LoadedStore, 'rev' | 'damage' | 'cut'>;
 
 /** How long changes are collected before they are written. */
 const COLLECT_MS = 3000;
 
-/** The journal is read at each start, so it is given up when it is longer than this and a tenth of the files. */
+/** The journal is read at each start, so a longer one gives way to a new cache. */
 const JOURNAL_LENGTH = 200_000;
 
 /** How long an import waits for the old copy to be deleted. */
@@ -51,134 +39,109 @@ const DELETION_MS = 15_000;
 
 /** A longer recording isn't kept twice: the server has it as a file. */
 const SAMPLE_LIMIT = 64 * 1024;
-const SAMPLE = `${SETTINGS_KEY}/mimoTtsCloneSample`;
 const SAMPLE_MARK = JSON.stringify(`file:${CLONE_SAMPLE_FILE.split('/').pop()}`);
-const SAMPLE_TYPES = { wav: 'audio/wav', mp3: 'audio/mpeg', bin: 'audio/wav' };
 
-/** `lacks` names the values of which only the server has everything. */
-export type CachedStore = LoadedStore & { lacks: readonly string[] };
+type Changes = Iterable<[part: string, text: string | null]>;
 
 export class CacheFile {
-  readonly #files: () => OstrelFilesPlugin | null;
+  readonly #data: () => AppData | null;
   readonly #confirmed: () => ConfirmedState | null;
-  /** The file that the journal continues; empty when there is none, or it shows another state than the server's. */
-  #id = '';
-  /** The revision up to which file and journal have everything. */
-  #revision = 0;
-  #damage = 0;
-  /** The file of the histories, and how to know that they belong to this one. */
-  #histories: { slot: 0 | 1; id: string } = { slot: 0, id: '' };
-  #pieces: Promise<Awaited<ReturnType<typeof readHistories>>> | undefined;
-  /** What has changed since the file was written. */
+  /** Whether there is a cache that the journal continues. */
+  #isCurrent = false;
+  #histories: ReturnType<typeof readHistories> | undefined;
+  /** What has changed since the cache was written. */
   readonly #changes = new Map<string, string | null>();
-  #length = 0;
+  /** The parts of which the journal doesn't know yet that they have changed. */
+  readonly #news = new Set<string>();
   #journalLength = 0;
-  /** What is still to be added to the journal. */
-  #lines: string[] = [];
   #isDue = false;
   #work: Promise<void> = Promise.resolve();
+  /** Whether nothing is written: during an import, and after a failure. */
   #isHeld = false;
-  #hasFailed = false;
 
-  /** `confirmed` gives null while the page's copy isn't complete, or not what the server has. */
-  constructor(files: () => OstrelFilesPlugin | null, confirmed: () => ConfirmedState | null) {
-    this.#files = files;
+  /** `confirmed` gives null while the page has something else than the server. */
+  constructor(data: () => AppData | null, confirmed: () => ConfirmedState | null) {
+    this.#data = data;
     this.#confirmed = confirmed;
   }
 
-  /** The last known state; null when there is none. */
-  async read(): Promise<CachedStore | null> {
-    const files = this.#files();
-    if (!files) return null;
-    const record = (await readRecord(files, FILE)) ?? (await finishSwap(files)) ?? (await readRecord(files, OLD_FILE));
-    if (!record) return null;
-    const stamp: Stamp | null = parseJson(record[STAMP] ?? '');
-    delete record[STAMP];
-    const parts = stamp ? {} : inParts(record);
-    if (stamp) {
-      putAll(parts, Object.entries(record));
-      await this.#continue(files, stamp, parts);
-    }
-    const lacks = (await restoreSample(files, parts)) ? [SECRETS_KEY] : [SECRETS_KEY, SETTINGS_KEY];
+  /** The last known state, without the user's keys; null when there is none. */
+  async read(): Promise<LoadedStore | null> {
+    const data = this.#data();
+    if (!data) return null;
+    const next = await readRecord(data, `${NEXT}/${START}`);
+    // The app was ended before this one had taken its place.
+    if (next) await putInPlace(data);
+    const record = next ?? (await readRecord(data, `${FOLDER}/${START}`));
+    const parts = record ? {} : inParts((await readRecord(data, OLD_FILE)) ?? {});
+    if (!record && Object.keys(parts).length === 0) return null;
     // Of an old file nobody knows the state, so the page takes everything from the server.
-    const { damage, cut } = stamp ?? { damage: Infinity, cut: [] };
-    return { parts, whole: true, cut, rev: this.#revision, damage, lacks };
+    let stamp: Stamp = { rev: 0, damage: Infinity, cut: [] };
+    if (record) {
+      stamp = JSON.parse(record[STAMP]!);
+      delete record[STAMP];
+      putAll(parts, Object.entries(record));
+      stamp.rev = (await this.#readJournal(data, parts)) || stamp.rev;
+      this.#isCurrent = true;
+    }
+    if (!(await restoreSample(data, parts))) stamp.damage = Infinity;
+    return { parts, whole: true, ...stamp };
   }
 
-  /** Answers a question for histories. Null when they aren't here. */
-  async histories(question: HistoryQuestion): Promise<LoadedStore | null> {
-    const files = this.#files();
-    const { slot, id } = this.#histories;
-    if (!files || !id) return null;
-    this.#pieces ??= readHistories(files, HISTORIES[slot], id);
-    const pieces = await this.#pieces;
-    if (!pieces) return null;
-    const { parts, next } = await historiesIn(pieces, question);
-    putAll(
-      parts,
-      [...this.#changes].filter(([part]) => Object.hasOwn(parts, partAbove(part))),
-    );
-    // The page has everything now.
-    if ('after' in question && !next) this.#pieces = undefined;
-    return { parts, next, whole: false, cut: [], rev: this.#revision, damage: this.#damage };
-  }
-
-  /** Adds the journal to what was read, and goes on from there. */
-  async #continue(files: OstrelFilesPlugin, { id, rev, damage, slot }: Stamp, parts: PartTree) {
-    this.#id = id;
-    this.#histories = { slot, id };
-    this.#revision = rev;
-    this.#damage = damage;
-    const journal = await readText(files, JOURNAL);
-    const [owner, ...lines] = journal.split('\n');
-    if (owner !== id) return;
+  async #readJournal(data: AppData, parts: PartTree): Promise<number> {
+    const journal = await data.readText(`${FOLDER}/${JOURNAL}`);
     this.#journalLength = journal.length;
-    for (const line of lines) {
+    let revision = 0;
+    for (const line of journal.split('\n')) {
       // The app may have been ended while it wrote a line.
       const change = parseJson(line);
       if (!isRecord(change)) continue;
       const changes = Object.entries(change.parts as StorePatch);
       putAll(parts, changes);
       this.#keep(changes);
-      this.#revision = change.rev as number;
+      revision = change.rev as number;
     }
+    return revision;
   }
 
-  /** Notes what the server has answered when asked for what has changed since a revision. */
-  noteLoad({ parts, whole, rev, damage }: LoadedStore, since: number) {
-    if (whole || damage !== this.#damage) {
-      this.#id = this.#histories.id = '';
-      this.#revision = rev;
+  /** Answers a question for histories. Null when they aren't here. */
+  async histories(question: HistoryQuestion): Promise<LoadedStore | null> {
+    const data = this.#data();
+    if (!data || !this.#isCurrent) return null;
+    const found = await historiesIn(
+      await (this.#histories ??= readHistories(data, `${FOLDER}/${HISTORIES}`)),
+      question,
+    );
+    putAll(
+      found.parts,
+      [...this.#changes].filter(([part]) => Object.hasOwn(found.parts, partAbove(part))),
+    );
+    // The page has everything now.
+    if ('after' in question && !found.next) this.#histories = undefined;
+    return { ...found, whole: false, cut: [], rev: 0, damage: 0 };
+  }
+
+  /** To be called with what the page has heard from the server. */
+  note(changes: Changes) {
+    for (const [part, text] of changes) {
+      this.#news.add(part);
+      this.#changes.set(part, text);
     }
-    this.#note(partsIn(parts), since, rev);
-  }
-
-  /** Notes a save as the server has accepted it. */
-  noteSave(patch: StorePatch, rev: number) {
-    // Only the server knows what has become of a whole value. The page asks it.
-    if (!Object.entries(patch).some(([part, text]) => isWhole(part, text)))
-      this.#note(Object.entries(patch), rev - 1, rev);
-  }
-
-  #note(changes: Iterable<[part: string, text: string | null]>, since: number, rev: number) {
     this.writeSoon();
-    // An answer that was overtaken has nothing new.
-    if (!this.#id || rev < this.#revision) return;
-    // After a gap, the next start asks for what is missing here.
-    if (since <= this.#revision) this.#revision = rev;
-    const kept = [...forFile(changes)];
-    this.#keep(kept);
-    if (kept.length > 0)
-      this.#lines.push(`\n${JSON.stringify({ rev: this.#revision, parts: Object.fromEntries(kept) })}`);
   }
 
-  #keep(changes: readonly (readonly [part: string, text: string | null])[]) {
+  /** To be called when the cache shows another state than the server's. */
+  giveUp() {
+    this.#isCurrent = false;
+  }
+
+  #keep(changes: Changes) {
     for (const [part, text] of changes) this.#changes.set(part, text);
   }
 
   /** To be called when the page may have become complete. */
   writeSoon() {
-    if (this.#hasFailed || this.#isHeld || this.#isDue) return;
+    if (this.#isDue) return;
     this.#isDue = true;
     setTimeout(() => {
       this.#isDue = false;
@@ -187,50 +150,50 @@ export class CacheFile {
   }
 
   async #write() {
-    const files = this.#files();
-    if (!files || this.#isHeld) return;
+    const data = this.#data();
+    const state = data && !this.#isHeld && this.#confirmed();
+    if (!state) return;
+    const isCurrent = this.#isCurrent && this.#journalLength < JOURNAL_LENGTH;
     try {
-      const isCurrent = this.#id && this.#journalLength < JOURNAL_LENGTH + this.#length / 10;
-      const whole = isCurrent ? null : this.#confirmed();
-      // The page may not have taken the last answer yet.
-      if (whole && whole.revision >= this.#revision) await this.#writeWhole(files, whole);
-      else if (this.#lines.length > 0) await this.#writeLines(files);
+      if (!isCurrent && !state.isCut) await this.#writeWhole(data, state);
+      else if (this.#isCurrent && this.#news.size > 0) await this.#writeLine(data, state);
     } catch (error) {
       // The disk may be full. What is there still shows a state that the server had.
-      this.#hasFailed = true;
-      this.#id = '';
+      this.#isHeld = true;
       console.warn('[Store] 本机缓存没能更新（不影响保存）', error);
-      await removeFile(files, NEXT).catch(() => {});
+      await removeFolder(data, NEXT).catch(() => {});
     }
   }
 
-  async #writeWhole(files: OstrelFilesPlugin, { parts, revision, damage }: ConfirmedState) {
-    const id = generateId();
-    const slot = this.#histories.slot === 0 ? 1 : 0;
-    this.#histories.id = '';
-    this.#pieces = undefined;
+  async #writeWhole(data: AppData, { parts, revision, damage }: ConfirmedState) {
     const { histories, earlier } = longHistories(parts);
-    const stamp: Stamp = { id, rev: revision, damage, cut: histories.map(({ list }) => list), slot };
+    const stamp: Stamp = { rev: revision, damage, cut: histories.map(({ list }) => list) };
     const texts = [...parts.keys()]
       .filter((part) => !earlier.has(part))
       .map((part): [string, string] => [part, parts.get(part)!]);
-    // Later changes belong behind this file.
-    this.#id = id;
-    this.#revision = revision;
-    this.#damage = damage;
-    this.#lines = [];
+    this.#news.clear();
     this.#changes.clear();
+    this.#histories = undefined;
+    await removeFolder(data, NEXT);
+    await data.mkdir(NEXT);
+    await data.write(`${NEXT}/${JOURNAL}`, '');
+    await writeHistories(data, `${NEXT}/${HISTORIES}`, histories);
+    const start = jsonOf([[STAMP, JSON.stringify(stamp)], ...forFile(texts)]);
+    await data.write(`${NEXT}/${START}`, await blobOf(start));
+    await putInPlace(data);
     this.#journalLength = 0;
-    this.#length = await writeHistories(files, HISTORIES[slot], id, histories);
-    this.#length += await writeText(files, NEXT, jsonOf([[STAMP, JSON.stringify(stamp)], ...forFile(texts)]));
-    await putInPlace(files);
-    this.#histories = { slot, id };
+    this.#isCurrent = true;
   }
 
-  async #writeLines(files: OstrelFilesPlugin) {
-    const text = this.#lines.splice(0).join('');
-    const isNew = this.#journalLength === 0;
-    this.#journalLength += await writeText(files, JOURNAL, [isNew ? this.#id + text : text], !isNew);
+  async #writeLine(data: AppData, { parts, revision }: ConfirmedState) {
+    const changes = [
+      ...forFile([...this.#news].map((part): [string, string | null] => [part, parts.get(part) ?? null])),
+    ];
+    this.#news.clear();
+    this.#keep(changes);
+    const line = `\n${JSON.stringify({ rev: revision, parts: Object.fromEntries(changes) })}`;
+    this.#journalLength += line.length;
+    await data.append(`${FOLDER}/${JOURNAL}`, line);
   }
 
   /**
@@ -254,11 +217,12 @@ export class CacheFile {
 
   async #deleteAll() {
     await this.#work;
-    this.#id = this.#histories.id = '';
-    this.#lines = [];
-    const files = this.#files();
+    this.#isCurrent = false;
+    const data = this.#data();
+    if (!data) return;
     // What is oldest goes first: the app may be ended in between.
-    if (files) for (const path of [OLD_FILE, NEXT, FILE, JOURNAL, ...HISTORIES]) await removeFile(files, path);
+    await data.deleteFile(OLD_FILE);
+    for (const folder of [NEXT, FOLDER]) await removeFolder(data, folder);
   }
 }
 
@@ -286,20 +250,20 @@ function* forFile<Text extends string | null>(
   for (const [part, text] of entries) {
     // Keys stay out of it, also in the copy of a table that couldn't be read.
     if (!isDataKey(valueKeyOf(part)) || part.includes(SECRETS_KEY)) continue;
-    const isLong = part === SAMPLE && (text?.length ?? 0) > SAMPLE_LIMIT + '""'.length;
+    const isLong = part === CLONE_SAMPLE && (text?.length ?? 0) > SAMPLE_LIMIT + '""'.length;
     yield [part, isLong ? (SAMPLE_MARK as Text) : text];
   }
 }
 
 /** Puts the recording back in the place of its mark. False when the file is gone: it then counts as not set. */
-async function restoreSample(files: OstrelFilesPlugin, parts: PartTree): Promise<boolean> {
-  const [settings, name] = splitPart(SAMPLE);
+async function restoreSample(data: AppData, parts: PartTree): Promise<boolean> {
+  const [settings, name] = splitPart(CLONE_SAMPLE);
   if (parts[settings]?.[name] !== SAMPLE_MARK) return true;
-  for (const [ending, type] of Object.entries(SAMPLE_TYPES)) {
-    const path = `${APP_FOLDERS.service}/${CLONE_SAMPLE_FILE}.${ending}`;
-    const { data } = await files.readFile({ path, directory: appData(files) }).catch(() => ({ data: '' }));
-    if (!data) continue;
-    parts[settings][name] = JSON.stringify(`data:${type};base64,${data}`);
+  for (const [ending, type] of Object.entries(CLONE_SAMPLE_TYPES)) {
+    const path = `${APP_FOLDERS.service}/${CLONE_SAMPLE_FILE}${ending}`;
+    const sample = await data.read(path).catch(() => null);
+    if (!sample) continue;
+    parts[settings][name] = JSON.stringify(`data:${type};base64,${toBase64(sample)}`);
     return true;
   }
   delete parts[settings][name];
@@ -307,21 +271,21 @@ async function restoreSample(files: OstrelFilesPlugin, parts: PartTree): Promise
 }
 
 /** Reads a file of texts by their keys; null when it is missing, broken or empty. */
-async function readRecord(files: OstrelFilesPlugin, path: string): Promise<Record<string, string> | null> {
-  const record: unknown = parseJson(await readText(files, path));
+async function readRecord(data: AppData, path: string): Promise<Record<string, string> | null> {
+  const record: unknown = parseJson(await data.readText(path));
   return isRecord(record) && Object.keys(record).length > 0 ? (record as Record<string, string>) : null;
 }
 
-/** Takes the next file into use if the app was ended when only that was left. */
-async function finishSwap(files: OstrelFilesPlugin) {
-  const record = await readRecord(files, NEXT);
-  if (record) await putInPlace(files);
-  return record;
+async function removeFolder(data: AppData, path: string) {
+  // Without this file, the others count for nothing.
+  await data.deleteFile(`${path}/${START}`);
+  await data.discard(path);
 }
 
-async function putInPlace(files: OstrelFilesPlugin) {
-  await removeFile(files, FILE);
-  await files.rename({ from: NEXT, to: FILE, directory: appData(files) });
+/** Puts the next cache, which is complete, in the place of the old one. */
+async function putInPlace(data: AppData) {
+  await removeFolder(data, FOLDER);
+  await data.rename(NEXT, FOLDER);
 }
 
 function* jsonOf(texts: Iterable<[part: string, text: string]>): Generator<string> {

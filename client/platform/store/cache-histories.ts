@@ -8,8 +8,7 @@ import type { PartTree } from '../../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { parseJson } from '../../base/json.ts';
-import type { OstrelFilesPlugin } from '../phone/shell.ts';
-import { readText, writeText } from '../phone/text-files.ts';
+import type { AppData } from '../phone/app-data.ts';
 import type { HistoryQuestion } from './backend.ts';
 
 /** How many messages a page gets at its start: of the open conversation enough to fill a screen, of others the last. */
@@ -44,27 +43,29 @@ export function longHistories(parts: Parts): { histories: History[]; earlier: Re
   return { histories, earlier };
 }
 
-/** Writes histories below the id of the file that they belong to. */
-export const writeHistories = (files: OstrelFilesPlugin, path: string, id: string, histories: readonly History[]) =>
-  writeText(files, path, linesOf(id, histories));
+export const writeHistories = (data: AppData, path: string, histories: readonly History[]) =>
+  blobOf(linesOf(histories)).then((lines) => data.write(path, lines));
 
-function* linesOf(id: string, histories: readonly History[]): Generator<string> {
-  yield id;
+/** Making the texts may take a while. */
+export async function blobOf(texts: Iterable<string>): Promise<Blob> {
+  const parts: string[] = [];
+  for await (const text of inSlices(texts)) parts.push(text);
+  return new Blob(parts);
+}
+
+function* linesOf(histories: readonly History[]): Generator<string> {
   for (const { list, texts } of histories) {
     for (let at = 0; at < texts.length; at += PIECE)
-      yield `\n${JSON.stringify(list)}\n${JSON.stringify(Object.fromEntries(texts.slice(at, at + PIECE)))}`;
+      yield `${JSON.stringify(list)}\n${JSON.stringify(Object.fromEntries(texts.slice(at, at + PIECE)))}\n`;
   }
 }
 
-/** Reads the histories that belong to a file; null when they are gone. */
-export async function readHistories(
-  files: OstrelFilesPlugin,
-  path: string,
-  id: string,
-): Promise<readonly HistoryPiece[] | null> {
-  const [owner, ...lines] = (await readText(files, path)).split('\n');
-  if (owner !== id) return null;
-  return Array.from({ length: lines.length / 2 }, (_, at) => [JSON.parse(lines[at * 2]!), lines[at * 2 + 1]!]);
+export async function readHistories(data: AppData, path: string): Promise<readonly HistoryPiece[]> {
+  const lines = (await data.readText(path)).split('\n');
+  return Array.from({ length: Math.floor(lines.length / 2) }, (_, at) => [
+    JSON.parse(lines[at * 2]!),
+    lines[at * 2 + 1]!,
+  ]);
 }
 
 /** Answers a question for histories as the server does. */

@@ -109,7 +109,7 @@ test('with the server there in time, the page starts from what is new, and write
     [TALKS]: JSON.stringify([talk('a', '1', '2', '3', '4', '5'), talk('b', '6', '7', '8')]),
     [KEYS]: '{"apiKey":"k"}',
   });
-  const file = app.disk.get('DATA/store.cache.json');
+  const file = app.disk.get('DATA/store-cache/start.json');
   const changes = { [`${TALKS}/a/messages/1`]: null, [`${TALKS}/a/messages/2`]: '1 {"id":"2","text":"edited"}' };
   fake.server.write({ parts: true, data: { ...changes, [THEME]: 'dark' } });
   const page = await openPage(fake, restarted(app, late(1000)));
@@ -119,7 +119,7 @@ test('with the server there in time, the page starts from what is new, and write
   expect(await allOf(page)).toEqual(fake.server.data);
   fake.server.up = true;
   await settle();
-  expect(app.disk.get('DATA/store.cache.json')).toBe(file);
+  expect(app.disk.get('DATA/store-cache/start.json')).toBe(file);
 });
 
 /** Uses the app until it is ended by a call to the disk. The long message makes the journal give way to a new file. */

@@ -1,7 +1,7 @@
-import { fingerprint } from '../../../common/fingerprint.ts';
-import { partAbove, partsIn } from '../../../common/parts.ts';
+import { partsIn } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
+import { appDataIn } from '../phone/app-data.ts';
 import type { OstrelFilesPlugin } from '../phone/shell.ts';
 import type { LiveEvent, LoadedStore, Question, StoreBackend } from './backend.ts';
 import { CacheFile, putAll } from './cache-file.ts';
@@ -42,11 +42,13 @@ interface PhoneNeeds {
 export function createPhoneBackend({ server, ready, files, page, saveFailed }: PhoneNeeds): StoreBackend {
   /** The parts that the server has refused: the page shows them all the same. */
   const refused = new Set<string>();
-  const cache = new CacheFile(files, () => (refused.size > 0 ? null : page().confirmed()));
-  /** The values that the cache lacks, until the server has brought them. */
-  let lacking: readonly string[] = [];
-  /** What the server had when the page stood on the cache alone, and the cache hadn't. */
-  let missed: ReadonlyMap<string, string | null> = new Map();
+  const data = () => {
+    const plugin = files();
+    return plugin && appDataIn(plugin);
+  };
+  const cache = new CacheFile(data, () => (refused.size > 0 ? null : page().confirmed()));
+  /** Whether the page still lacks the user's keys, which the cache doesn't have. */
+  let lacksKeys = false;
 
   let hear: ((event: LiveEvent) => void) | undefined;
   let connection: 'connected' | 'cutOff' | undefined;
@@ -83,25 +85,24 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     return (await inTime(server.load({ history: SECRETS_KEY }), AGAIN_MS)) !== null;
   }
 
-  /** Asks the server, also for what the cache lacks. */
+  /** Asks the server, also for the keys if the cache stood in for it before. */
   async function ask(question: Question): Promise<LoadedStore | null> {
     const loaded = await server.load(question);
-    if (!loaded || !('parts' in question) || loaded.whole) return loaded;
-    for (const key of lacking) {
-      const rest = await server.load({ history: key });
-      if (!rest) return null;
-      if (Object.keys(rest.parts[key] ?? {}).length === 0) continue;
-      loaded.parts[''] = { ...loaded.parts[''], [key]: '{}' };
-      loaded.parts[key] = { ...loaded.parts[key], ...rest.parts[key] };
+    if (!loaded || !('parts' in question) || loaded.whole || !lacksKeys) return loaded;
+    const keys = await server.load({ history: SECRETS_KEY });
+    if (!keys) return null;
+    if (Object.keys(keys.parts[SECRETS_KEY] ?? {}).length > 0) {
+      loaded.parts[''] = { ...loaded.parts[''], [SECRETS_KEY]: '{}' };
+      loaded.parts[SECRETS_KEY] = { ...loaded.parts[SECRETS_KEY], ...keys.parts[SECRETS_KEY] };
     }
     return loaded;
   }
 
   /** Notes that the page takes this answer. */
-  function take(loaded: LoadedStore, since: number) {
-    if (lacking.length > 0) missed = partsIn(loaded.parts);
-    lacking = [];
-    cache.noteLoad(loaded, since);
+  function take(loaded: LoadedStore) {
+    lacksKeys = false;
+    if (loaded.whole) cache.giveUp();
+    cache.note(partsIn(loaded.parts));
     return loaded;
   }
 
@@ -125,16 +126,16 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
       const cached = await inTime(cache.read(), CACHE_MS);
       if (!cached) {
         const loaded = (await ready()) ? await inTime(ask({ parts: 0 }), FIRST_ANSWER_MS) : null;
-        return loaded && take(loaded, 0);
+        return loaded && take(loaded);
       }
-      lacking = cached.lacks;
+      lacksKeys = true;
       const news = await Promise.race([askFirst(cached.rev), grace]);
       if (!news) return cached;
       // The page gives back what the server has lost, with its next load.
       if (news.damage > cached.damage) return withHistories(cached);
-      if (news.whole) return take(news, cached.rev);
+      if (news.whole) return take(news);
       if (news.damage < cached.damage) return cached;
-      take(news, cached.rev);
+      take(news);
       putAll(cached.parts, partsIn(news.parts));
       return { ...cached, rev: news.rev };
     },
@@ -142,26 +143,21 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     async load(question) {
       const loaded = await ask(question);
       if (!loaded) void waitForServer();
-      if ('parts' in question) return loaded && take(loaded, question.parts);
+      if ('parts' in question) return loaded && take(loaded);
       // The page may be complete now.
       cache.writeSoon();
       return loaded ?? cache.histories(question);
     },
 
-    async save({ id, patch, bases = {} }) {
-      // Nobody else writes to this server, so what the user has changed meanwhile is newer.
-      for (const [part, texts] of Object.entries(bases)) {
-        const text = missed.get(part);
-        // A record that was deleted stays so.
-        if (typeof text === 'string' || (text === null && !partAbove(part))) texts.push(fingerprint(text));
-      }
-      const outcome = await server.save({ id, patch, bases });
+    async save({ id, patch }) {
+      // Nobody else writes to this server, so without bases the user's latest text counts.
+      const outcome = await server.save({ id, patch });
       if (outcome.kind === 'unreachable') void waitForServer();
       for (const part of Object.keys(patch)) {
         if (outcome.kind === 'refused') refused.add(part);
         else if (outcome.kind === 'accepted') refused.delete(part);
       }
-      if (outcome.kind === 'accepted') cache.noteSave({ ...patch, ...outcome.late }, outcome.rev);
+      if (outcome.kind === 'accepted') cache.note(Object.entries({ ...patch, ...outcome.late }));
       return outcome;
     },
 

@@ -487,7 +487,9 @@ test(
       const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
       const [computer, tablet, app] = [browser(), browser(), phone()];
       const devices = [];
-      for (const [name, storage] of Object.entries({ computer, tablet, second_tab: computer, app })) {
+      // The phone app's server lets in its own page alone.
+      const together = seed % 4 === 0 ? { app } : { computer, tablet, second_tab: computer };
+      for (const [name, storage] of Object.entries(together)) {
         const page = await openPage(fake, storage);
         devices.push({ key: `ostrel_plugin_${name}`, storage, page, last: null as string | null });
       }

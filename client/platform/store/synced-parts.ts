@@ -216,8 +216,8 @@ export class SyncedParts {
   /** All values as the server has them; null while the page lacks some, or has changes that the server lacks. */
   confirmed(): ConfirmedState | null {
     const { parts, revision, cut } = this.copy;
-    if (!this.outbox.isOpen || revision === 0 || cut.size > 0 || this.outbox.hasChanges()) return null;
-    return { parts, revision, damage: this.#knownDamage ?? 0 };
+    if (!this.outbox.isOpen || revision === 0 || this.outbox.hasChanges()) return null;
+    return { parts, revision, damage: this.#knownDamage ?? 0, isCut: cut.size > 0 };
   }
 
   /** To be called when the page is shown again: while a device sleeps, its live stream can end without an event. */
