@@ -19,15 +19,12 @@ import {
   failingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
-  PHONE_NUDGE,
   repeatingNotice,
   stoppedNotice,
   supersededNotice,
   unansweredNotice,
   WAIT_FOR_USER,
 } from './notices.ts';
-import { readyBackends } from './operations/phone/backends.ts';
-import { takePendingAgentImage } from './operations/phone/screen/index.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
@@ -66,7 +63,7 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   else createTasks(run, reply.taggedText);
   run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   try {
-    let next = (await carryOutReply(run, reply)) ?? (await nudgeToPhone(run, reply));
+    let next = (await carryOutReply(run, reply)) ?? (await remindToAct(run, reply));
     while (next && !run.over.aborted) next = await carryOutReply(run, next);
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
@@ -112,18 +109,18 @@ leaving.add((isClosing) => {
   }
 });
 
-/** Words of a user who wants something done on the phone. */
-const PHONE_REQUEST =
-  /(?:打开|玩|操作|点|滑动|继续|接着|过|通).{0,30}(?:手机|游戏|消消乐|应用|它)|(?:手机|游戏|消消乐).{0,30}(?:打开|玩|操作|继续|打|过)/;
-
-/** If the persona has only talked where the user wants something done on the phone, reminds her once to act. */
-async function nudgeToPhone(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
+/**
+ * If the persona has only talked where the user wants something done by an operation, reminds her once to act.
+ */
+async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
   if (hasActed || taskTags(taggedText).length > 0 || run.hasAsked || run.over.aborted) return null;
-  const canAct = OstrelOps.availableOps().some(({ name }) => name === 'phone') && readyBackends().length > 0;
-  if (!canAct || !PHONE_REQUEST.test(requestOf(run))) return null;
+  const notice = OstrelOps.availableOps()
+    .map(({ remindOf }) => remindOf?.(requestOf(run)))
+    .find(Boolean);
+  if (!notice) return null;
   run.think();
-  const reply = await askPersona(run, PHONE_NUDGE);
+  const reply = await askPersona(run, notice);
   const acts = isActing(reply);
   // Other words would only repeat what the user has just read.
   if (acts || asksUser(reply.message.text)) addReply(run, reply);
@@ -233,7 +230,7 @@ const pause = ({ over }: AgentRun, ms: number) =>
  */
 export function agentToolOptions(run?: AgentRun): AgentToolOptions | null {
   const tools = OstrelOps.toolsForAccess();
-  const imageDataUrl = run && takePendingAgentImage(run);
+  const imageDataUrl = run?.takePicture();
   if (tools.length === 0 && !imageDataUrl) return null;
   return {
     ...(tools.length > 0 && { tools, replyInfo: freshReplyInfo() }),

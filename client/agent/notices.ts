@@ -19,10 +19,6 @@ const RULES = `规则：
 const NUDGE =
   '（系统内部通知：你上一条回复没有输出任何 [操作:…] 标签，也没有明确宣布任务完成 —— 只说不做的话，什么都不会发生，任务就停在这里了。任务还没做完就**现在**输出下一步的操作标签；只有全部做完，才用一句话收尾。）';
 
-/** The answer to a reply that only talks where the user wants something done on the phone. */
-export const PHONE_NUDGE =
-  '（系统内部通知：用户是让你**动手操作手机**，但你上一条只说了话，没有输出任何 [操作:…] 标签 —— 这样什么都不会发生。现在就直接输出第一步操作标签（例如 [操作:手机打开 应用名] 或 [操作:手机截图]）。如果用户其实没有要你操作手机，就什么也不要做。）';
-
 /** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
 export function continueNotice(run: AgentRun, request: string): string {
   const steps = run.record.slice(-MAX_STEPS).map((step) => `· ${step}`);

@@ -106,6 +106,8 @@ interface OperationEntry {
   manual?: Manual;
   /** The prompt's section about this operation, which is asked for even while it isn't offered; may be empty. */
   promptText?(turn: PromptTurn): string;
+  /** Tells a persona who has only talked to act, where the user's request asks for this operation; else it is empty. */
+  remindOf?(request: string): string;
   /** What the user sees of a step; by default the tool's name and its arguments. */
   shownAs?(args: Args, run: AgentRun): ShownStep;
   execute?: Executor;

@@ -6,8 +6,6 @@ import type { ChatMessage } from '../state/records.ts';
 import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';
-import { watchWanted } from './operations/phone/ports.ts';
-import { worksInBackground } from './operations/phone/run-mode.ts';
 import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
 
 /** What the persona said last, as far as the user sees it. */
@@ -28,7 +26,6 @@ export function startRunBar() {
       byId('agentRunPlace').textContent = placeOf(shown);
       byId('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
     }
-    byId('agentWatchBtn').classList.toggle('hidden', !shown || !worksInBackground(shown));
     if (!before !== !shown) showBar(shown !== null);
     tellScreenReader(before);
   }
@@ -54,7 +51,6 @@ export function startRunBar() {
   bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));
   // When the bar disappears, a phone shows the settings button in its place.
   dropStrayClicks(bar);
-  byId('agentWatchBtn').addEventListener('click', () => watchWanted.call());
   byId('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
   for (const change of [agentRunsChanged, changes.view, changes.conversations]) change.add(follow);
 }

@@ -1,4 +1,5 @@
 /** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
+import { fingerprint } from '../../common/fingerprint.ts';
 import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { findConversation, state } from '../state/app-state.ts';
@@ -9,6 +10,9 @@ const runs = new Set<AgentRun>();
 
 /** A run has begun, has ended, or has come to its next step. */
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
+
+/** How long a picture still shows what is on a screen. */
+const PICTURE_MS = 60_000;
 
 export class AgentRun implements TurnKey {
   /** The conversation that gets the results. Empty for what a plug-in does while none is open. */
@@ -41,6 +45,8 @@ export class AgentRun implements TurnKey {
   isStoppedElsewhere = false;
   /** The steps so far with their results, a line each, to remind the model. */
   readonly record: string[] = [];
+  /** What the model is to see with the run's next request. */
+  #picture = { dataUrl: '', takenAt: 0 };
   /** The number of the current step. */
   step = 0;
   /** What the persona is doing, in words for the user. */
@@ -92,6 +98,19 @@ export class AgentRun implements TurnKey {
       this.#isOperating = false;
       this.#leaveWhenOver();
     }
+  }
+
+  /** Lets the model see a picture with the run's next request. */
+  attachPicture(dataUrl: string) {
+    this.#picture = { dataUrl, takenAt: Date.now() };
+    this.lastSight = fingerprint(dataUrl);
+  }
+
+  /** The picture for this request, which alone gets it; empty when there is none, or it is too old. */
+  takePicture(): string {
+    const { dataUrl, takenAt } = this.#picture;
+    this.#picture = { dataUrl: '', takenAt: 0 };
+    return Date.now() - takenAt > PICTURE_MS ? '' : dataUrl;
   }
 
   /** Tells the user in more detail what is going on. */

@@ -3,9 +3,9 @@
  * user sees, or a system module, on a second display.
  */
 import { port } from '../../../base/port.ts';
-import { withTimeout } from '../../../base/with-timeout.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
-import type { DeviceStatus } from '../../../platform/phone/device.ts';
+import { answered } from '../../../platform/phone/answered.ts';
+import type { DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 
 export type BackendId = 'accessibility' | 'module';
@@ -37,11 +37,9 @@ export const AGENT_BACKENDS: readonly Backend[] = [
 
 export interface BackendStatusEntry {
   /** "pending": this edition can't find out. */
-  state: 'ready' | 'unavailable' | 'pending' | 'checking';
+  state: 'ready' | 'unavailable' | 'pending';
   /** Why, for the user. */
   text: string;
-  /** Whether it was ready before it is checked again. Until the answer comes, that holds: she may be at work. */
-  wasReady?: boolean;
 }
 
 /** What is known of each backend. One that is missing hasn't been looked at yet. */
@@ -53,7 +51,7 @@ export const backendsChanged = port<[]>('[Agent] 实现方式没能显示:');
 /** The phone's model and version, once it has answered. */
 export const backendDeviceInfo = { model: '', android: '' };
 
-const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready' || backendStatus[id]?.wasReady === true;
+const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready';
 export const readyBackends = (): BackendId[] => AGENT_BACKENDS.map(({ id }) => id).filter(isBackendReady);
 
 /** The backend that the user has chosen as the usual one; empty before. */
@@ -63,28 +61,14 @@ export function currentBackendId(): BackendId | '' {
 
 export const backendNameOf = (id: string) => AGENT_BACKENDS.find((backend) => backend.id === id)?.name ?? '';
 
-/** The longest wait for the phone, which tries each way before it answers. */
-const STATUS_MS = 10_000;
-
-/** The last answer of the phone, or the question that is under way. One serves all backends. */
-let lastStatus: Promise<DeviceStatus | null> | null = null;
-
 /** Asks the phone which backends can be used. Null without an answer. */
-export function fetchDeviceStatus(force = false): Promise<DeviceStatus | null> {
-  if (force) lastStatus = null;
-  return (lastStatus ??= askDevice());
-}
-
-async function askDevice(): Promise<DeviceStatus | null> {
-  const device = deviceBridge();
-  if (!device?.status) return null;
+async function askDevice(device: OstrelDevicePlugin): Promise<DeviceStatus | null> {
   try {
-    const status = (await withTimeout(device.status(), STATUS_MS, '没有回应')) ?? {};
+    const status = (await answered(device.status!())) ?? {};
     Object.assign(backendDeviceInfo, { model: status.model ?? '', android: status.android ?? '' });
     return status;
   } catch (error) {
     console.warn('[Agent] 原生设备层状态查询失败:', error);
-    lastStatus = null;
     return null;
   }
 }
@@ -93,9 +77,8 @@ async function askDevice(): Promise<DeviceStatus | null> {
 const MODULE_GATEWAY = 'http://127.0.0.1:3070/api/status';
 const GATEWAY_MS = 1500;
 
-/** Finds out whether a backend can be used. Never rejects. */
-export async function detectBackend(id: BackendId): Promise<BackendStatusEntry> {
-  if (deviceBridge()?.status) return describeAnswer(await fetchDeviceStatus(), id);
+/** What a page can find out by itself. */
+async function detectWithoutShell(id: BackendId): Promise<BackendStatusEntry> {
   if (id !== 'module') return { state: 'pending', text: '需要在安卓版 App 里使用' };
   try {
     // The reply can't be read, and needn't be: it is enough that there is one.
@@ -127,15 +110,12 @@ export function startBackendChecks() {
   });
 }
 
-/** Looks at all backends anew, and returns those that can be used. */
+/** Looks at all backends anew, and returns those that can be used. What was known holds meanwhile: she may be at work. */
 export async function refreshBackendStatus(): Promise<BackendId[]> {
-  lastStatus = null;
+  const device = deviceBridge();
+  const answer = device?.status && (await askDevice(device));
   for (const { id } of AGENT_BACKENDS)
-    backendStatus[id] = { state: 'checking', text: '检测中', wasReady: isBackendReady(id) };
+    backendStatus[id] = answer === undefined ? await detectWithoutShell(id) : describeAnswer(answer, id);
   backendsChanged.call();
-  const found = await Promise.all(
-    AGENT_BACKENDS.map(async ({ id }) => ({ id, ...(backendStatus[id] = await detectBackend(id)) })),
-  );
-  backendsChanged.call();
-  return found.filter(({ state }) => state === 'ready').map(({ id }) => id);
+  return readyBackends();
 }

@@ -121,5 +121,5 @@ const readDump = async (run: AgentRun) => (await callDeviceQuietly(run, '手机�
 const describe = async (run: AgentRun, { shot, text, dump }: Screen): Promise<OperationResult> => ({
   ok: true,
   foreign: true,
-  ...(await describePhoneScreenshot(run, shot, text, async () => dump)),
+  ...(await describePhoneScreenshot(run, shot, text, dump)),
 });

@@ -1,10 +1,17 @@
 /** The phone that the page runs on, which the persona operates in the user's stead. */
 import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../ops.ts';
+import { readyBackends } from './backends.ts';
 import { runAgentPhoneOperation, SWITCHED_OFF } from './chain.ts';
 import { describePhoneOperation, parsePhoneOperation } from './grammar.ts';
 import { PHONE_MANUAL } from './manual.ts';
 import { agentPhoneSkillText } from './prompt-text.ts';
+
+/** Words of a user who wants something done on the phone. */
+const PHONE_REQUEST =
+  /(?:打开|玩|操作|点|滑动|继续|接着|过|通).{0,30}(?:手机|游戏|消消乐|应用|它)|(?:手机|游戏|消消乐).{0,30}(?:打开|玩|操作|继续|打|过)/;
+const REMINDER =
+  '（系统内部通知：用户是让你**动手操作手机**，但你上一条只说了话，没有输出任何 [操作:…] 标签 —— 这样什么都不会发生。现在就直接输出第一步操作标签（例如 [操作:手机打开 应用名] 或 [操作:手机截图]）。如果用户其实没有要你操作手机，就什么也不要做。）';
 
 export const PHONE: OperationDefinition = {
   name: 'phone',
@@ -20,6 +27,7 @@ export const PHONE: OperationDefinition = {
   available: () => state.settings.agentPhoneEnabled,
   manual: PHONE_MANUAL,
   promptText: agentPhoneSkillText,
+  remindOf: (request) => (readyBackends().length > 0 && PHONE_REQUEST.test(request) ? REMINDER : ''),
   tag: '[操作:手机查看界面]\n[操作:手机截图]\n[操作:手机点击 x y]\n[操作:手机输入 文字]\n[操作:手机打开 应用名]',
   tagWords: {
     usual: '手机',

@@ -1,10 +1,9 @@
 /** Has the user allow the bar that floats over other apps, before the persona works on their screen. */
 import { deviceBridge } from '../../../platform/edition.ts';
-import { showCustomModal } from '../../../ui/dialogs.ts';
+import { showCustomAlert, showCustomModal } from '../../../ui/dialogs.ts';
 import type { AgentRun } from '../../run.ts';
+import { answered, answeredByUser } from '../../../platform/phone/answered.ts';
 import { phoneWorkOf } from './run-mode.ts';
-import { answered } from './settings/limits.ts';
-import { enableOverlay } from './settings/overlay-section.ts';
 
 const QUESTION = `AI 正在操作手机。
 
@@ -76,3 +75,25 @@ const whenPageIs = (wanted: DocumentVisibilityState) =>
     document.addEventListener('visibilitychange', check);
     check();
   });
+
+/**
+ * Opens the system's page that allows the bar. With `quiet`, nothing is explained: the user has just agreed to it.
+ * Never rejects.
+ */
+export async function enableOverlay({ quiet = false } = {}) {
+  const tell = (text: string) => void showCustomAlert(text, '操作悬浮窗', { plain: true });
+  const device = deviceBridge();
+  if (!device?.requestOverlay) return tell('当前环境没有原生设备层（电脑版没有这个功能）。');
+  try {
+    await answeredByUser(device.requestOverlay());
+    if (!quiet) tell(OPENED);
+  } catch (error) {
+    tell(`打开系统设置失败：${(error as Error).message}`);
+  }
+}
+
+const OPENED = `已打开系统设置。
+
+请找到并打开「显示在其他应用上层」/「悬浮窗」权限，然后返回本应用。
+
+回来后在设置里点「重新检测」确认状态变成「已开启」。`;

@@ -13,8 +13,6 @@ import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
 import { AgentRun, stopRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
-import { watchWanted } from './ports.ts';
-import { takePendingAgentImage } from './screen/index.ts';
 
 const { plugins } = vi.hoisted(
   () => (globalThis.OstrelShell = { isNativePlatform: () => true, plugins: {} as PhonePlugins }),
@@ -25,7 +23,6 @@ vi.mock('./screen/index.ts', () => ({
   coordsProblem: async () => '',
   noteScreenSize() {},
   maybeStashScreenImage: async () => {},
-  takePendingAgentImage: vi.fn(() => ''),
   summarizeUiDumpForModel: (text: string) => ({ text, advice: '看不全就 [操作:手机截图]。' }),
   describePhoneScreenshot: async (_run: object, _shot: object, text: string) => ({ text, advice: '' }),
 }));
@@ -186,10 +183,8 @@ test('each conversation has its own way, asked once, and their steps take turns'
   await question('选择运行方式（在「b」里）');
   // The user can look at what they don't see.
   expect(control('agentWatchBtn').classList.contains('hidden')).toBe(false);
-  const watch = vi.fn();
-  onTestFinished(watchWanted.add(watch));
   control('agentWatchBtn').click();
-  expect(watch).toHaveBeenCalledOnce();
+  expect(control('screenWatchPanel').classList.contains('hidden')).toBe(false);
   press('Confirm');
   await Promise.all([a, b]);
   expect(used.sort()).toEqual([
@@ -331,7 +326,7 @@ test('the bar asks what the user has to decide; when they come back, the page as
 });
 
 test('a screenshot goes with one request, and again only if that has failed', async () => {
-  vi.mocked(takePendingAgentImage).mockReturnValueOnce('data:image/png;base64,AAAA');
+  vi.spyOn(AgentRun.prototype, 'takePicture').mockReturnValueOnce('data:image/png;base64,AAAA');
   await act('[操作:手机截图]', [
     json({ error: { message: '忙' } }, 500),
     speaks({ text: '再点。[操作:手机点击 1 2]' }),

@@ -2,5 +2,3 @@ import { port } from '../../../base/port.ts';
 
 /** The persona takes a step on the phone. */
 export const phoneStepShown = port<[action: string]>('[Agent] 手机操作没能记下:');
-/** The user wants to see the second display. */
-export const watchWanted = port<[]>('[Agent] 副屏窗口没能打开:');

@@ -28,7 +28,7 @@ beforeEach(() => {
 
 function setReady(...ids: BackendId[]) {
   for (const id of ['accessibility', 'module'] as const)
-    backendStatus[id] = { state: ids.includes(id) ? 'ready' : 'checking', text: '' };
+    backendStatus[id] = { state: ids.includes(id) ? 'ready' : 'unavailable', text: '' };
 }
 
 const NOT_ENABLED = '# Agent Skill：手机操作（当前未启用）';

@@ -12,7 +12,6 @@ import {
   maybeStashScreenImage,
   noteScreenSize,
   summarizeUiDumpForModel,
-  takePendingAgentImage,
 } from './index.ts';
 import { formatNodeListForModel, parseUiNodes } from './nodes.ts';
 import { annotateScreenshot } from './pictures.ts';
@@ -37,7 +36,7 @@ beforeEach(() => {
 });
 
 const describeScreen = (controls: number) =>
-  describePhoneScreenshot(run, SHOT, '已截图', async () => LINES.slice(0, controls).join('\n'));
+  describePhoneScreenshot(run, SHOT, '已截图', LINES.slice(0, controls).join('\n'));
 
 test.each([
   ['full of controls', 4, PLAIN, /^（已把这张截图直接附给你.*\n（要操作某个控件.*$/],
@@ -50,7 +49,7 @@ test.each([
     controls > 0 ? /^已截图\n\n【可点元素（编号 → 控件 \/ 坐标）】\n#1 甲 \(1,2\)/ : /^已截图$/,
   );
   const other = new AgentRun({ conversationId: '', messageId: '' });
-  expect([other, run, run].map(takePendingAgentImage)).toEqual(['', picture, '']);
+  expect([other, run, run].map((each) => each.takePicture())).toEqual(['', picture, '']);
 });
 
 test('a model that refuses pictures gets none, only the list', async () => {
@@ -58,7 +57,7 @@ test('a model that refuses pictures gets none, only the list', async () => {
   expect((await describeScreen(4)).text).toMatch(/已实测当前主模型不支持图片.*\n\n【可点元素/);
   const takeShot = vi.fn();
   await maybeStashScreenImage(run, takeShot);
-  expect([takePendingAgentImage(run), takeShot.mock.calls]).toEqual(['', []]);
+  expect([run.takePicture(), takeShot.mock.calls]).toEqual(['', []]);
 });
 
 test.each<[string, Answer, seen: RegExp]>([
@@ -72,12 +71,12 @@ test.each<[string, Answer, seen: RegExp]>([
   const { text, advice } = await describeScreen(1);
   expect([text, advice]).toEqual([expect.stringMatching(seen), expect.stringMatching(/^（这份清单不完整/)]);
   expect(JSON.stringify(provider.requests[0]!.json)).toMatch(/红色圆点.*4\) 这可能是游戏.*BBBB/);
-  expect(takePendingAgentImage(run)).toBe('');
+  expect(run.takePicture()).toBe('');
 });
 
 test('with the list of controls she also sees the screen, unless she asks late', async () => {
   await maybeStashScreenImage(run, async () => null);
-  expect(takePendingAgentImage(run)).toBe('');
+  expect(run.takePicture()).toBe('');
   vi.useFakeTimers();
   for (const [seconds, picture] of [
     [60, PLAIN],
@@ -85,7 +84,7 @@ test('with the list of controls she also sees the screen, unless she asks late',
   ] as const) {
     await maybeStashScreenImage(run, async () => SHOT);
     vi.advanceTimersByTime(seconds * 1000);
-    expect([takePendingAgentImage(run), run.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
+    expect([run.takePicture(), run.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
   }
   vi.useRealTimers();
 });

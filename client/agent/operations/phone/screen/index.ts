@@ -1,5 +1,4 @@
 /** Shows the model what is on the phone's screen: in words, by the user's vision model, or as the picture itself. */
-import { fingerprint } from '../../../../../common/fingerprint.ts';
 import { cutText } from '../../../../base/text.ts';
 import { refusesPictures } from '../../../../chat/roleplay/image-verdict.ts';
 import type { DeviceExecResult } from '../../../../platform/phone/device.ts';
@@ -69,24 +68,6 @@ function problemNow({ action, args }: { action: string; args: string }): string 
   return '';
 }
 
-/** How long a screenshot still shows what is on the screen. */
-const PICTURE_MS = 60_000;
-
-/** The screenshots that wait for the next request of their run. */
-const pending = new WeakMap<AgentRun, { picture: string; takenAt: number }>();
-
-function setPendingAgentImage(run: AgentRun, picture: string) {
-  pending.set(run, { picture, takenAt: Date.now() });
-  run.lastSight = fingerprint(picture);
-}
-
-/** The screenshot for the next request of a run, which alone gets it; empty when there is none. */
-export function takePendingAgentImage(run: AgentRun): string {
-  const { picture, takenAt } = pending.get(run) ?? { picture: '', takenAt: 0 };
-  pending.delete(run);
-  return Date.now() - takenAt > PICTURE_MS ? '' : picture;
-}
-
 const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecResult) =>
   `data:${imageMime};base64,${imageBase64}`;
 
@@ -102,7 +83,7 @@ export async function maybeStashScreenImage(
   const shot = await takeShot();
   if (!shot?.imageBase64) return;
   noteScreenSize(shot);
-  setPendingAgentImage(run, pictureOf(shot));
+  run.attachPicture(pictureOf(shot));
 }
 
 const LIST_ADVICE =
@@ -115,15 +96,15 @@ const PICTURE_ADVICE =
   '（已把这张截图直接附给你，请直接看图判断；如果收不到图片，说明当前主模型不支持图片，可改用界面清单或配置视觉模型。）';
 const NOT_SEEN = '（已实测当前主模型不支持图片，看不到画面；先用下面的可点元素清单操作。）';
 
-/** What the model reads of a screenshot. `text`: the phone's words about it. `readDump`: lists the controls. */
+/** What the model reads of a screenshot. `text`: the phone's words about it. `dump`: the list of its controls. */
 export async function describePhoneScreenshot(
   run: AgentRun,
   shot: DeviceExecResult,
   text: string,
-  readDump: () => Promise<string>,
+  dump: string,
 ): Promise<ScreenReport> {
   noteScreenSize(shot);
-  const nodes = parseUiNodes(await readDump());
+  const nodes = parseUiNodes(dump);
   const isDrawn = isCanvasLike(nodes);
   const list = nodes.length > 0 ? `\n\n【可点元素（编号 → 控件 / 坐标）】\n${formatNodeListForModel(nodes)}` : '';
   const listAdvice = nodes.length > 0 ? [isDrawn ? SHORT_LIST_ADVICE : LIST_ADVICE] : [];
@@ -136,7 +117,7 @@ export async function describePhoneScreenshot(
   if (visionConfigured())
     return report(await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes));
   if (!canSeePictures(run)) return report(`\n${NOT_SEEN}`);
-  setPendingAgentImage(run, isDrawn ? await annotateScreenshot(picture, screenSize) : picture);
+  run.attachPicture(isDrawn ? await annotateScreenshot(picture, screenSize) : picture);
   return report('', ...(isDrawn ? [GRID_ADVICE] : []), PICTURE_ADVICE);
 }
 

@@ -17,7 +17,7 @@ import {
   refreshBackendStatus,
 } from '../backends.ts';
 import { BACKEND_SETUP, openBackendSetup } from './backend-setup.ts';
-import { backendStatusBadge, detailOf } from './backends-section.ts';
+import { backendStatusBadge, detailOf, startRefreshButton } from './backends-section.ts';
 
 export function startBackendPanel() {
   const panel = closablePanel(byId('backendPanel'), byId('backendPanelClose'));
@@ -25,7 +25,7 @@ export function startBackendPanel() {
     panel.open();
     void refreshBackendStatus();
   });
-  byId('backendRefresh').addEventListener('click', () => void refreshBackendStatus());
+  startRefreshButton('backendRefresh');
   for (const change of [backendsChanged, changes.settings]) change.add(renderBackendList);
   renderBackendList();
 }
@@ -76,7 +76,7 @@ function selectBackend(id: BackendId) {
   changeSettings(() => void (state.settings.agentBackend = id));
   console.info('[Agent] 实现方式已选为:', id);
   const status = backendStatus[id];
-  if (!status || status.state === 'ready' || status.state === 'checking') return;
+  if (!status || status.state === 'ready') return;
   const notice = `已选择「${backendNameOf(id)}」，但它现在还不能用：${status.text || '状态未知'}`;
   const advice = `点这张卡片右侧的「${BACKEND_SETUP[id].label}」完成授权，然后点「重新检测」。`;
   // In a browser, nothing that the user could set up would help.

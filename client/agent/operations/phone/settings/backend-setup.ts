@@ -2,7 +2,7 @@
 import { deviceBridge } from '../../../../platform/edition.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { type BackendId, refreshBackendStatus } from '../backends.ts';
-import { answeredByUser } from './limits.ts';
+import { answeredByUser } from '../../../../platform/phone/answered.ts';
 
 interface Setup {
   /** The button, and the title of what it opens. */

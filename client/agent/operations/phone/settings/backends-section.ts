@@ -1,6 +1,7 @@
 /** The settings' block about the ways of operating the phone. */
 import { deviceBridge } from '../../../../platform/edition.ts';
 import { changes } from '../../../../state/changes.ts';
+import { withSettingsTestButton } from '../../../../ui/busy.ts';
 import { byId } from '../../../../ui/elements.ts';
 import type { Tone } from '../../../../ui/outcome.ts';
 import { draw, html } from '../../../../ui/template.ts';
@@ -18,25 +19,30 @@ const BADGES: Readonly<Record<BackendStatusEntry['state'], [tone: string, text: 
   ready: ['ok', '已就绪'],
   unavailable: ['warn', '不可用'],
   pending: ['accent', '仅 APK'],
-  checking: ['accent', '检测中'],
 };
 
-const NOT_SEEN: BackendStatusEntry = { state: 'checking', text: '' };
-
-export function backendStatusBadge({ state } = NOT_SEEN) {
-  const [tone, text] = BADGES[state];
+export function backendStatusBadge(status?: BackendStatusEntry) {
+  const [tone, text] = status ? BADGES[status.state] : ['accent', '检测中'];
   return html`<span class="chip is-${tone}">${text}</span>`;
 }
 
 /** Why a backend can be used or not, unless the badge says it all. */
 export function detailOf({ state, text }: BackendStatusEntry): string {
-  return state === 'checking' || text === BADGES[state][1] ? '' : text;
+  return text === BADGES[state][1] ? '' : text;
 }
 
 export function startBackendSection() {
-  byId('settingBackendRefreshBtn').addEventListener('click', () => void refreshBackendStatus());
+  startRefreshButton('settingBackendRefreshBtn');
   for (const change of [backendsChanged, changes.settings]) change.add(syncBackendSummary);
   syncBackendSummary();
+}
+
+export function startRefreshButton(id: string) {
+  const button = byId<HTMLButtonElement>(id);
+  button.addEventListener(
+    'click',
+    () => void withSettingsTestButton(button, '检测中…', async () => void (await refreshBackendStatus())),
+  );
 }
 
 /**
@@ -59,11 +65,12 @@ function write(id: string, tone: Tone, text: string) {
 function describeChoice(): [Tone, string] {
   const id = currentBackendId();
   if (!id) return ['warn', '还没有选择实现方式，AI 现在不能操作手机。点下面的「选择实现方式」选一种。'];
-  const status = backendStatus[id] ?? NOT_SEEN;
-  const { state } = status;
-  const word = state === 'checking' ? '检测中' : state === 'ready' ? '已就绪' : '现在还不能用';
+  const status = backendStatus[id];
+  if (!status) return ['warn', `当前实现方式：${backendNameOf(id)}（检测中）`];
+  const isReady = status.state === 'ready';
+  const word = isReady ? '已就绪' : '现在还不能用';
   const detail = detailOf(status);
-  return [state === 'ready' ? 'ok' : 'warn', `当前实现方式：${backendNameOf(id)}（${word}${detail && `：${detail}`}）`];
+  return [isReady ? 'ok' : 'warn', `当前实现方式：${backendNameOf(id)}（${word}${detail && `：${detail}`}）`];
 }
 
 function describeBridge(): [Tone, string] {

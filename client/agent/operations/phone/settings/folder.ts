@@ -6,7 +6,7 @@ import { changes } from '../../../../state/changes.ts';
 import { whileBusy } from '../../../../ui/busy.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
-import { answered, answeredByUser } from './limits.ts';
+import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 
 const tell = (text: string) => showCustomAlert(text, '文件夹授权', { plain: true });
 

@@ -6,7 +6,7 @@ import { refreshShownBackends, startBackendSection } from './backends-section.ts
 import { startFolderGrant } from './folder.ts';
 import { refreshOverlayStatus, startOverlaySection } from './overlay-section.ts';
 import { refreshAgentPermStatus, startPermissionSheet } from './permission-sheet.ts';
-import { startScreenWatch } from './watch.ts';
+import { startScreenWatch } from '../watch.ts';
 
 export function startPhoneSettings() {
   startBackendSection();

@@ -3,7 +3,7 @@ import { lookupTable } from '../../../../base/json.ts';
 import { deviceBridge } from '../../../../platform/edition.ts';
 import type { OstrelDevicePlugin, PermissionKind, ReadKind } from '../../../../platform/phone/device.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
-import { answered, answeredByUser } from './limits.ts';
+import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 
 export interface PermissionSnapshot {
   permissions: Partial<Record<PermissionKind, boolean>>;

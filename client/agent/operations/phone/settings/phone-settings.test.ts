@@ -9,15 +9,16 @@ import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
 import { openLayers } from '../../../../ui/layers.ts';
 import { backendStatus } from '../backends.ts';
-import { phoneStepShown, watchWanted } from '../ports.ts';
+import { phoneStepShown } from '../ports.ts';
 import { startPhoneSettings } from './index.ts';
-import { enableOverlay } from './overlay-section.ts';
+import { enableOverlay } from '../overlay-permission.ts';
 
 vi.mock('../../../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
 const gateway = vi.fn(async () => Promise.reject(new TypeError('Failed to fetch')));
 
 beforeAll(() => {
   vi.stubGlobal('fetch', gateway);
+  for (const method of ['info', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
   startPhoneSettings();
 });
 
@@ -180,7 +181,7 @@ test('the watch window follows the display while it is open', async () => {
   });
   openOverlay('settings');
   frames.push({ ok: false, reason: 'no-frame' });
-  watchWanted.call();
+  press('#agentWatchBtn');
   expect(isOverlayOpen('settings')).toBe(false);
   await vi.advanceTimersByTimeAsync(0);
   const shown = () => [words('screenWatchMeta'), words('screenWatchPowerBtn'), byId('screenWatchImg') !== null];

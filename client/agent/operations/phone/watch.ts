@@ -1,14 +1,17 @@
 /** The window that shows the second display, on which she operates apps in the background. */
-import { deviceBridge } from '../../../../platform/edition.ts';
-import type { LiveFrame } from '../../../../platform/phone/device.ts';
-import { closeOverlay, isOverlayOpen } from '../../../../state/view.ts';
-import { whileBusy } from '../../../../ui/busy.ts';
-import { byId } from '../../../../ui/elements.ts';
-import { type ClosablePanel, closablePanel } from '../../../../ui/overlay.ts';
-import type { Tone } from '../../../../ui/outcome.ts';
-import { draw, html } from '../../../../ui/template.ts';
-import { phoneStepShown, watchWanted } from '../ports.ts';
-import { answered } from './limits.ts';
+import { deviceBridge } from '../../../platform/edition.ts';
+import type { LiveFrame } from '../../../platform/phone/device.ts';
+import { changes } from '../../../state/changes.ts';
+import { closeOverlay, isOverlayOpen } from '../../../state/view.ts';
+import { whileBusy } from '../../../ui/busy.ts';
+import { byId } from '../../../ui/elements.ts';
+import { type ClosablePanel, closablePanel } from '../../../ui/overlay.ts';
+import type { Tone } from '../../../ui/outcome.ts';
+import { draw, html } from '../../../ui/template.ts';
+import { agentRunsChanged, shownRun } from '../../run.ts';
+import { phoneStepShown } from './ports.ts';
+import { worksInBackground } from './run-mode.ts';
+import { answered } from '../../../platform/phone/answered.ts';
 
 const SCREEN_WATCH_INTERVAL = 1500;
 /** How long the display takes to start or stop. */
@@ -49,20 +52,27 @@ export function startScreenWatch() {
   });
   const power = byId('screenWatchPowerBtn');
   power.addEventListener('click', () => void whileBusy(power, switchPower));
-  watchWanted.add(openScreenWatch);
+  byId('agentWatchBtn').addEventListener('click', openScreenWatch);
+  for (const change of [agentRunsChanged, changes.view]) change.add(offerWatch);
   phoneStepShown.add(screenWatchNote);
   drawScreen();
   drawNotes();
 }
 
-export function openScreenWatch() {
+/** The run bar leads here while she works where the user can't see her. */
+function offerWatch() {
+  const run = shownRun();
+  byId('agentWatchBtn').classList.toggle('hidden', !run || !worksInBackground(run));
+}
+
+function openScreenWatch() {
   if (isOverlayOpen('settings')) closeOverlay();
   panel.open();
   void refresh();
   startAuto();
 }
 
-export function closeScreenWatch() {
+function closeScreenWatch() {
   panel.close();
   clearInterval(timer);
 }

@@ -1,5 +1,5 @@
 /** Limits for calls to the phone's shell, some of which may never be answered. */
-import { withTimeout } from '../../../../base/with-timeout.ts';
+import { withTimeout } from '../../base/with-timeout.ts';
 
 const PHONE_MS = 10_000;
 const USER_MS = 10 * 60_000;
