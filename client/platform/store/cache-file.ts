@@ -22,8 +22,8 @@ const START = 'start.json';
 const HISTORIES = 'histories';
 /** What has changed since, a line for each time. */
 const JOURNAL = 'changes';
-/** Where older versions kept whole values. */
-const OLD_FILE = 'store.json';
+/** Where older versions kept whole values, the newest first. */
+const OLD_FILES = ['store.cache.json', 'store.json'];
 
 const STAMP = '';
 type Stamp = Pick<LoadedStore, 'rev' | 'damage' | 'cut'>;
@@ -73,7 +73,7 @@ export class CacheFile {
     // The app was ended before this one had taken its place.
     if (next) await putInPlace(data);
     const record = next ?? (await readRecord(data, `${FOLDER}/${START}`));
-    const parts = record ? {} : inParts((await readRecord(data, OLD_FILE)) ?? {});
+    const parts = record ? {} : inParts(await readOldFile(data));
     if (!record && Object.keys(parts).length === 0) return null;
     // Of an old file nobody knows the state, so the page takes everything from the server.
     let stamp: Stamp = { rev: 0, damage: Infinity, cut: [] };
@@ -221,7 +221,7 @@ export class CacheFile {
     const data = this.#data();
     if (!data) return;
     // What is oldest goes first: the app may be ended in between.
-    await data.deleteFile(OLD_FILE);
+    for (const file of OLD_FILES.toReversed()) await data.deleteFile(file);
     for (const folder of [NEXT, FOLDER]) await removeFolder(data, folder);
   }
 }
@@ -274,6 +274,14 @@ async function restoreSample(data: AppData, parts: PartTree): Promise<boolean> {
 async function readRecord(data: AppData, path: string): Promise<Record<string, string> | null> {
   const record: unknown = parseJson(await data.readText(path));
   return isRecord(record) && Object.keys(record).length > 0 ? (record as Record<string, string>) : null;
+}
+
+async function readOldFile(data: AppData): Promise<Record<string, string>> {
+  for (const file of OLD_FILES) {
+    const record = await readRecord(data, file);
+    if (record) return record;
+  }
+  return {};
 }
 
 async function removeFolder(data: AppData, path: string) {
