@@ -1,6 +1,6 @@
 /**
  * Keeps the page invisible until its first screen is built and its styles work. Inlined into the
- * head, right after the theme replay.
+ * head, right after the theme replay. A page that takes longer, as when the phone app's server is late, says so meanwhile.
  */
 import { areStylesLoaded } from './styles-loaded.ts';
 
@@ -21,6 +21,7 @@ function reveal() {
   if (revealed) return;
   revealed = true;
   delete root.dataset.uiBoot;
+  if (!appReady) root.dataset.uiWaits = '1';
   root.dataset.uiIn = '1';
   setTimeout(() => delete root.dataset.uiIn, ENTRANCE_MS);
 }
@@ -41,6 +42,7 @@ Object.assign(window, {
   OstrelUiGate: {
     ready() {
       appReady = true;
+      delete root.dataset.uiWaits;
     },
   },
 });
