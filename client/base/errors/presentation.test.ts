@@ -17,6 +17,7 @@ test.each<[code: string, message: string, title: string, shown: string | RegExp]
     '网络连接失败',
     /^请求没能发出去.*"Failed to fetch"，看不出真实原因。\n\n· .*（默认 http:\/\/127\.0\.0\.1:3999）/,
   ],
+  ['PROVIDER_UNREACHABLE', 'no host', '网络连接失败', /^请求没能发出去：手机可能没联网.*\n\n手机给出的原因：no host$/],
   ['LOCAL_SERVER_UNREACHABLE', 'gone', '服务断开了', /^请求没能发出去：本机服务没有回应[^]*npm start 重新启动/],
   [
     'LOCAL_SERVER_UNAUTHORIZED',

@@ -25,6 +25,8 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
       return { title: '请求过于频繁', message: '请求过于频繁，请稍后再试。' };
     case 'NETWORK_ERROR':
       return { title: '网络连接失败', message: UNREACHABLE };
+    case 'PROVIDER_UNREACHABLE':
+      return { title: '网络连接失败', message: paragraphs(OFFLINE, detail && `手机给出的原因：${detail}`) };
     case 'LOCAL_SERVER_UNREACHABLE':
       return { title: '服务断开了', message: SERVER_GONE };
     case 'LOCAL_SERVER_UNAUTHORIZED':
@@ -81,6 +83,9 @@ const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务�
 · 用 npm start 启动、再从它打出的地址打开（默认 http://127.0.0.1:3999）：会自动走本机中转，可绕开这个限制；
 · 直接双击 index.html 打开时不走中转；
 · 也请确认地址没写错、电脑能上网。`;
+
+const OFFLINE =
+  '请求没能发出去：手机可能没联网，或者服务商的地址写错了。检查网络，再看看「设置 → 模型」里的地址，然后重新发送。';
 
 const SERVER_GONE = `请求没能发出去：本机服务没有回应，可能已经停止。
 

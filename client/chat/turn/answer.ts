@@ -60,6 +60,7 @@ function endWithoutReply(turn: Turn, failure: unknown) {
 const RETRYABLE_CHAT_CODES: readonly string[] = [
   'REQUEST_TIMEOUT',
   'NETWORK_ERROR',
+  'PROVIDER_UNREACHABLE',
   'LOCAL_SERVER_UNREACHABLE',
   'RATE_LIMITED',
   'UPSTREAM_RATE_LIMITED',

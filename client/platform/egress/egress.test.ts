@@ -246,7 +246,10 @@ test('after a time-out on the relay there is no retry', async () => {
 test('in the phone shell a chat request is one plain request, even when it fails', async () => {
   const post = vi.fn().mockRejectedValue(new Error('offline'));
   const { requestChatJson } = await inPhoneShell({ post });
-  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toThrow('offline');
+  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toMatchObject({
+    code: 'PROVIDER_UNREACHABLE',
+    message: 'offline',
+  });
   expect(post).toHaveBeenCalledOnce();
 });
 

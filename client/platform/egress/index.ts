@@ -3,7 +3,7 @@
  * the page's server, else directly. The result is the same for all three, and a key travels in headers only.
  */
 import { fromBase64 } from '../../base/base64.ts';
-import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
@@ -100,7 +100,7 @@ export function postJsonFromDevice(
 ): Promise<EgressResult> {
   return unlessStopped(signal, async () => {
     const plugin = getNativeByokHttpPlugin();
-    if (plugin?.post) return fromPlugin(await plugin.post({ url, headers, body: providerJson(body), timeoutMs }));
+    if (plugin?.post) return fromPlugin(plugin.post({ url, headers, body: providerJson(body), timeoutMs }));
     return send(url, jsonPost(body, headers), timeoutMs, signal);
   });
 }
@@ -111,7 +111,7 @@ export async function getJsonFromDevice(
   timeoutMs = 20_000,
 ): Promise<EgressResult> {
   const plugin = getNativeByokHttpPlugin();
-  if (plugin?.get) return fromPlugin(await plugin.get({ url, headers, asText: true, timeoutMs }));
+  if (plugin?.get) return fromPlugin(plugin.get({ url, headers, asText: true, timeoutMs }));
   return send(url, { method: 'GET', headers }, timeoutMs);
 }
 
@@ -132,8 +132,16 @@ const send = (url: string, request: ProviderRequest, timeoutMs: number, signal?:
     .then((response) => readResult(response, timeoutMs))
     .catch(explainLoss);
 
-function fromPlugin({ ok, status = 0, body = '' }: ByokHttpReply): EgressResult {
+async function fromPlugin(reply: Promise<ByokHttpReply>): Promise<EgressResult> {
+  const { ok, status = 0, body = '' } = await reply.catch(blamePhone);
   return toResult(Boolean(ok), status, body);
+}
+
+/** The phone's own words for a lost request, such as "Unable to resolve host", tell the user nothing. */
+function blamePhone(error: unknown): never {
+  const failure = toClientApiError(error);
+  const isLost = failure.code === 'UNKNOWN_ERROR' || failure.code === 'NETWORK_ERROR';
+  throw isLost ? new ClientApiError('PROVIDER_UNREACHABLE', failure.message, { retryable: true }) : failure;
 }
 
 /** Downloads an audio file from the URL that a provider has returned. */
@@ -146,7 +154,7 @@ export async function getBinaryFromDevice(
   if (plugin?.get) {
     // Phones block HTTP without TLS.
     const secure = address.replace(/^http:/i, 'https:');
-    const { ok, status = 0, body } = await plugin.get({ url: secure, timeoutMs });
+    const { ok, status = 0, body } = await plugin.get({ url: secure, timeoutMs }).catch(blamePhone);
     if (!ok) throw downloadFailure('音频文件下载失败', status);
     const bytes = fromBase64(body ?? '');
     if (!bytes?.length) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '音频文件下载结果为空');

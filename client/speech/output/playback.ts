@@ -54,6 +54,7 @@ const REASONS = lookupTable<string>({
   UPSTREAM_RATE_LIMITED: '请求过于频繁，请稍后再试',
   REQUEST_TIMEOUT: '请求超时，请稍后重试',
   NETWORK_ERROR: '请求没能发出去（网络或跨域问题）',
+  PROVIDER_UNREACHABLE: '请求没能发出去（手机可能没联网）',
 });
 const LONGEST_REASON = 80;
 
