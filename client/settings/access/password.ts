@@ -1,6 +1,7 @@
 /** The access password of the local server: whether there is one, and how to set it. The texts are markdown. */
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { AuthStatus } from '../../../common/protocol/server.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { fetchFromServer } from '../../platform/server/ask.ts';
 
 export async function describeAccess(): Promise<string> {
@@ -8,6 +9,7 @@ export async function describeAccess(): Promise<string> {
     const reply = await fetchFromServer(ROUTES.authStatus);
     if (!reply.ok) return `无法获取鉴权状态（HTTP ${reply.status}）`;
     const status = (await reply.json()) as AuthStatus;
+    if (!HAS_COMPUTER && status.ok) return describeOnPhone(status);
     return status.ok ? describe(status) + whereToOpen(status) : '无法获取鉴权状态';
   } catch {
     return '无法获取本机访问密码状态（本地服务可能未启动）。';
@@ -28,6 +30,12 @@ function describe({ isAdmin, isDefaultPassword, passwordManagedByConfig }: AuthS
   return '当前设备已登录（非本机）。如需修改访问密码，请在这台电脑上打开本应用操作。';
 }
 
+/** Other devices can't open the phone's page. They need the password only to fetch what it shares. */
+const describeOnPhone = ({ isDefaultPassword }: AuthStatus) =>
+  isDefaultPassword
+    ? '**尚未设置访问密码**。它只在局域网共享时用：要把数据传给别的设备，先在下方设一个。'
+    : '访问密码已设置。它只在局域网共享时用：别的设备接收这部手机的数据，要输入它。打开本应用不用输入。';
+
 function whereToOpen({ addresses = [] }: Pick<AuthStatus, 'addresses'>): string {
   if (addresses.length === 0) return '';
   const warning = addresses[0]?.startsWith('https:')
@@ -45,7 +53,8 @@ export async function setAccessPassword(typed: string, repeated: string): Promis
   try {
     const reply = await fetchFromServer(ROUTES.changePassword, { json: { next } });
     const answer = (await reply.json()) as { ok: boolean; message?: string; addresses?: string[] };
-    return answer.ok ? { ok: true, text: CHANGED + whereToOpen(answer) } : refused(answer.message || '修改失败');
+    const changed = HAS_COMPUTER ? CHANGED + whereToOpen(answer) : CHANGED_ON_PHONE;
+    return answer.ok ? { ok: true, text: changed } : refused(answer.message || '修改失败');
   } catch (error) {
     return refused(`修改失败：${(error as Error).message}`);
   }
@@ -55,3 +64,5 @@ const CHANGED = `访问密码已更新，并写入数据目录的 config.json。
 
 这台设备会保持登录；其它设备打开应用需要用新密码登录。请记牢；忘记时，在这台电脑上停下服务，删掉数据目录里的 config.json，再重新启动，就能重新设置。
 `;
+
+const CHANGED_ON_PHONE = '访问密码已更新。别的设备接收这部手机的数据时，要输入它。忘记了，在这里重新设一个就行。';
