@@ -2,7 +2,7 @@
  * The settings that are one control each, wherever in the panel it is. Tables say what a control shows and what an
  * edit writes; `startPlainSettings` binds them. To add a setting, add a row.
  */
-import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
+import { IS_MOBILE_DEVICE, OPERATES_PHONE } from '../platform/edition.ts';
 import { isChatModelBinding } from '../providers/auxiliary/targets.ts';
 import { currentAgentAccess } from '../state/agent-access.ts';
 import { state } from '../state/app-state.ts';
@@ -217,10 +217,14 @@ function changeByButton(field: HTMLInputElement, by: 1 | -1) {
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/** Shows the sections for phones or those for computers. That depends on the device and not on the window's width. */
+/**
+ * Shows what is for phones or for computers, for the phone app or for browsers. That depends on the device and not on the
+ * window's width.
+ */
 function syncAgentSectionsByDevice() {
+  const here = [IS_MOBILE_DEVICE ? 'phone' : 'computer', OPERATES_PHONE ? 'app' : 'browser'];
   for (const section of document.querySelectorAll<HTMLElement>('[data-device]'))
-    section.classList.toggle('hidden', section.dataset.device !== (IS_MOBILE_DEVICE ? 'phone' : 'computer'));
+    section.classList.toggle('hidden', !here.includes(section.dataset.device!));
 }
 
 type SamplingField = (typeof CHAT_SAMPLING_FIELDS)[number];
