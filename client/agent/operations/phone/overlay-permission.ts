@@ -7,12 +7,9 @@ import { phoneWorkOf } from './run-mode.ts';
 
 const QUESTION = `AI 正在操作手机。
 
-没有悬浮窗权限时，每一步确认都要你切回本应用来点 ——
-而切回来会让被操作的应用退到后台，那一步操作就可能失败，
-AI 只能重试，看起来像卡住了。
+没有悬浮窗权限时，每一步确认都要你切回本应用来点 —— 而切回来会让被操作的应用退到后台，那一步操作就可能失败，AI 只能重试，看起来像卡住了。
 
-开了之后，AI 切到别的应用时屏幕上会浮一个小条：
-随时点停止、需要确认时就地允许，全程不用切回本应用。
+开了之后，AI 切到别的应用时屏幕上会浮一个小条：随时点停止、需要确认时就地允许，全程不用切回本应用。
 （在本应用里仍然用对话上方的状态条，不会多浮一条。）
 
 现在去系统设置里打开「显示在其他应用上层」？`;
@@ -78,10 +75,10 @@ const whenPageIs = (wanted: DocumentVisibilityState) =>
 
 /**
  * Opens the system's page that allows the bar. With `quiet`, nothing is explained: the user has just agreed to it.
- * Never rejects.
+ * `signal` withdraws the explanation. Never rejects.
  */
-export async function enableOverlay({ quiet = false } = {}) {
-  const tell = (text: string) => void showCustomAlert(text, '操作悬浮窗', { plain: true });
+export async function enableOverlay({ quiet = false, signal }: { quiet?: boolean; signal?: AbortSignal } = {}) {
+  const tell = (text: string) => void showCustomAlert(text, '操作悬浮窗', { plain: true, signal });
   const device = deviceBridge();
   if (!device?.requestOverlay) return tell('当前环境没有原生设备层（电脑版没有这个功能）。');
   try {

@@ -1,8 +1,8 @@
 /** Helps the user to set up a way of operating the phone. */
 import { deviceBridge } from '../../../../platform/edition.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
-import { type BackendId, refreshBackendStatus } from '../backends.ts';
 import { answeredByUser } from '../../../../platform/phone/answered.ts';
+import { type BackendId, backendsChanged, backendStatus, refreshBackendStatus } from '../backends.ts';
 
 interface Setup {
   /** The button, and the title of what it opens. */
@@ -36,13 +36,21 @@ export const BACKEND_SETUP: Readonly<Record<BackendId, Setup>> = {
   },
 };
 
+/** Withdraws the advice for a backend, once it has been followed. */
+let advised: { id: BackendId; followed: AbortController } | undefined;
+backendsChanged.add(() => {
+  if (advised && backendStatus[advised.id]?.state === 'ready') advised.followed.abort();
+});
+
 export async function openBackendSetup(id: BackendId) {
   const { label, method, guide } = BACKEND_SETUP[id];
-  const explain = (text = guide) => showCustomAlert(text, label, { plain: true });
+  const followed = new AbortController();
+  const explain = (text = guide) => showCustomAlert(text, label, { plain: true, signal: followed.signal });
   const device = deviceBridge();
   if (!method || !device?.[method]) return void (await explain());
   try {
     const answer = await answeredByUser(device[method]());
+    advised = { id, followed };
     await explain(answer?.text || guide);
     void refreshBackendStatus();
   } catch (error) {

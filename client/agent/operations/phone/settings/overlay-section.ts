@@ -4,8 +4,14 @@ import { byId } from '../../../../ui/elements.ts';
 import { enableOverlay } from '../overlay-permission.ts';
 import { answered } from '../../../../platform/phone/answered.ts';
 
+/** Withdraws the advice of what to do in the system's settings, once it has been followed. */
+let followed = new AbortController();
+
 export function startOverlaySection() {
-  byId('overlayEnableBtn').addEventListener('click', () => void enableOverlay());
+  byId('overlayEnableBtn').addEventListener('click', () => {
+    followed = new AbortController();
+    void enableOverlay({ signal: followed.signal });
+  });
   byId('overlayCheckBtn').addEventListener('click', () => void refreshOverlayStatus());
 }
 
@@ -16,6 +22,7 @@ export async function refreshOverlayStatus() {
   if (!device?.overlayStatus) return;
   try {
     const canDraw = (await answered(device.overlayStatus()))?.canDraw === true;
+    if (canDraw) followed.abort();
     byId('overlayStatusDot').className = `agent-perm-dot is-${canDraw ? 'ok' : 'no'}`;
     byId('overlayStatusText').textContent = canDraw ? '已开启' : '未开启（AI 操作时会提示你开）';
     byId('overlayEnableBtn').textContent = canDraw ? '去系统设置检查' : '开启悬浮窗';
