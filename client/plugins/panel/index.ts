@@ -34,7 +34,7 @@ const PLATFORM_HINT = `${
 }**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
 
 /** The picture on the button. Not every phone has the character. */
-const TRASH = '<svg class="icon icon-16 inline" role="img" aria-label="删除"><use href="#i-trash"/></svg>';
+const TRASH = '<svg class="icon icon-16 inline align-middle" role="img" aria-label="删除"><use href="#i-trash"/></svg>';
 
 /**
  * The card of each plug-in. They are kept, so that nothing is lost that the user does there while something changes.
