@@ -13,15 +13,20 @@ export function startAccessSection() {
   const button = byId<HTMLButtonElement>('authChangeBtn');
   const status = byId('authStatusBox');
 
+  const showStatus = async () => draw(status, unsafeHTML(renderInline(await describeAccess())));
+
   async function changeAccessPassword() {
     const { ok, text } = await setAccessPassword(next.value, repeated.value);
-    if (ok) next.value = repeated.value = '';
+    if (ok) {
+      next.value = repeated.value = '';
+      void showStatus();
+    }
     const closed = showCustomAlert(text, '访问密码', { plain: !ok });
     if (ok) void closed.then(() => location.assign('/'));
   }
 
   draw(status, '检测中…');
-  keepUpToDate(status, async () => draw(status, unsafeHTML(renderInline(await describeAccess()))));
+  keepUpToDate(status, showStatus);
   byId('authPasswordForm').addEventListener('submit', (event) => {
     event.preventDefault();
     void withSettingsTestButton(button, '修改中…', changeAccessPassword);
