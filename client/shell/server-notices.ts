@@ -82,7 +82,7 @@ export function showStoreSaveAlert({ code, message = '' }: { code?: string; mess
   // The header tells of the missing login, and the changes wait in the browser until the user has logged in.
   if (code === 'LOCAL_SERVER_UNAUTHORIZED') return;
   // The change is safe on the phone, so nobody has to wait for it.
-  if (code === 'LOCAL_SERVER_DOWN') return void showToast(message, { duration: 12_000 });
+  if (code === 'LOCAL_SERVER_DOWN') return void showToast(message, { duration: 6000 });
   const title = code === 'KEY_TOO_LARGE' ? '数据太大，没能保存' : '没能保存';
   const reason = message.replace(/^保存失败[：:]\s*/, '');
   showToast(`${title}：${reason}（这条提示会自动消失；问题没解决前请勿关闭页面）`, {
