@@ -19,7 +19,7 @@ describe.skipIf(!CHROMIUM)('the phone section of the settings', () => {
     await app.getByRole('button', { name: '去开启无障碍' }).click();
     await phone.getByRole('switch').check();
     await phone.getByRole('button', { name: '返回' }).click();
-    await app.getByRole('button', { name: '确定' }).click();
+    // The advice that led there is gone by then.
     await app.getByText('当前实现方式：无障碍（已就绪）').waitFor({ state: 'attached' });
     await app.click('#backendPanelClose');
 

@@ -10,6 +10,15 @@ describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
   const shared = phoneStage();
   const isLate = (serviceDelay: number) => shared.phone.call('Simulation', 'setFaults', { serviceDelay });
 
+  test('says that it is not ready yet, when it has nothing to show', async () => {
+    await isLate(4500);
+    const page = await shared.openApp();
+    const said = () => page.evaluate(() => getComputedStyle(document.body, '::after').content);
+    expect(await said()).toContain('正在准备');
+    await expect.poll(said, { timeout: 10_000 }).toBe('none');
+    await isLate(0);
+  });
+
   test('shows the last talks meanwhile, and keeps what the user changes then and after the service has died', async () => {
     const first = await shared.openApp();
     await first.evaluate(() => {
