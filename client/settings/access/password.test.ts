@@ -25,6 +25,7 @@ test.for<[string, Response | Error, RegExp]>([
   ['a lapsed login', Response.json({ ok: false }, { status: 401 }), /^无法获取鉴权状态（HTTP 401）$/],
   ['a server that cannot tell', Response.json({ ok: false }), /^无法获取鉴权状态$/],
   ['another page in its place', new Response('<html>'), /本地服务可能未启动/],
+  ['the phone app’s page in its place', Response.json({ ok: false }, { status: 404 }), /本地服务可能未启动/],
   ['no server', new TypeError('Failed to fetch'), /本地服务可能未启动/],
 ])('the status %s', async ([, answer, text]) => {
   ask.mockImplementationOnce(async () => (answer instanceof Error ? Promise.reject(answer) : answer));

@@ -4,15 +4,19 @@ import type { AuthStatus } from '../../../common/protocol/server.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { fetchFromServer } from '../../platform/server/ask.ts';
 
+const UNKNOWN = '无法获取本机访问密码状态（本地服务可能未启动）。';
+
 export async function describeAccess(): Promise<string> {
   try {
     const reply = await fetchFromServer(ROUTES.authStatus);
+    // Until the phone's server is up, the app's own page answers so.
+    if (reply.status === 404) return UNKNOWN;
     if (!reply.ok) return `无法获取鉴权状态（HTTP ${reply.status}）`;
     const status = (await reply.json()) as AuthStatus;
     if (!HAS_COMPUTER && status.ok) return describeOnPhone(status);
     return status.ok ? describe(status) + whereToOpen(status) : '无法获取鉴权状态';
   } catch {
-    return '无法获取本机访问密码状态（本地服务可能未启动）。';
+    return UNKNOWN;
   }
 }
 
