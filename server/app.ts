@@ -24,6 +24,7 @@ import { mcpRoutes } from './mcp/routes.ts';
 import { memoryRoutes, openMemory } from './memory/routes.ts';
 import { keepCloneSample } from './phone-app/clone-sample.ts';
 import { appGuard } from './phone-app/guard.ts';
+import { eraseMovedKeys } from './phone-app/moved-keys.ts';
 import { openMods } from './plugins/mods.ts';
 import { pluginRoutes } from './plugins/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
@@ -112,6 +113,7 @@ async function start(config: Config): Promise<RunningServer> {
   );
   if (config.appOrigin) {
     keepCloneSample(dataDir, values, log);
+    eraseMovedKeys(database, values);
     app.get(ROUTES.ping, (c) => c.json({ ok: true } satisfies NodePingInfo));
   }
   app.route('/', accessRoutes({ access, attempts, listener, log }));

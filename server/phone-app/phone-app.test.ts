@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { BACKUP_NAME_HEADER } from '../../common/protocol/backup.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { APP_KEY_FILE, APP_KEY_HEADER } from '../../common/protocol/server.ts';
+import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { type RunningServer, startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
 
@@ -138,4 +139,18 @@ test('the recording whose voice is imitated is also a file', async () => {
   expect(await files()).toEqual([['mimo-clone.bin', 'three']]);
   await choose('');
   expect(await files()).toEqual([]);
+});
+
+test('keys that the page has moved to the phone’s key store are in no file', async () => {
+  const write = (table: object | null) =>
+    post(ROUTES.store, { data: { [SECRETS_KEY]: table && JSON.stringify(table) } });
+  const filesWithKeys = async () => {
+    const names = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
+    const texts = await Promise.all(names.map((name) => readFile(join(dataDir, name), 'latin1')));
+    return names.filter((_, at) => texts[at]!.includes('sk-'));
+  };
+  await write({ apiKey: 'sk-1', chatProviderKeys: 'sk-2'.repeat(5000) });
+  expect(await filesWithKeys()).not.toEqual([]);
+  await write({ other: 'what the phone has refused' });
+  expect(await filesWithKeys()).toEqual([]);
 });
