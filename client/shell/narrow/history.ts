@@ -27,6 +27,8 @@ let goal: number | null = null;
 let stepTimer: ReturnType<typeof setTimeout> | undefined;
 let isTouched = false;
 let isWaiting = false;
+/** Whether the page is being left, until the user touches it again: a step of ours would keep it here. */
+let isLeaving = false;
 
 export function startHistory() {
   // After a reload, the browser is still on an entry of what was open before.
@@ -35,6 +37,7 @@ export function startHistory() {
   at = last = index ?? 0;
   addEventListener('popstate', ({ state }) => follow(indexOf(state)));
   for (const type of TOUCHES) addEventListener(type, notice, { capture: true, passive: true });
+  addEventListener('beforeunload', () => void (isLeaving = true));
   for (const change of [changes.view, layersChanged]) change.add(settleSoon);
 }
 
@@ -45,6 +48,7 @@ function indexOf(state: unknown): number | null {
 }
 
 function notice(event: Event) {
+  isLeaving = false;
   // Browsers don't count this key as a touch either.
   if (event instanceof KeyboardEvent && event.key === 'Escape') return;
   isTouched = true;
@@ -75,7 +79,7 @@ function settleSoon() {
   isWaiting = true;
   setTimeout(() => {
     isWaiting = false;
-    if (goal === null) settle();
+    if (goal === null && !isLeaving) settle();
   });
 }
 
