@@ -7,8 +7,12 @@ import type { LiveEvent, LoadedStore, Question, StoreBackend } from './backend.t
 import { CacheFile, putAll } from './cache-file.ts';
 import type { SyncedParts } from './synced-parts.ts';
 
-/** How long the first screen waits for the server when there is something to show without it. */
+/**
+ * How long after the app was opened the first screen waits for the server when there is something to show without it. On a
+ * slow phone the page itself may take most of that; a server that is up still has the time to answer.
+ */
 const FIRST_PAINT_GRACE_MS = 1500;
+const SHORTEST_GRACE_MS = 500;
 
 /** How long the page looks for a cache. The shell may bring its plug-ins a little after the page. */
 const CACHE_MS = 8000;
@@ -120,7 +124,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
 
   return {
     async start() {
-      const grace = later(FIRST_PAINT_GRACE_MS);
+      const grace = later(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
       void waitForServer();
       for (let waited = 0; !files() && waited < PLUGIN_MS; waited += 50) await later(50);
       const cached = await inTime(cache.read(), CACHE_MS);
