@@ -105,12 +105,15 @@ export class Staging {
       const short = Object.entries(record).filter(([, value]) => String(value).length <= length);
       if (this.#keep(key, Object.fromEntries(short))) return;
     }
+    // What stands there still is older.
+    this.#keep(key, {});
   }
 
+  /** Replaces the text in one step: the page may be ended at any moment. */
   #keep(key: string, record: object): boolean {
     try {
-      this.#storage.removeItem(key);
       if (Object.keys(record).length > 0) this.#storage.setItem(key, JSON.stringify(record));
+      else this.#storage.removeItem(key);
       return true;
     } catch {
       return false;
