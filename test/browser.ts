@@ -40,8 +40,9 @@ export const revealed = (page: Page | Frame) =>
   page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
 /** Opens the page in a new tab, waits until it is visible and closes the welcome notice. */
-export async function openPage(context: BrowserContext): Promise<Page> {
+export async function openPage(context: BrowserContext, prepare?: (page: Page) => Promise<void>): Promise<Page> {
   const page = await context.newPage();
+  await prepare?.(page);
   // Shorter than the test's timeout, so that a failure names the element.
   page.setDefaultTimeout(30_000);
   await page.goto('/');

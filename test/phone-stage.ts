@@ -8,8 +8,8 @@ import { type PhoneProcess, phoneProcess } from './phone-process.ts';
 export interface PhoneStage {
   phone: PhoneProcess;
   provider: FakeProvider;
-  /** Opens the app's page without a phone around it. */
-  openApp(): Promise<Page>;
+  /** Opens the app's page without a phone around it. `prepare` gets it before it loads. */
+  openApp(prepare?: (page: Page) => Promise<void>): Promise<Page>;
   /** Opens the simulated phone, and the app in it. */
   openPhone(): Promise<{ page: Page; app: Frame }>;
   /** Ends the app and its service at once, as a phone does without asking. What it has stored stays for the next start. */
@@ -21,7 +21,7 @@ export function phoneStage(): PhoneStage {
   let browser: Browser;
   let profile: BrowserContext;
   const shared = {
-    openApp: () => openPage(profile),
+    openApp: (prepare) => openPage(profile, prepare),
     async openPhone() {
       const page = await profile.newPage();
       await page.setViewportSize({ width: 1280, height: 900 });

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
+import { randomFrom } from './random.ts';
 import { stage } from './stage.ts';
 
 declare global {
@@ -95,17 +96,6 @@ function findFault({ written, isTouched }: { written: string[]; isTouched: boole
   const words = [...fields.map(({ value }) => value), ...said].join('\n');
   const lost = written.filter((word) => !words.includes(word));
   return lost.length > 0 ? `lost: ${lost}` : '';
-}
-
-/** Numbers from 0 to 1 that a seed repeats. */
-function randomFrom(seed: number) {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
 }
 
 /** A user who does whatever comes to mind, and another device beside them. */

@@ -1,0 +1,106 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, until } from './browser.ts';
+import { phoneStage } from './phone-stage.ts';
+import { speaks } from './provider-dialects.ts';
+import { randomFrom } from './random.ts';
+
+/** How often the app is ended. A failure names the seed that repeats most of it. */
+const TIMES = Number(process.env.OSTREL_ENDED_TIMES ?? 3);
+const SEED = Number(process.env.OSTREL_ENDED_SEED ?? 1);
+
+/** When the service comes, in ms: at once, while the user writes, or after the app has ended. */
+const DELAYS = [0, 0, 1800, 60_000];
+const LONGEST_LIFE_MS = 2500;
+
+const WORD = /w\d+\./g;
+const TALKS = 'ostrel_open_conversations';
+
+describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
+  const stage = phoneStage();
+  const random = randomFrom(SEED);
+  let written = 0;
+  /** What the user has seen in the conversation, and what was kept by the service or the page's staging. */
+  const shown = new Set<string>();
+  const saved = new Set<string>();
+
+  beforeEach(async () => {
+    stage.provider.answer(speaks({ text: '好。' }));
+    const page = await stage.openApp();
+    const records = {
+      [TALKS]: [{ id: 'sea', title: '去看海', messages: [{ id: 'm', role: 'user', text: '早' }] }],
+      ostrel_open_settings: {
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: stage.provider.url, model: 'm' }],
+      },
+    };
+    await page.evaluate((all) => {
+      for (const [key, value] of Object.entries(all)) window.Store.setItem(key, JSON.stringify(value));
+    }, records);
+    await until(() => existsSync(join(stage.phone.dataDir, 'DATA/store.cache.json')));
+    await stage.endApp();
+  });
+
+  /** Notes what the page keeps, by itself and at its service. */
+  async function watchSaves(page: Page) {
+    const note = (text: string) => text.match(WORD)?.forEach((word) => saved.add(word));
+    page.on('response', (reply) => {
+      if (reply.url().endsWith('/api/store') && reply.ok()) note(reply.request().postData() ?? '');
+    });
+    await page.exposeFunction('noteStaged', note);
+    await page.addInitScript(() => {
+      const { setItem } = Storage.prototype;
+      Storage.prototype.setItem = function (key, text) {
+        setItem.call(this, key, text);
+        void (window as any).noteStaged(text);
+      };
+    });
+  }
+
+  async function write(page: Page) {
+    // The page comes back to the conversation once it was open.
+    await page.locator('.mm-conv-row, #textInput').locator('visible=true').first().click();
+    for (;;) {
+      const word = `w${(written += 1)}.`;
+      await page.tap('#textInput');
+      await page.keyboard.insertText(word);
+      await page.keyboard.press('Enter');
+      await page.locator('.message-item').getByText(word).waitFor();
+      shown.add(word);
+      await pause(random() * 500);
+    }
+  }
+
+  /** Ends the page without any of its last events, and the service in the same moment. */
+  async function kill(page: Page) {
+    const session = await page.context().newCDPSession(page);
+    void session.send('Page.crash').catch(() => {});
+    await Promise.all([page.waitForEvent('crash'), stage.phone.call('Simulation', 'killService')]);
+    await page.close();
+  }
+
+  test('has every message that was saved, once', { timeout: 60_000 + TIMES * 10_000 }, async () => {
+    for (let time = 0; time < TIMES; time += 1) {
+      const serviceDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
+      await stage.phone.call('Simulation', 'setFaults', { serviceDelay });
+      const page = await stage.openApp(watchSaves);
+      // It goes on until the page is gone.
+      const writing = write(page).catch(() => {});
+      await pause(random() * LONGEST_LIFE_MS);
+      await kill(page);
+      await writing;
+    }
+
+    await stage.phone.call('Simulation', 'setFaults', { serviceDelay: 0 });
+    const page = await stage.openApp();
+    const found = await page.evaluate((key) => window.Store.getItem(key)!, TALKS);
+    const words: string[] = found.match(WORD) ?? [];
+    if (TIMES > 3) console.log(`${TIMES} times: ${shown.size} shown, ${saved.size} saved, ${words.length} found`);
+    expect(words.toSorted(), `OSTREL_ENDED_SEED=${SEED}`).toEqual([...new Set(words)].toSorted());
+    expect([...saved].filter((word) => !words.includes(word))).toEqual([]);
+    expect(saved.size).toBeGreaterThan(0);
+  });
+});
