@@ -1,10 +1,9 @@
-import { readFileSync } from 'node:fs';
 import type { Browser, Page } from 'playwright-core';
 import { until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
-import { serverProcess, type ServerProcess } from '../test/server-process.ts';
-import { memoryOf, middle, type Rows } from './measure.ts';
+import { serverProcess } from '../test/server-process.ts';
+import { memoryOf, middle, type Rows, writtenBytes } from './measure.ts';
 import { openProgram } from './rest.ts';
 import { watchBlocks } from './watch-blocks.ts';
 
@@ -57,7 +56,7 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
     const rest = await openProgram(page);
     const shownAfter = await page.evaluate(() => performance.now());
     await rest();
-    runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, rest, provider, server)) });
+    runs.push({ 'page opened to page shown': shownAfter, ...(await turn(page, rest, provider, server.pid())) });
     await page.close();
   }
   const memory = memoryOf(server.pid());
@@ -69,7 +68,8 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
   };
 }
 
-async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvider, server: ServerProcess) {
+/** What a message and its reply cost. The data are kept by the processes `keepers`. */
+export async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvider, ...keepers: number[]) {
   await page.evaluate(watchBlocks);
   let [endedAt, keptAt, sent] = [0, 0, 0];
   page.on('requestfinished', async (request) => {
@@ -81,7 +81,7 @@ async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvide
     await speaks({ text: REPLY, pauseMs: 50 })(request, response);
     endedAt = Date.now();
   });
-  const before = writtenBytes(server.pid());
+  const before = writtenBytes(...keepers);
   await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
   await page.keyboard.insertText('今晚去看星星');
   await page.keyboard.press('Enter');
@@ -91,17 +91,8 @@ async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvide
     'longest block in a turn': await page.evaluate(() => window.watch.blocked),
     'reply ended to reply on disk': keptAt - endedAt,
     'sent to the server in a turn': sent / 1000,
-    'written to disk in a turn': (writtenBytes(server.pid()) - before) / 1000,
+    'written to disk in a turn': (writtenBytes(...keepers) - before) / 1000,
   };
-}
-
-/** The number of bytes that a process has written. Only Linux tells it. */
-function writtenBytes(pid: number): number {
-  try {
-    return Number(/^write_bytes: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);
-  } catch {
-    return 0;
-  }
 }
 
 /** Messages in conversations of a hundred. */

@@ -18,6 +18,7 @@ import { measureManyConversations } from './many-conversations.ts';
 import { printHead, printRow, type Rows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
 import { measurePageStart } from './page-start.ts';
+import { measurePhone } from './phone.ts';
 import { measurePluginDownload } from './plugin-download.ts';
 import { measureMessageButtons, measurePluginStart } from './plugins.ts';
 import { measureRemembering } from './remembering.ts';
@@ -42,6 +43,7 @@ const MEASUREMENTS: Readonly<Record<string, (stage: Stage) => Rows>> = {
   'open-conversation': ({ browser, url, provider }) => measureOpenConversation(browser, url, provider),
   'long-history': ({ browser, provider }) => measureLongHistory(browser, provider),
   'many-conversations': ({ browser }) => measureManyConversations(browser),
+  phone: ({ browser, provider }) => measurePhone(browser, provider),
   'plugin-start': ({ browser }) => measurePluginStart(browser),
   'plugin-buttons': ({ browser }) => measureMessageButtons(browser),
   'plugin-download': ({ browser }) => measurePluginDownload(browser),

@@ -101,7 +101,7 @@ async function measureHome(browser: Browser, conversations: number): Promise<num
 }
 
 /** Marks the first frame in which the user sees a conversation. Asked from outside, the page answers later. */
-function noteFirstRow() {
+export function noteFirstRow() {
   const look = () => {
     const isShown = !('uiBoot' in document.documentElement.dataset) && document.querySelector('.mm-conv-row');
     if (isShown) performance.mark('first-row');

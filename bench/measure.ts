@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 
 /** The length from which a browser calls a task long. */
 export const LONG_TASK_MS = 50;
@@ -16,6 +17,16 @@ export function middle(results: readonly number[]): number {
 
 /** The resident memory of a process, in MB. */
 export const memoryOf = (pid: number) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)])) / 1000;
+
+/** The number of bytes that these processes have written to the disk. Only Linux tells it. */
+export function writtenBytes(...pids: number[]): number {
+  try {
+    const counts = pids.map((pid) => /^write_bytes: (\d+)/m.exec(readFileSync(`/proc/${pid}/io`, 'utf8'))?.[1]);
+    return counts.reduce((sum, count) => sum + Number(count), 0);
+  } catch {
+    return 0;
+  }
+}
 
 /** One line of the report: ours beside the yardstick from the same run. */
 export interface Row {

@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, until } from './browser.ts';
+import { CHROMIUM } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { randomFrom } from './random.ts';
@@ -40,7 +38,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     await page.evaluate((all) => {
       for (const [key, value] of Object.entries(all)) window.Store.setItem(key, JSON.stringify(value));
     }, records);
-    await until(() => existsSync(join(stage.phone.dataDir, 'DATA/store.cache.json')));
+    await stage.phone.cached();
     await stage.endApp();
   });
 

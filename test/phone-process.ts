@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { shellAt } from '../phone/call.ts';
+import { until } from './browser.ts';
 import { freePort, program } from './server-process.ts';
 
 /** Starts the stand-in of the phone's shell. Files and keys stay when it is ended. */
@@ -14,11 +16,14 @@ export async function phoneProcess() {
   await phone.start();
   const call = shellAt(url);
   return {
+    pid: phone.pid,
     url,
     /** Holds the phone's folders, each by its name such as `DATA`. */
     dataDir,
     /** Calls a plug-in of the shell, or its `Simulation` of what goes wrong, see `phone/contract.ts`. */
     call,
+    /** Waits until the next start of the app has its last state without the service. */
+    cached: () => until(() => existsSync(join(dataDir, 'DATA/store-cache/start.json'))),
     async end() {
       await call('Simulation', 'killService');
       await phone.kill();

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
@@ -25,7 +23,7 @@ describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
       const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
       window.Store.setItem('ostrel_open_conversations', JSON.stringify([{ id: 'sea', title: '去看海', messages }]));
     });
-    await until(() => existsSync(join(shared.phone.dataDir, 'DATA/store-cache/start.json')));
+    await shared.phone.cached();
     await shared.endApp();
 
     await isLate(4500);
