@@ -12,7 +12,7 @@ import type { SyncedParts } from './synced-parts.ts';
  * slow phone the page itself may take most of that; a server that is up still has the time to answer.
  */
 const FIRST_PAINT_GRACE_MS = 1500;
-const SHORTEST_GRACE_MS = 500;
+const SHORTEST_GRACE_MS = 300;
 
 /** How long the page looks for a cache. The shell may bring its plug-ins a little after the page. */
 const CACHE_MS = 8000;
