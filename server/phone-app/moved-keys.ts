@@ -8,6 +8,8 @@ import type { Values } from '../store/values.ts';
  */
 export function eraseMovedKeys(database: DatabaseSync, values: Pick<Values, 'watch'>) {
   database.exec('PRAGMA secure_delete = ON');
-  // The log of the last writes still has them.
-  values.watch(SECRETS_KEY, () => database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)'));
+  // The log of the last writes still has them, also after a service that was ended before it could do this.
+  const emptyLog = () => database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
+  emptyLog();
+  values.watch(SECRETS_KEY, emptyLog);
 }
