@@ -116,5 +116,13 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.back();
       await until(async () => (await ask(page, () => location.pathname))?.endsWith('.png') === true);
     });
+
+    test('doesn’t keep the user here whom a dialog leads to another address', async () => {
+      await page.goto(server.url);
+      await page.click('#composerMoreBtn');
+      await page.evaluate(() => void window.showCustomAlert('？').then(() => location.assign('/icons/icon-192.png')));
+      await page.click('#customModalConfirmBtn');
+      await until(async () => (await ask(page, () => location.pathname))?.endsWith('.png') === true);
+    });
   });
 });

@@ -16,6 +16,9 @@ const INDEX = 'ostrelIndex';
 /** How long the browser may take for a step. Some steps it never takes, and doesn't say so. */
 const STEP_LIMIT_MS = 1000;
 
+/** The pause before the entries follow what is open. By then, browsers have told that the page is being left. */
+const SETTLE_MS = 50;
+
 const TOUCHES = ['mousedown', 'pointerup', 'touchend', 'keydown'];
 
 /** The index of the entry on which the browser is. */
@@ -73,14 +76,14 @@ function follow(index: number | null) {
   settleSoon();
 }
 
-/** Brings the entries into line once the task under way is done: it may close one layer and open another. */
+/** Brings the entries into line a moment later: what closes one layer may open another, or leave the page. */
 function settleSoon() {
   if (isWaiting) return;
   isWaiting = true;
   setTimeout(() => {
     isWaiting = false;
     if (goal === null && !isLeaving) settle();
-  });
+  }, SETTLE_MS);
 }
 
 function settle() {
