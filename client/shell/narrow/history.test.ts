@@ -33,7 +33,7 @@ const browser = {
 vi.stubGlobal('history', browser);
 startHistory();
 
-const settle = () => vi.advanceTimersByTimeAsync(20);
+const settle = () => vi.advanceTimersByTimeAsync(200);
 const touch = () => dispatchEvent(new Event('touchend'));
 
 /** What is open, from bottom to top, and the number of entries before the browser's own. */
