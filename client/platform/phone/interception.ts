@@ -4,7 +4,7 @@
  */
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { openLogQueue } from './log-queue.ts';
-import { pingService } from './service.ts';
+import { pingService, serviceReady } from './service.ts';
 
 /** What the server inside the app answers. Below a route that ends with a slash, it answers everything. */
 const NODE_FIXED_PREFIXES = [
@@ -39,12 +39,19 @@ export function interceptRequests(send: typeof fetch) {
 
   const isUp = () => Boolean(globalThis.__nodeBase) && !isDown;
 
+  const ask: typeof fetch = (input, request) =>
+    send(input, request).catch((error) => {
+      // It may have come back at another address, which the next request then finds.
+      void serviceReady();
+      throw error;
+    });
+
   async function forward(target: string, request: RequestInit = {}): Promise<Response> {
     const limit = request.signal ? undefined : new AbortController();
     const limitMs = target.startsWith('/api/live2d/upload') ? NODE_UPLOAD_TIMEOUT_MS : NODE_TIMEOUT_MS;
     const timer = limit && setTimeout(() => limit.abort(), limitMs);
     try {
-      return await send(globalThis.__nodeBase + target, limit ? { ...request, signal: limit.signal } : request);
+      return await ask(globalThis.__nodeBase + target, limit ? { ...request, signal: limit.signal } : request);
     } catch (error) {
       failures += 1;
       throw error;
@@ -82,7 +89,7 @@ export function interceptRequests(send: typeof fetch) {
     if (target.startsWith('/api/live2d/')) return answerModels(target, request);
     if (PLUGINS.test(target)) return answerPlugins(target, request);
     if (!globalThis.__nodeBase || !target.startsWith(`${globalThis.__nodeBase}/`)) return direct(input, request);
-    const reply = await send(input, request);
+    const reply = await ask(input, request);
     // The store goes on asking a silent server. Once that answers, memory and reminders need it, too.
     isDown = false;
     return reply;

@@ -199,6 +199,22 @@ test('a server that is dead is asked no more, until it has answered the store', 
   expect(await asked('/api/memory/core')).toBe('server');
 });
 
+test('a server that comes after all, or back at another address, is asked there', async () => {
+  let port = 0;
+  const opened = open({ ...working, status: async () => ({ ready: port > 0, port }) });
+  const { serviceReady } = await import('./service.ts');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(await opened).toBe('');
+  port = 4000;
+  expect(await serviceReady()).toBe(BASE);
+  port = 4001;
+  answer = ping = () => Promise.reject(new TypeError('lost'));
+  await expect(fetch('/api/memory/core')).rejects.toThrow('lost');
+  await vi.advanceTimersByTimeAsync(10);
+  await asked('/api/memory/core');
+  expect(sent.at(-1)).toMatchObject({ url: 'http://127.0.0.1:4001/api/memory/core', key: 'the key' });
+});
+
 const lines = (from: number, to: number, level = 'warn') =>
   JSON.stringify({
     items: Array.from({ length: to - from + 1 }, (_, at) => ({ level, text: `${from + at}`, page: '/' })),

@@ -29,18 +29,34 @@ const ANSWER_MS = 5000;
 const SERVICE_WAIT_MS = 20_000;
 
 const decided = Promise.withResolvers<void>();
+let isDecided = false;
 
-/** The server's address, as soon as there is one. Empty if it can't be started, or takes longer than 20 seconds. */
+/**
+ * The server's address, as soon as there is one. Empty if it can't be started, or takes longer than 20 seconds. Later
+ * callers learn of a server that has come after all, or come back at another address.
+ */
 export async function serviceReady(): Promise<string> {
-  if (!globalThis.__nodeBase) await withTimeout(decided.promise, SERVICE_WAIT_MS, '').catch(() => {});
+  if (isDecided) await findAgain();
+  else await withTimeout(decided.promise, SERVICE_WAIT_MS, '').catch(() => {});
   return globalThis.__nodeBase ?? '';
+}
+
+async function findAgain() {
+  const node = getNodePlugin();
+  const port = node && (await portOf(node).catch(() => undefined));
+  if (port && globalThis.__nodeBase !== baseAt(port)) void connect(port, fetch);
 }
 
 /** Has the shell start the server. Requests to it go through `send`. */
 export function startService(send: typeof fetch) {
   globalThis.__nodeReadyPromise = start(send)
     .catch((error) => console.warn('[Native] 内嵌服务不可用（已回落本地实现）', error))
-    .finally(decided.resolve);
+    .finally(decide);
+}
+
+function decide() {
+  isDecided = true;
+  decided.resolve();
 }
 
 async function start(send: typeof fetch) {
@@ -51,10 +67,16 @@ async function start(send: typeof fetch) {
   await Promise.race([node.start(), pause(ANSWER_MS)]);
   const port = await repeat(() => portOf(node), 200, PORT_MS);
   if (!port) throw new Error('等内嵌服务就绪超时（20s）');
+  await connect(port, send);
+}
 
+const baseAt = (port: number) => `http://127.0.0.1:${port}`;
+
+/** Publishes the server's address at once, and its routes once they are known. */
+async function connect(port: number, send: typeof fetch) {
   publishRoutes([], []);
-  globalThis.__nodeBase = `http://127.0.0.1:${port}`;
-  decided.resolve();
+  globalThis.__nodeBase = baseAt(port);
+  decide();
   console.log(`[Native] 内嵌服务已就绪 ${globalThis.__nodeBase}（插件路由探测中）`);
 
   const { modRoutes, modStatic } = await askForRoutes(send);

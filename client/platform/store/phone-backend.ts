@@ -32,7 +32,7 @@ const KEPT = {
 interface PhoneNeeds {
   /** The way to the server inside the app. */
   server: StoreBackend;
-  /** Gives its address once it is up; empty if it can't be started. */
+  /** Gives its present address once it is up; empty if it can't be started. */
   ready: () => Promise<string>;
   files: () => OstrelFilesPlugin | null;
   page: () => Pick<SyncedParts, 'confirmed' | 'outbox'>;
