@@ -27,7 +27,7 @@ export function pages(getFaults: () => Faults) {
   const library = (path: string) => path.replace('/phone', '');
   routes.get('/phone/lit-html/*', serveStatic({ root: join(ROOT, 'node_modules'), rewriteRequestPath: library }));
   // Browsers run the sources, without their types.
-  routes.get('/phone/:file{.+\\.ts}', async (c) => {
+  routes.get('/phone/:file{[\\w/-]+\\.ts}', async (c) => {
     const code = await readFile(join(HERE, c.req.param('file')), 'utf8').catch(() => null);
     if (code === null) return c.notFound();
     return c.body(stripTypeScriptTypes(code), 200, { 'content-type': 'text/javascript' });

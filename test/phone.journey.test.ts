@@ -111,5 +111,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const foreign = { method: 'POST', body: '{}', headers: { origin: 'http://other.example' } };
     const reply = await fetch(`${shared.phone.url}/_shell/ByokSecrets/clearSecrets`, foreign);
     expect(reply.status).toBe(403);
+    // Nor does it give files of the computer.
+    expect((await fetch(`${shared.phone.url}/phone/%2e%2e%2fserver%2fmain.ts`)).status).toBe(404);
   });
 });
