@@ -153,3 +153,10 @@ test('the list for a screenshot has the numbers of the dots, up to 60', () => {
   const lines = formatNodeListForModel(parseUiNodes(nodes(70).join('\n'))).split('\n');
   expect([lines.length, lines[0], lines.at(-1)]).toEqual([60, '#1 第0项 (0,9)', '#60 第59项 (59,9)']);
 });
+
+test.each(['“', ' '])('an app can’t hold up the page with a text of nothing but “%s”', (character) => {
+  const start = performance.now();
+  expect(parseUiNodes(`#1 ${character.repeat(100_000)}可点 [1,2]x`)).toEqual([]);
+  parseUiNodes(`#1 ${character.repeat(100_000)}可点 [1,2]`);
+  expect(performance.now() - start).toBeLessThan(1000);
+});

@@ -15,14 +15,14 @@ export const MAX_NUMBERED = 60;
 /** Games and videos draw their content, so the phone knows only a few controls around it. */
 const FEWEST_ON_PLAIN_SCREENS = 4;
 
-const LINE = /^#\d+\s+(.*)\[(-?\d+),(-?\d+)\]$/;
+const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
 const QUOTED = /“([^”]+)”/;
 
 export const parseUiNodes = (dump: string): UiNode[] =>
   dump.split('\n').flatMap((line) => {
     const [, body = '', x, y] = LINE.exec(line.trim()) ?? [];
-    // An app's own words may contain "id=" or "可点" as well.
-    const marks = body.replace(/“[^”]*”/g, '');
+    // An app's own words may contain "id=" or "可点" as well. They may also open quotes that nothing closes.
+    const marks = body.replace(/“[^”]*(?:”|$)/g, '');
     if (!/可点|可输入/.test(marks)) return [];
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
     return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y) }];
