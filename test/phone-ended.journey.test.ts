@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, until } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { randomFrom } from './random.ts';
@@ -94,8 +94,12 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
 
     await stage.phone.call('Simulation', 'setFaults', { serviceDelay: 0 });
     const page = await stage.openApp();
-    const found = await page.evaluate((key) => window.Store.getItem(key)!, TALKS);
-    const words: string[] = found.match(WORD) ?? [];
+    let words: string[] = [];
+    // What the phone's cache lacks comes with the service, which may be slow.
+    await until(async () => {
+      words = (await page.evaluate((key) => window.Store.getItem(key)!, TALKS)).match(WORD) ?? [];
+      return [...saved].every((word) => words.includes(word));
+    }).catch(() => {});
     if (TIMES > 3) console.log(`${TIMES} times: ${shown.size} shown, ${saved.size} saved, ${words.length} found`);
     expect(words.toSorted(), `OSTREL_ENDED_SEED=${SEED}`).toEqual([...new Set(words)].toSorted());
     expect([...saved].filter((word) => !words.includes(word))).toEqual([]);
