@@ -4,8 +4,8 @@
  */
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelMcp } from './agent/operations/mcp/registration.ts';
-import { OstrelOps } from './agent/ops.ts';
 import { screenWatchNote } from './agent/operations/phone/watch.ts';
+import { OstrelOps } from './agent/ops.ts';
 import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';

@@ -1,7 +1,7 @@
 /** Notices and questions to the user. Only one dialog is open at a time, and each request waits for those before it. */
+import { oneAtATime } from '../base/one-at-a-time.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { cancelled, openCustomModal, type ModalOptions } from './modal/modal.ts';
-import { oneAtATime } from '../base/one-at-a-time.ts';
 
 export { showToast } from './toast.ts';
 

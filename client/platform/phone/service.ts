@@ -2,8 +2,8 @@
  * The server inside the phone app. The shell starts it when the page loads, which may take seconds, and its address is
  * known only then. Readers of the names below look at them anew each time.
  */
-import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/server.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/server.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { getNodePlugin } from '../edition.ts';

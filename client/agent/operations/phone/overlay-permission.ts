@@ -1,8 +1,8 @@
 /** Has the user allow the bar that floats over other apps, before the persona works on their screen. */
 import { deviceBridge } from '../../../platform/edition.ts';
+import { answered, answeredByUser } from '../../../platform/phone/answered.ts';
 import { showCustomAlert, showCustomModal } from '../../../ui/dialogs.ts';
 import type { AgentRun } from '../../run.ts';
-import { answered, answeredByUser } from '../../../platform/phone/answered.ts';
 import { phoneWorkOf } from './run-mode.ts';
 
 const QUESTION = `AI 正在操作手机。

@@ -3,11 +3,11 @@
  * what the user has to decide. In the page itself the run bar does that.
  */
 import { deviceBridge } from '../../../platform/edition.ts';
+import { answered } from '../../../platform/phone/answered.ts';
 import type { OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import { questionsElsewhere } from '../../approvals.ts';
 import { type AgentRun, agentRunsChanged, stopRuns, workingRuns } from '../../run.ts';
 import { worksOnPhone } from './run-mode.ts';
-import { answered } from '../../../platform/phone/answered.ts';
 
 /** How long the bar stays after a run, in case another one follows. */
 const HIDE_DELAY_MS = 1200;

@@ -1,17 +1,17 @@
 /** The window that shows the second display, on which she operates apps in the background. */
 import { deviceBridge } from '../../../platform/edition.ts';
+import { answered } from '../../../platform/phone/answered.ts';
 import type { LiveFrame } from '../../../platform/phone/device.ts';
 import { changes } from '../../../state/changes.ts';
 import { closeOverlay, isOverlayOpen } from '../../../state/view.ts';
 import { whileBusy } from '../../../ui/busy.ts';
 import { byId } from '../../../ui/elements.ts';
-import { type ClosablePanel, closablePanel } from '../../../ui/overlay.ts';
 import type { Tone } from '../../../ui/outcome.ts';
+import { type ClosablePanel, closablePanel } from '../../../ui/overlay.ts';
 import { draw, html } from '../../../ui/template.ts';
 import { agentRunsChanged, shownRun } from '../../run.ts';
 import { phoneStepShown } from './ports.ts';
 import { worksInBackground } from './run-mode.ts';
-import { answered } from '../../../platform/phone/answered.ts';
 
 const SCREEN_WATCH_INTERVAL = 1500;
 /** How long the display takes to start or stop. */

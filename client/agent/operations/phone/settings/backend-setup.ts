@@ -1,7 +1,7 @@
 /** Helps the user to set up a way of operating the phone. */
 import { deviceBridge } from '../../../../platform/edition.ts';
-import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { answeredByUser } from '../../../../platform/phone/answered.ts';
+import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { type BackendId, backendsChanged, backendStatus, refreshBackendStatus } from '../backends.ts';
 
 interface Setup {

@@ -1,12 +1,12 @@
 /** The folder of the phone that the user has granted her, besides her workspace. */
 import { deviceBridge } from '../../../../platform/edition.ts';
+import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 import { changeSettings } from '../../../../settings/save.ts';
 import { state } from '../../../../state/app-state.ts';
 import { changes } from '../../../../state/changes.ts';
 import { whileBusy } from '../../../../ui/busy.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
-import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 
 const tell = (text: string) => showCustomAlert(text, '文件夹授权', { plain: true });
 

@@ -1,12 +1,12 @@
 /** The phone section of the settings, and what opens from it. */
 import { settingsSections } from '../../../../settings/frame/sections.ts';
 import { byId } from '../../../../ui/elements.ts';
+import { startScreenWatch } from '../watch.ts';
 import { startBackendPanel } from './backend-panel.ts';
 import { refreshShownBackends, startBackendSection } from './backends-section.ts';
 import { startFolderGrant } from './folder.ts';
 import { refreshOverlayStatus, startOverlaySection } from './overlay-section.ts';
 import { refreshAgentPermStatus, startPermissionSheet } from './permission-sheet.ts';
-import { startScreenWatch } from '../watch.ts';
 
 export function startPhoneSettings() {
   startBackendSection();

@@ -1,8 +1,8 @@
 /** The settings' block about the bar that floats over other apps while she operates them. */
 import { deviceBridge } from '../../../../platform/edition.ts';
+import { answered } from '../../../../platform/phone/answered.ts';
 import { byId } from '../../../../ui/elements.ts';
 import { enableOverlay } from '../overlay-permission.ts';
-import { answered } from '../../../../platform/phone/answered.ts';
 
 /** Withdraws the advice of what to do in the system's settings, once it has been followed. */
 let followed = new AbortController();

@@ -1,7 +1,7 @@
 /** Shows what the system lets the app read of the phone: in short in the settings, and one by one in a sheet. */
 import type { PermissionKind } from '../../../../platform/phone/device.ts';
-import { byId } from '../../../../ui/elements.ts';
 import { whileBusy } from '../../../../ui/busy.ts';
+import { byId } from '../../../../ui/elements.ts';
 import { closablePanel } from '../../../../ui/overlay.ts';
 import { draw, html } from '../../../../ui/template.ts';
 import { showWorkspaceFiles } from './folder.ts';

@@ -1,9 +1,9 @@
 /** What the system lets the app read of the phone. Only the system grants and revokes it; the app shows it, and asks. */
 import { lookupTable } from '../../../../base/json.ts';
 import { deviceBridge } from '../../../../platform/edition.ts';
+import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 import type { OstrelDevicePlugin, PermissionKind, ReadKind } from '../../../../platform/phone/device.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
-import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 
 export interface PermissionSnapshot {
   permissions: Partial<Record<PermissionKind, boolean>>;

@@ -9,9 +9,9 @@ import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
 import { openLayers } from '../../../../ui/layers.ts';
 import { backendStatus } from '../backends.ts';
+import { enableOverlay } from '../overlay-permission.ts';
 import { phoneStepShown } from '../ports.ts';
 import { startPhoneSettings } from './index.ts';
-import { enableOverlay } from '../overlay-permission.ts';
 
 vi.mock('../../../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
 const gateway = vi.fn(async () => Promise.reject(new TypeError('Failed to fetch')));
