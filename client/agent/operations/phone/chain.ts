@@ -12,13 +12,8 @@ import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneStepShown } from './ports.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
-import {
-  coordsProblem,
-  describePhoneScreenshot,
-  maybeStashScreenImage,
-  noteScreenSize,
-  summarizeUiDumpForModel,
-} from './screen/index.ts';
+import { coordsProblem } from './screen/coordinates.ts';
+import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -38,7 +33,8 @@ const SCREEN_ACTIONS: readonly PhoneAction[] = [
   '手机打开',
 ];
 
-const failure = (text: string, more: Partial<OperationResult> = {}): OperationResult => ({
+/** The result of a step that isn't taken, for a reason in our own words. */
+const notTaken = (text: string, more: Partial<OperationResult> = {}): OperationResult => ({
   ok: false,
   foreign: false,
   text,
@@ -47,79 +43,70 @@ const failure = (text: string, more: Partial<OperationResult> = {}): OperationRe
 
 export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promise<OperationResult> {
   const step = parsePhoneOperation(raw);
-  if (!step) return failure(`无法识别的手机操作：${raw.trim()}`, { foreign: undefined, advice: `\n${PHONE_USAGE}` });
-  if (!state.settings.agentPhoneEnabled) return failure(SWITCHED_OFF);
-  if (step.action === '手机命令') return failure(NO_COMMANDS);
-  if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return failure(NO_BACKEND);
+  if (!step) return { ok: false, text: `无法识别的手机操作：${raw.trim()}`, advice: `\n${PHONE_USAGE}` };
+  if (!state.settings.agentPhoneEnabled) return notTaken(SWITCHED_OFF);
+  if (step.action === '手机命令') return notTaken(NO_COMMANDS);
+  if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return notTaken(NO_BACKEND);
 
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return failure(target.failure, { foreign: true, advice: target.advice });
+    if (typeof target !== 'string') return { ok: false, foreign: true, text: target.failure, advice: target.advice };
     step.args = target;
   }
   const mode = SCREEN_ACTIONS.includes(step.action) ? await pickPhoneRunMode(run) : null;
-  if (mode === 'none') return failure(NO_BACKEND);
+  if (mode === 'none') return notTaken(NO_BACKEND);
   if (mode === 'cancelled')
-    return failure(
+    return notTaken(
       `已跳过「${step.action}」：你没有选择运行方式（前台 / 后台）。要我做的话跟我说一声，我会再问一次。`,
       { refused: true, isForUser: true },
     );
   try {
     // Waiting takes nothing from the others.
     const outcome = await (step.action === '手机等待' ? act(run, step) : inTurn(() => act(run, step)));
-    return 'shot' in outcome ? await describe(run, outcome) : outcome;
+    return typeof outcome === 'function' ? await outcome() : outcome;
   } catch (error) {
-    return failure(`手机操作失败：${(error as Error).message}`, { foreign: undefined });
+    return { ok: false, text: `手机操作失败：${(error as Error).message}` };
   }
 }
 
-/** A screenshot, with what the screen says about itself at the same time. */
-interface Screen {
-  shot: DeviceExecResult;
-  text: string;
-  dump: string;
-}
+/** What has come of a step: its result, or a function that makes it and no longer needs the phone. */
+type Outcome = OperationResult | (() => Promise<OperationResult>);
 
 /** There is one phone, so the steps of all runs follow one another. */
-const inTurn = oneAtATime((step: () => Promise<OperationResult | Screen>) => step());
+const inTurn = oneAtATime((step: () => Promise<Outcome>) => step());
 
-async function act(run: AgentRun, step: PhoneOperation): Promise<OperationResult | Screen> {
+async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   run.signal.throwIfAborted();
-  if (run.over.aborted) return failure(OVERTAKEN_STEP, { refused: true });
+  if (run.over.aborted) return notTaken(OVERTAKEN_STEP, { refused: true });
   const { action } = step;
   // By now it is settled which screen the step is for.
   run.showAction(action);
   if (SCREEN_ACTIONS.includes(action)) await checkOverlayPermission(run);
-  const problem = await coordsProblem(step, () => lookAgain(run));
-  if (problem) return failure('坐标不在屏幕里，所以没有执行。', { advice: problem });
+  const problem = await coordsProblem(step, () => takeShot(run));
+  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
 
   phoneStepShown.call(action);
-  const reply = await execPhoneOperation(run, step);
+  return resultOf(run, step, await execPhoneOperation(run, step));
+}
+
+const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
+
+async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
   const text = reply.text || reply.message || `${action} 完成`;
-  if (action === '手机截图' && reply.imageBase64) return { shot: reply, text, dump: await readDump(run) };
+  if (action === '手机截图' && reply.imageBase64) {
+    const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
+    // Others may use the phone meanwhile: a vision model takes its time.
+    return async () => ({ ok: true, foreign: true, ...(await describePhoneScreenshot(run, reply, text, dump)) });
+  }
   if (action === '手机查看界面') {
-    await maybeStashScreenImage(run, () => callDeviceQuietly(run, '手机截图'));
+    await maybeStashScreenImage(run, () => takeShot(run));
     return { ok: true, foreign: true, ...summarizeUiDumpForModel(text) };
   }
   // The second display says nothing about what the user's own screen shows.
   const obstacle =
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
-      ? await verifyPhoneOpenTarget(run, step.args)
+      ? await verifyPhoneOpenTarget(run, args)
       : null;
   const words = obstacle ? `${text}\n${obstacle.failure}` : text;
   return { ok: true, foreign: true, text: words, advice: obstacle?.advice };
 }
-
-async function lookAgain(run: AgentRun) {
-  const shot = await callDeviceQuietly(run, '手机截图');
-  if (shot) noteScreenSize(shot);
-}
-
-const readDump = async (run: AgentRun) => (await callDeviceQuietly(run, '手机查看界面'))?.text ?? '';
-
-/** Describes a screenshot. Others may use the phone meanwhile, since a vision model takes its time. */
-const describe = async (run: AgentRun, { shot, text, dump }: Screen): Promise<OperationResult> => ({
-  ok: true,
-  foreign: true,
-  ...(await describePhoneScreenshot(run, shot, text, dump)),
-});

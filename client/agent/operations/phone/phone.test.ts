@@ -19,9 +19,7 @@ const { plugins } = vi.hoisted(
 );
 
 // What is read from a screen has its own tests.
-vi.mock('./screen/index.ts', () => ({
-  coordsProblem: async () => '',
-  noteScreenSize() {},
+vi.mock('./screen/report.ts', () => ({
   maybeStashScreenImage: async () => {},
   summarizeUiDumpForModel: (text: string) => ({ text, advice: '看不全就 [操作:手机截图]。' }),
   describePhoneScreenshot: async (_run: object, _shot: object, text: string) => ({ text, advice: '' }),

@@ -49,7 +49,9 @@ export function startRefreshButton(id: string) {
  * Looks at the backends anew because the user sees the block. Without the shell and without a chosen backend, it tells
  * nothing of them, and a web page shouldn't knock at a port of the phone for nothing.
  */
-export const refreshShownBackends = () => void ((deviceBridge() || currentBackendId()) && refreshBackendStatus());
+export function refreshShownBackends() {
+  if (deviceBridge() || currentBackendId()) void refreshBackendStatus();
+}
 
 function syncBackendSummary() {
   const id = currentBackendId();

@@ -6,15 +6,9 @@ import { rememberModelImageVerdict } from '../../../../chat/roleplay/image-verdi
 import { state } from '../../../../state/app-state.ts';
 import { freshSettings } from '../../../../state/settings/defaults.ts';
 import { AgentRun } from '../../../run.ts';
-import {
-  coordsProblem,
-  describePhoneScreenshot,
-  maybeStashScreenImage,
-  noteScreenSize,
-  summarizeUiDumpForModel,
-} from './index.ts';
 import { formatNodeListForModel, parseUiNodes } from './nodes.ts';
 import { annotateScreenshot } from './pictures.ts';
+import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './report.ts';
 
 vi.mock('./pictures.ts', () => ({ annotateScreenshot: vi.fn() }));
 
@@ -87,30 +81,6 @@ test('with the list of controls she also sees the screen, unless she asks late',
     expect([run.takePicture(), run.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
   }
   vi.useRealTimers();
-});
-
-const AGAIN = '（1080×2400）。请先 [操作:手机查看界面] 重读一次界面，再按最新坐标';
-test.each([
-  ['手机点击', '1080 2400', ''],
-  ['手机点击', '1081 5', `坐标 (1081,5) 超出屏幕${AGAIN}点击。`],
-  ['手机点击', '-5 20', `坐标 (-5,20) 超出屏幕${AGAIN}点击。`],
-  ['手机点击', '中间', ''],
-  ['手机滑动', '5 5 5 2401 300', `滑动坐标超出屏幕${AGAIN}滑动。`],
-  ['手机滑动', '5 x 5 6', `滑动坐标超出屏幕${AGAIN}滑动。`],
-  ['手机滑动', '5 5 5 6 3000', ''],
-  ['手机输入', '9999 9999', ''],
-])('%s %s', async (action, args, problem) => {
-  noteScreenSize(SHOT);
-  const lookAgain = vi.fn(async () => {});
-  expect(await coordsProblem({ action, args }, lookAgain)).toBe(problem);
-  expect(lookAgain).toHaveBeenCalledTimes(problem ? 1 : 0);
-});
-
-test('after the phone is turned, a tap is measured by the new screen', async () => {
-  noteScreenSize(SHOT);
-  const turn = async () => noteScreenSize({ screenWidth: 2400, screenHeight: 1080 });
-  expect(await coordsProblem({ action: '手机点击', args: '2300 500' }, turn)).toBe('');
-  expect(await coordsProblem({ action: '手机点击', args: '500 2300' }, turn)).toContain('（2400×1080）');
 });
 
 const HEADING = '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：';

@@ -6,8 +6,9 @@ import { chatSettingsOf } from '../../../../providers/models/pairs.ts';
 import { describeImageWithVision, visionConfigured } from '../../../../providers/vision.ts';
 import { findConversation } from '../../../../state/app-state.ts';
 import type { AgentRun } from '../../../run.ts';
+import { noteScreenSize, screenSize } from './coordinates.ts';
 import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type UiNode } from './nodes.ts';
-import { annotateScreenshot, type Size } from './pictures.ts';
+import { annotateScreenshot } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
 export interface ScreenReport {
@@ -32,40 +33,6 @@ export function summarizeUiDumpForModel(dump: string): ScreenReport {
     ...(left > 0 ? [`…还有 ${left} 个没列出（需要时再读一次界面，或用截图看画面）。`] : []),
   ];
   return { text: lines.join('\n'), advice: isCanvasLike(nodes) ? INCOMPLETE : '' };
-}
-
-/** The size of the screen in its own pixels, as the last screenshot gave it; null before. */
-let screenSize: Size | null = null;
-
-export function noteScreenSize({ screenWidth: width, screenHeight: height }: DeviceExecResult) {
-  if (width && height) screenSize = { width, height };
-}
-
-/**
- * Why a tap or swipe can't be meant: its coordinates lie off the screen. Empty if they don't. The phone may have been
- * turned, so `lookAgain` takes a new screenshot before any refusal.
- */
-export async function coordsProblem(
-  step: { action: string; args: string },
-  lookAgain: () => Promise<unknown>,
-): Promise<string> {
-  if (!problemNow(step)) return '';
-  await lookAgain();
-  return problemNow(step);
-}
-
-function problemNow({ action, args }: { action: string; args: string }): string {
-  if (!screenSize) return '';
-  const { width, height } = screenSize;
-  const numbers = args.trim().split(/\s+/).map(Number);
-  const [x = NaN, y = NaN, endX = NaN, endY = NaN] = numbers;
-  const isOff = (x: number, y: number) => !(x >= 0 && x <= width && y >= 0 && y <= height);
-  const size = `（${width}×${height}）`;
-  if (action === '手机点击' && Number.isFinite(x) && Number.isFinite(y) && isOff(x, y))
-    return `坐标 (${x},${y}) 超出屏幕${size}。请先 [操作:手机查看界面] 重读一次界面，再按最新坐标点击。`;
-  if (action === '手机滑动' && numbers.length >= 4 && (isOff(x, y) || isOff(endX, endY)))
-    return `滑动坐标超出屏幕${size}。请先 [操作:手机查看界面] 重读一次界面，再按最新坐标滑动。`;
-  return '';
 }
 
 const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecResult) =>
