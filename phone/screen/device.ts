@@ -1,4 +1,5 @@
 /** The plug-in with which the companion operates the phone. */
+import type { BackendId } from '../../client/agent/operations/phone/backends.ts';
 import type { DeviceStatus, OstrelDevicePlugin } from '../../client/platform/phone/device.ts';
 import { settings } from './apps/settings.ts';
 import { DENSITY, type Display } from './display.ts';
@@ -11,7 +12,7 @@ import type { System } from './system.ts';
 const SECOND_DISPLAY = 2;
 
 export function createDevice(system: System, second: Display): OstrelDevicePlugin {
-  const operated: Record<string, Operated> = {
+  const operated: Record<BackendId, Operated> = {
     accessibility: {
       display: system.screen,
       back: () => system.back(),
@@ -31,7 +32,7 @@ export function createDevice(system: System, second: Display): OstrelDevicePlugi
       const step = SCREEN_STEPS[action];
       if (!step) throw new Error(`这台手机不会「${action}」`);
       const used = chooseBackend(backend, strictBackend);
-      const way = operated[used] as Operated;
+      const way = operated[used];
       if (!way.display.isOn) {
         if (action !== '手机打开') throw new Error('副屏没有启动，请先用「手机打开」打开一个应用');
         way.display.power(true);
@@ -87,13 +88,13 @@ export function createDevice(system: System, second: Display): OstrelDevicePlugi
     },
 
     async moduleDisplay({ op }) {
-      const missing = BACKENDS.module?.missing();
+      const missing = BACKENDS.module.missing();
       if (missing) return { ok: false, text: missing };
       second.power(op === 'start');
       return { ok: true, text: op === 'start' ? '副屏已启动' : '副屏已关闭' };
     },
     async liveFrame() {
-      const missing = BACKENDS.module?.missing();
+      const missing = BACKENDS.module.missing();
       if (missing) return { ok: false, text: missing };
       const [width, height] = [second.width * DENSITY, second.height * DENSITY];
       const display = { displayId: SECOND_DISPLAY, width, height };
@@ -107,12 +108,12 @@ export function createDevice(system: System, second: Display): OstrelDevicePlugi
 }
 
 /** The wanted way, or another one that can be used unless `isStrict`. */
-function chooseBackend(wanted: string, isStrict: boolean): string {
-  const choices = Object.keys(BACKENDS).filter((id) => id === wanted || !isStrict);
-  const usable = choices.filter((id) => !BACKENDS[id]?.missing());
-  const [first] = usable;
-  if (!first) throw new Error(`没有权限：${choices.map((id) => BACKENDS[id]?.missing()).join('，')}`);
-  return usable.includes(wanted) ? wanted : first;
+function chooseBackend(wanted: string, isStrict: boolean): BackendId {
+  const choices = (Object.keys(BACKENDS) as BackendId[]).filter((id) => id === wanted || !isStrict);
+  const usable = choices.filter((id) => !BACKENDS[id].missing());
+  const chosen = usable.find((id) => id === wanted) ?? usable[0];
+  if (!chosen) throw new Error(`没有权限：${choices.map((id) => BACKENDS[id].missing()).join('，')}`);
+  return chosen;
 }
 
 async function askPermission(system: System, permission: 'sms' | 'contacts' | 'calendar' | 'battery', what: string) {

@@ -1,4 +1,5 @@
 /** The steps by which the persona operates the phone, each under its label. */
+import type { BackendId } from '../../client/agent/operations/phone/backends.ts';
 import type { DeviceExecResult } from '../../client/platform/phone/device.ts';
 import { installed, LAUNCHER } from './apps.ts';
 import { DENSITY, type Display } from './display.ts';
@@ -14,7 +15,7 @@ const PICTURE_SIDE = 1024;
 const MAX_WAIT = 30_000;
 
 /** The ways of operating the phone, each with what keeps it from being used now. */
-export const BACKENDS: Record<string, { name: string; missing(): string }> = {
+export const BACKENDS: Record<BackendId, { name: string; missing(): string }> = {
   accessibility: { name: '无障碍', missing: () => (records.allowed.accessibility ? '' : '无障碍服务没有打开') },
   module: { name: '模块', missing: () => (records.hasModule ? '' : '没有刷入系统模块') },
 };
