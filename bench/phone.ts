@@ -60,7 +60,7 @@ async function openDevices(browser: Browser, provider: FakeProvider, messages: n
   };
   await service.restart(0);
   const address = `http://127.0.0.1:${await service.port()}${ROUTES.store}`;
-  const key = readFileSync(join(phone.dataDir, 'DATA', APP_FOLDERS.service, APP_KEY_FILE), 'utf8');
+  const key = readFileSync(join(phone.dataDir, 'DATA', APP_FOLDERS.server, APP_KEY_FILE), 'utf8');
   const headers = { 'content-type': 'application/json', [APP_KEY_HEADER]: key };
   await fetch(address, { method: 'POST', headers, body: JSON.stringify({ data }) });
 

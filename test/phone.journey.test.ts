@@ -65,7 +65,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await Promise.all([call('OstrelNode', 'start'), call('OstrelNode', 'start')]);
     await until(async () => (await status()).ready);
     expect(Date.now() - started).toBeGreaterThan(500);
-    expect(await readdir(join(shared.phone.dataDir, 'DATA', APP_FOLDERS.service))).not.toEqual([]);
+    expect(await readdir(join(shared.phone.dataDir, 'DATA', APP_FOLDERS.server))).not.toEqual([]);
 
     await call('Simulation', 'killService');
     expect(await status()).toMatchObject({ ready: false, started: false, lastError: expect.stringMatching(/./) });

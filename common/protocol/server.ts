@@ -95,10 +95,10 @@ export interface NodeStaticMount {
 }
 
 /**
- * The phone app's folders, relative to its own one. Page and server share them: the server keeps its data in `service`,
+ * The phone app's folders, relative to its own one. Page and server share them: the server keeps its data in `server`,
  * and the installed plug-ins lie in `mods`.
  */
-export const APP_FOLDERS = { service: 'ostrel-data/main', mods: 'mods' } as const;
+export const APP_FOLDERS = { server: 'ostrel-data/main', mods: 'mods' } as const;
 
 /**
  * The header by which the server inside the phone app knows the app's own page. Any other app can reach its port, and name

@@ -75,7 +75,7 @@ const environment = ({ app, workspace, origin }: Places) => ({
   OSTREL_PORT: '0',
   OSTREL_HTTPS_PORT: '0',
   OSTREL_HOST: '127.0.0.1',
-  OSTREL_DATA_DIR: join(app, APP_FOLDERS.service),
+  OSTREL_DATA_DIR: join(app, APP_FOLDERS.server),
   OSTREL_MODS_DIR: join(app, APP_FOLDERS.mods),
   OSTREL_WORKSPACE: workspace,
   OSTREL_APP_ORIGIN: origin,

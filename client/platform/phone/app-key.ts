@@ -28,6 +28,6 @@ export function withAppKey(send: typeof fetch): typeof fetch {
 /** Empty if there is none, or it can't be read. */
 const readKey = () =>
   openAppData()
-    .then((data) => data.readText(`${APP_FOLDERS.service}/${APP_KEY_FILE}`))
+    .then((data) => data.readText(`${APP_FOLDERS.server}/${APP_KEY_FILE}`))
     .then((text) => text.trim())
     .catch(() => '');

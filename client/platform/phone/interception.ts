@@ -4,7 +4,7 @@
  */
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { openLogQueue } from './log-queue.ts';
-import { pingService, serviceReady } from './service.ts';
+import { pingServer, serverReady } from './server.ts';
 
 /** What the server inside the app answers. Below a route that ends with a slash, it answers everything. */
 const NODE_FIXED_PREFIXES = [
@@ -42,7 +42,7 @@ export function interceptRequests(send: typeof fetch) {
   const ask: typeof fetch = (input, request) =>
     send(input, request).catch((error) => {
       // It may have come back at another address, which the next request then finds.
-      void serviceReady();
+      void serverReady();
       throw error;
     });
 
@@ -76,7 +76,7 @@ export function interceptRequests(send: typeof fetch) {
   }
 
   async function giveUpIfDead() {
-    const reply = await pingService(send).catch(() => null);
+    const reply = await pingServer(send).catch(() => null);
     if (reply?.ok) return void (failures = 0);
     isDown = true;
     globalThis.__nodeRoutePrefixes = [];

@@ -63,9 +63,9 @@ async function open(node: OstrelNodePlugin = working, after = 0) {
   setTimeout(() => (plugins.OstrelNode = node), after);
   vi.resetModules();
   const { startPhone } = await import('./index.ts');
-  const { serviceReady } = await import('./service.ts');
+  const { serverReady } = await import('./server.ts');
   startPhone();
-  return serviceReady();
+  return serverReady();
 }
 
 async function openWithServer() {
@@ -202,11 +202,11 @@ test('a server that is dead is asked no more, until it has answered the store', 
 test('a server that comes after all, or back at another address, is asked there', async () => {
   let port = 0;
   const opened = open({ ...working, status: async () => ({ ready: port > 0, port }) });
-  const { serviceReady } = await import('./service.ts');
+  const { serverReady } = await import('./server.ts');
   await vi.advanceTimersByTimeAsync(30_000);
   expect(await opened).toBe('');
   port = 4000;
-  expect(await serviceReady()).toBe(BASE);
+  expect(await serverReady()).toBe(BASE);
   port = 4001;
   answer = ping = () => Promise.reject(new TypeError('lost'));
   await expect(fetch('/api/memory/core')).rejects.toThrow('lost');

@@ -260,7 +260,7 @@ async function restoreSample(data: AppData, parts: PartTree): Promise<boolean> {
   const [settings, name] = splitPart(CLONE_SAMPLE);
   if (parts[settings]?.[name] !== SAMPLE_MARK) return true;
   for (const [ending, type] of Object.entries(CLONE_SAMPLE_TYPES)) {
-    const path = `${APP_FOLDERS.service}/${CLONE_SAMPLE_FILE}${ending}`;
+    const path = `${APP_FOLDERS.server}/${CLONE_SAMPLE_FILE}${ending}`;
     const sample = await data.read(path).catch(() => null);
     if (!sample) continue;
     parts[settings][name] = JSON.stringify(`data:${type};base64,${toBase64(sample)}`);

@@ -1,6 +1,6 @@
 import { port } from '../../base/port.ts';
 import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
-import { serviceReady } from '../phone/service.ts';
+import { serverReady } from '../phone/server.ts';
 import { browserStorage } from './local.ts';
 import { createPhoneBackend } from './phone-backend.ts';
 import { createStore } from './store.ts';
@@ -20,7 +20,7 @@ function tellSaveFailed(detail: { code: string; message: string }) {
 
 const server = createWebBackend(clientId, (key) => Store.getItem(key));
 const backend = HAS_EMBEDDED_SERVER
-  ? createPhoneBackend({ server, ready: serviceReady, files: nativeFs, page: () => parts, saveFailed: tellSaveFailed })
+  ? createPhoneBackend({ server, ready: serverReady, files: nativeFs, page: () => parts, saveFailed: tellSaveFailed })
   : server;
 
 /** The page's values in parts, for lists of thousands of records. Reading them never does I/O. */

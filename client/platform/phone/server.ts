@@ -25,8 +25,8 @@ const PORT_MS = 20_000;
 const ROUTES_MS = 10_000;
 /** The longest wait for one answer of the shell or the server. */
 const ANSWER_MS = 5000;
-/** How long `serviceReady` waits. */
-const SERVICE_WAIT_MS = 20_000;
+/** How long `serverReady` waits. */
+const READY_MS = 20_000;
 
 const decided = Promise.withResolvers<void>();
 let isDecided = false;
@@ -35,9 +35,9 @@ let isDecided = false;
  * The server's address, as soon as there is one. Empty if it can't be started, or takes longer than 20 seconds. Later
  * callers learn of a server that has come after all, or come back at another address.
  */
-export async function serviceReady(): Promise<string> {
+export async function serverReady(): Promise<string> {
   if (isDecided) await findAgain();
-  else await withTimeout(decided.promise, SERVICE_WAIT_MS, '').catch(() => {});
+  else await withTimeout(decided.promise, READY_MS, '').catch(() => {});
   return globalThis.__nodeBase ?? '';
 }
 
@@ -48,7 +48,7 @@ async function findAgain() {
 }
 
 /** Has the shell start the server. Requests to it go through `send`. */
-export function startService(send: typeof fetch) {
+export function startServer(send: typeof fetch) {
   globalThis.__nodeReadyPromise = start(send)
     .catch((error) => console.warn('[Native] 内嵌服务不可用（已回落本地实现）', error))
     .finally(decide);
@@ -104,7 +104,7 @@ async function portOf(node: OstrelNodePlugin): Promise<number | undefined> {
 async function askForRoutes(send: typeof fetch): Promise<Partial<NodePingInfo>> {
   let isLoading = false;
   async function ask() {
-    const reply = await pingService(send).catch(() => null);
+    const reply = await pingServer(send).catch(() => null);
     const info: unknown = reply?.ok && parseJson(await reply.text().catch(() => ''));
     if (!isRecord(info)) return undefined;
     // A server without plug-ins of its own.
@@ -117,7 +117,7 @@ async function askForRoutes(send: typeof fetch): Promise<Partial<NodePingInfo>> 
   return found ?? {};
 }
 
-export const pingService = (send: typeof fetch) =>
+export const pingServer = (send: typeof fetch) =>
   send(globalThis.__nodeBase + ROUTES.ping, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
 
 /** Asks until there is an answer, with pauses in between. Undefined when the time is up. */
