@@ -86,7 +86,7 @@ export function interceptRequests(send: typeof fetch) {
   globalThis.fetch = async (input, request) => {
     const target = input instanceof Request ? input.url : String(input);
     if (isUp() && isServed(target)) return forwardOrAnswer(target, request);
-    if (target.startsWith('/api/live2d/')) return answerModels(target, request);
+    if (MODELS.test(target)) return answerModels(target, request);
     if (PLUGINS.test(target)) return answerPlugins(target, request);
     if (!globalThis.__nodeBase || !target.startsWith(`${globalThis.__nodeBase}/`)) return direct(input, request);
     const reply = await ask(input, request);
