@@ -1,6 +1,7 @@
 /** Files and folders in the phone app's own folder. All paths are relative to that. */
 import type { Disk } from '../../../common/plugins/folders.ts';
 import { fromBase64 } from '../../base/base64.ts';
+import { repeat } from '../../base/repeat.ts';
 import { withLimit } from '../../base/with-timeout.ts';
 import { HAS_EMBEDDED_SERVER, nativeFs } from '../edition.ts';
 import { appData, nativeWriteFile } from './files.ts';
@@ -9,11 +10,15 @@ import type { OstrelFilesPlugin } from './shell.ts';
 /** The longest call to the shell: one that never returns would hold up all later ones. */
 const CALL_MS = 15_000;
 
+/** How long the shell may take to bring its files, counted from the first use. */
+const PLUGIN_MS = 5000;
+let lookedFor: Promise<unknown> | undefined;
+
 export type AppData = ReturnType<typeof appDataIn>;
 
 /** Opens the app's folder. Rejects when the shell has no files, which it may offer a while after the page has begun. */
 export async function openAppData() {
-  await (waited ??= waitForFiles());
+  if (HAS_EMBEDDED_SERVER) await (lookedFor ??= repeat(() => nativeFs() !== null, 100, PLUGIN_MS));
   const plugin = nativeFs();
   if (!plugin) throw new Error('文件系统插件不可用');
   return appDataIn(plugin);
@@ -79,13 +84,4 @@ export function appDataIn(plugin: OstrelFilesPlugin) {
       return `${(globalThis.OstrelShell?.toLoadableUrl?.(uri) ?? uri).replace(/\/$/, '')}/`;
     },
   } satisfies Disk & Record<string, unknown>;
-}
-
-const REGISTERED_WITHIN_MS = 5000;
-let waited: Promise<void> | undefined;
-
-async function waitForFiles() {
-  const end = performance.now() + REGISTERED_WITHIN_MS;
-  while (HAS_EMBEDDED_SERVER && !nativeFs() && performance.now() < end)
-    await new Promise((later) => setTimeout(later, 100));
 }

@@ -5,6 +5,7 @@
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/server.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { repeat } from '../../base/repeat.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { getNodePlugin } from '../edition.ts';
 import type { OstrelNodePlugin } from './shell.ts';
@@ -119,20 +120,5 @@ async function askForRoutes(send: typeof fetch): Promise<Partial<NodePingInfo>> 
 
 export const pingServer = (send: typeof fetch) =>
   send(globalThis.__nodeBase + ROUTES.ping, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
-
-/** Asks until there is an answer, with pauses in between. Undefined when the time is up. */
-async function repeat<Answer>(
-  ask: () => Answer | undefined | Promise<Answer | undefined>,
-  pauseMs: number,
-  limitMs: number,
-): Promise<Answer | undefined> {
-  const end = performance.now() + limitMs;
-  while (performance.now() < end) {
-    const answer = await ask();
-    if (answer) return answer;
-    await pause(pauseMs);
-  }
-  return undefined;
-}
 
 const pause = (ms: number) => new Promise<undefined>((done) => setTimeout(done, ms, undefined));

@@ -1,5 +1,6 @@
 import { partsIn } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
+import { repeat } from '../../base/repeat.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { appDataIn } from '../phone/app-data.ts';
 import type { OstrelFilesPlugin } from '../phone/shell.ts';
@@ -126,7 +127,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     async start() {
       const grace = later(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
       void waitForServer();
-      for (let waited = 0; !files() && waited < PLUGIN_MS; waited += 50) await later(50);
+      await repeat(() => files() !== null, 50, PLUGIN_MS);
       const cached = await inTime(cache.read(), CACHE_MS);
       if (!cached) {
         const loaded = (await ready()) ? await inTime(ask({ parts: 0 }), FIRST_ANSWER_MS) : null;

@@ -1,6 +1,7 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
+import { repeat } from '../../base/repeat.ts';
 import { getNativeSecretsPlugin, MAY_HAVE_KEY_STORE } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/text.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
@@ -64,9 +65,7 @@ export function loadApiSecrets(): Promise<void> {
 const LATE_MS = 5000;
 
 async function loadLateSecrets() {
-  const end = performance.now() + LATE_MS;
-  while (!getNativeSecretsPlugin() && performance.now() < end) await new Promise((later) => setTimeout(later, 100));
-  if (getNativeSecretsPlugin()) await loadApiSecrets();
+  if (await repeat(() => getNativeSecretsPlugin() !== null, 100, LATE_MS)) await loadApiSecrets();
 }
 
 async function doLoadApiSecrets() {
