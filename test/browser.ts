@@ -39,16 +39,23 @@ export function launchBrowser(...args: string[]): Promise<Browser> {
 export const revealed = (page: Page | Frame) =>
   page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
-/** Opens the page in a new tab, waits until it is visible and closes the welcome notice. */
+/** Waits until the user can begin, and closes the welcome notice. */
+export async function welcomed(page: Page | Frame) {
+  await revealed(page);
+  // A page whose data are late shows without them.
+  await page.waitForFunction(() => document.documentElement.dataset.uiWaits === undefined);
+  const welcome = page.locator('#announcementConfirmBtn');
+  if (await welcome.isVisible()) await welcome.click();
+}
+
+/** Opens the page in a new tab, until the user can begin. `prepare` gets it before it loads. */
 export async function openPage(context: BrowserContext, prepare?: (page: Page) => Promise<void>): Promise<Page> {
   const page = await context.newPage();
   await prepare?.(page);
   // Shorter than the test's timeout, so that a failure names the element.
   page.setDefaultTimeout(30_000);
   await page.goto('/');
-  await revealed(page);
-  const welcome = page.locator('#announcementConfirmBtn');
-  if (await welcome.isVisible()) await welcome.click();
+  await welcomed(page);
   return page;
 }
 

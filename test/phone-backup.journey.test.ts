@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { SECRETS_KEY } from '../common/protocol/store-keys.ts';
 import { zip } from '../store/zip.ts';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, welcomed } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { isNarrow, openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
@@ -19,7 +19,7 @@ const PASSWORD = 'moonlight 7';
 /** Opens the user's data in the settings, or another section beside them. */
 async function openData(page: Page, section = '我的数据') {
   await page.goto('/');
-  await revealed(page);
+  await welcomed(page);
   if (isNarrow(page)) {
     await page.click('[data-mobile-nav="mine"]');
     await page.getByRole('button', { name: section }).click();
@@ -60,7 +60,7 @@ async function takeAll(page: Page) {
   await page.getByRole('button', { name: '合并导入' }).click();
   await page.getByRole('button', { name: '一起导入', exact: true }).click();
   await reloaded;
-  await revealed(page);
+  await welcomed(page);
 }
 
 async function setPassword(page: Page) {

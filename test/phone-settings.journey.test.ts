@@ -8,8 +8,6 @@ describe.skipIf(!CHROMIUM)('the phone section of the settings', () => {
   test('leads to the system’s questions and pages, and shows what the user has decided there', async () => {
     const { page, app } = await stage.openPhone();
     const phone = page.frameLocator('#phone iframe');
-    const welcome = app.locator('#announcementConfirmBtn');
-    if (await welcome.isVisible()) await welcome.click();
     await app.click('[data-mobile-nav="mine"]');
     await app.getByRole('button', { name: '能力与权限' }).click();
 

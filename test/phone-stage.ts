@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, Frame, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
-import { launchBrowser, openPage, revealed } from './browser.ts';
+import { launchBrowser, openPage, welcomed } from './browser.ts';
 import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
 import { type PhoneProcess, phoneProcess } from './phone-process.ts';
 
@@ -8,7 +8,7 @@ import { type PhoneProcess, phoneProcess } from './phone-process.ts';
 export interface PhoneStage {
   phone: PhoneProcess;
   provider: FakeProvider;
-  /** Opens the app's page without a phone around it. `prepare` gets it before it loads. */
+  /** Opens the app's page without a phone around it. `prepare`: as in `openPage`. */
   openApp(prepare?: (page: Page) => Promise<void>): Promise<Page>;
   /** Opens the simulated phone, and the app in it. */
   openPhone(): Promise<{ page: Page; app: Frame }>;
@@ -28,7 +28,7 @@ export function phoneStage(): PhoneStage {
       await page.goto('/phone/');
       const frame = await page.waitForSelector('iframe[src="/"]');
       const app = (await frame.contentFrame())!;
-      await revealed(app);
+      await welcomed(app);
       return { page, app };
     },
     async endApp() {

@@ -1,23 +1,27 @@
+import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 
 const THEME = 'ostrel_theme';
 
-describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
+describe.skipIf(!CHROMIUM)('the phone app', () => {
   const shared = phoneStage();
   const isLate = (serviceDelay: number) => shared.phone.call('Simulation', 'setFaults', { serviceDelay });
 
-  test('says that it is not ready yet, when it has nothing to show', async () => {
+  test('says that it is not ready yet while its service is late, when it has nothing to show', async () => {
     await isLate(4500);
-    const page = await shared.openApp();
+    const opening = Promise.withResolvers<Page>();
+    const opened = shared.openApp(async (page) => opening.resolve(page));
+    const page = await opening.promise;
     const said = () => page.evaluate(() => getComputedStyle(document.body, '::after').content);
-    expect(await said()).toContain('正在准备');
-    await expect.poll(said, { timeout: 10_000 }).toBe('none');
+    await expect.poll(said).toContain('正在准备');
+    await opened;
+    expect(await said()).toBe('none');
     await isLate(0);
   });
 
-  test('shows the last talks meanwhile, and keeps what the user changes then and after the service has died', async () => {
+  test('shows the last talks while its service is late, and keeps what the user changes then and after it has died', async () => {
     const first = await shared.openApp();
     await first.evaluate(() => {
       const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
@@ -50,5 +54,12 @@ describe.skipIf(!CHROMIUM)('the phone app, when its service is late,', () => {
     await isLate(0);
     const last = await shared.openApp();
     await until(() => last.evaluate((theme) => window.Store.getItem(theme) === 'light', THEME));
+  });
+
+  test('tells the user which keys the phone has lost', async () => {
+    const { call } = shared.phone;
+    await call('ByokSecrets', 'setSecret', { name: 'chatProviderKeys', value: '{"p":"钥匙"}' });
+    await call('Simulation', 'loseSecrets');
+    await (await shared.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
   });
 });

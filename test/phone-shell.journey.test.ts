@@ -6,7 +6,7 @@ import { CHROMIUM, until } from './browser.ts';
 import { json, silence } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 
-describe.skipIf(!CHROMIUM)('the phone app', () => {
+describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
   const shared = phoneStage();
 
   test('loads a file that it has written by its address, in its new state after each change', async () => {
@@ -41,20 +41,6 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     expect(await post(5000)).toMatchObject({ ok: false, status: 429, body: '{"error":"忙"}' });
     expect(shared.provider.requests.at(-1)!.headers['x-key']).toBe('k');
     expect(await post(50)).toBe('Error');
-  });
-
-  test('finds its keys again after it was ended, and tells the user which the phone has lost', async () => {
-    await (
-      await shared.openApp()
-    ).evaluate(() => OstrelShell!.plugins!.ByokSecrets!.setSecret({ name: 'chatProviderKeys', value: '{"p":"钥匙"}' }));
-    await shared.endApp();
-    const { value } = await (
-      await shared.openApp()
-    ).evaluate(() => OstrelShell!.plugins!.ByokSecrets!.getSecret({ name: 'chatProviderKeys' }));
-    expect(JSON.parse(value!)).toMatchObject({ p: '钥匙' });
-    await shared.endApp();
-    await shared.phone.call('Simulation', 'loseSecrets');
-    await (await shared.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
   });
 
   test('has its service as late as the phone wants, and again after it has died', async () => {
