@@ -132,21 +132,21 @@ async function* turns(
   await service.restart(0);
   await service.port();
   const [onPhone, onComputer] = keepers();
-  const [ours, yardstick]: Record<string, number>[][] = [[], []];
+  const costs: Record<'phone' | 'computer', Record<string, number>[]> = { phone: [], computer: [] };
   for (let run = 0; run < TURNS; run++) {
-    ours!.push(await turnOf(app, provider, onPhone));
-    yardstick!.push(await turnOf(web, provider, onComputer));
+    costs.phone.push(await turnOf(app, provider, onPhone));
+    costs.computer.push(await turnOf(web, provider, onComputer));
   }
   for (const [what, unit] of [
     ['written to disk in a turn', 'kB'],
     ['reply ended to reply on disk', 'ms'],
   ] as const) {
-    const middleOf = (costs: Record<string, number>[] = []) => middle(costs.map((cost) => cost[what]!));
+    const middleOf = (turns: Record<string, number>[]) => middle(turns.map((cost) => cost[what]!));
     yield {
       what: `${name}: phone app, ${what}, against the web edition`,
       unit,
-      ours: middleOf(ours),
-      yardstick: middleOf(yardstick),
+      ours: middleOf(costs.phone),
+      yardstick: middleOf(costs.computer),
     };
   }
 }

@@ -7,10 +7,10 @@ import { json, silence } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 
 describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
-  const shared = phoneStage();
+  const stage = phoneStage();
 
   test('loads a file that it has written by its address, in its new state after each change', async () => {
-    const page = await shared.openApp();
+    const page = await stage.openApp();
     const loaded = await page.evaluate(async () => {
       const { plugins, toLoadableUrl } = OstrelShell!;
       const file = { path: 'mods/纸 #1/index.js', directory: 'DATA' };
@@ -25,33 +25,33 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
     });
     const type = 'text/javascript; charset=utf-8';
     expect(loaded).toEqual(['one', type, 'two', type]);
-    expect(await readFile(join(shared.phone.dataDir, 'DATA/mods/纸 #1/index.js'), 'utf8')).toBe('two');
+    expect(await readFile(join(stage.phone.dataDir, 'DATA/mods/纸 #1/index.js'), 'utf8')).toBe('two');
   });
 
   test('asks a provider, and gives up when the answer takes too long', async () => {
-    const page = await shared.openApp();
+    const page = await stage.openApp();
     const post = (timeoutMs: number) =>
       page.evaluate((request) => OstrelShell!.plugins!.ByokHttp!.post!(request).catch((error: Error) => error.name), {
-        url: shared.provider.url,
+        url: stage.provider.url,
         headers: { 'X-Key': 'k' },
         body: '{}',
         timeoutMs,
       });
-    shared.provider.answer(json({ error: '忙' }, 429), silence);
+    stage.provider.answer(json({ error: '忙' }, 429), silence);
     expect(await post(5000)).toMatchObject({ ok: false, status: 429, body: '{"error":"忙"}' });
-    expect(shared.provider.requests.at(-1)!.headers['x-key']).toBe('k');
+    expect(stage.provider.requests.at(-1)!.headers['x-key']).toBe('k');
     expect(await post(50)).toBe('Error');
   });
 
   test('has its service as late as the phone wants, and again after it has died', async () => {
-    const { call } = shared.phone;
+    const { call } = stage.phone;
     const status = () => call('OstrelNode', 'status');
     await call('Simulation', 'setFaults', { serviceDelay: 500 });
     const started = Date.now();
     await Promise.all([call('OstrelNode', 'start'), call('OstrelNode', 'start')]);
     await until(async () => (await status()).ready);
     expect(Date.now() - started).toBeGreaterThan(500);
-    expect(await readdir(join(shared.phone.dataDir, 'DATA', APP_FOLDERS.server))).not.toEqual([]);
+    expect(await readdir(join(stage.phone.dataDir, 'DATA', APP_FOLDERS.server))).not.toEqual([]);
 
     await call('Simulation', 'killService');
     expect(await status()).toMatchObject({ ready: false, started: false, lastError: expect.stringMatching(/./) });
@@ -61,7 +61,7 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
   });
 
   test('saves a document where the user wants it', async () => {
-    const page = await shared.openApp();
+    const page = await stage.openApp();
     const answers = ['下载', null];
     page.on('dialog', (dialog) => {
       const answer = answers.shift();
@@ -70,15 +70,15 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
     const save = () =>
       page.evaluate(() => OstrelShell!.plugins!.OstrelExport!.saveText!({ data: '日志', fileName: 'log.txt' }));
     expect([await save(), await save()]).toEqual([{ ok: true }, { ok: false, reason: 'cancelled' }]);
-    expect(await readFile(join(shared.phone.dataDir, 'EXTERNAL_STORAGE/Download/log.txt'), 'utf8')).toBe('日志');
+    expect(await readFile(join(stage.phone.dataDir, 'EXTERNAL_STORAGE/Download/log.txt'), 'utf8')).toBe('日志');
   });
 
   test('finds plug-ins that come late, and calls that fail or never answer', async () => {
-    await shared.phone.call('Simulation', 'setFaults', {
+    await stage.phone.call('Simulation', 'setFaults', {
       pluginDelays: { OstrelNode: 200, ByokHttp: null },
       calls: { 'OstrelFiles.stat': 'fails', 'OstrelExport.saveText': 'hangs' },
     });
-    const page = await shared.openApp();
+    const page = await stage.openApp();
     const result = await page.evaluate(async () => {
       const { OstrelFiles, OstrelExport, ByokHttp } = OstrelShell!.plugins!;
       const file = { path: '', directory: 'DATA' };
@@ -89,15 +89,15 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
       return [await OstrelFiles!.stat(file).catch(() => 'failed'), await isSilent, ByokHttp];
     });
     await page.waitForFunction(() => OstrelShell!.plugins!.OstrelNode);
-    await shared.phone.call('Simulation', 'setFaults', { pluginDelays: {}, calls: {} });
+    await stage.phone.call('Simulation', 'setFaults', { pluginDelays: {}, calls: {} });
     expect(result).toEqual(['failed', 'silent', undefined]);
   });
 
   test('is open to its own page alone', async () => {
     const foreign = { method: 'POST', body: '{}', headers: { origin: 'http://other.example' } };
-    const reply = await fetch(`${shared.phone.url}/_shell/ByokSecrets/clearSecrets`, foreign);
+    const reply = await fetch(`${stage.phone.url}/_shell/ByokSecrets/clearSecrets`, foreign);
     expect(reply.status).toBe(403);
     // Nor does it give files of the computer.
-    expect((await fetch(`${shared.phone.url}/phone/%2e%2e%2fserver%2fmain.ts`)).status).toBe(404);
+    expect((await fetch(`${stage.phone.url}/phone/%2e%2e%2fserver%2fmain.ts`)).status).toBe(404);
   });
 });

@@ -6,13 +6,13 @@ import { phoneStage } from './phone-stage.ts';
 const THEME = 'ostrel_theme';
 
 describe.skipIf(!CHROMIUM)('the phone app', () => {
-  const shared = phoneStage();
-  const isLate = (serviceDelay: number) => shared.phone.call('Simulation', 'setFaults', { serviceDelay });
+  const stage = phoneStage();
+  const isLate = (serviceDelay: number) => stage.phone.call('Simulation', 'setFaults', { serviceDelay });
 
   test('says that it is not ready yet while its service is late, when it has nothing to show', async () => {
     await isLate(4500);
     const opening = Promise.withResolvers<Page>();
-    const opened = shared.openApp(async (page) => opening.resolve(page));
+    const opened = stage.openApp(async (page) => opening.resolve(page));
     const page = await opening.promise;
     const said = () => page.evaluate(() => getComputedStyle(document.body, '::after').content);
     await expect.poll(said).toContain('正在准备');
@@ -22,17 +22,17 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
   });
 
   test('shows the last talks while its service is late, and keeps what the user changes then and after it has died', async () => {
-    const first = await shared.openApp();
+    const first = await stage.openApp();
     await first.evaluate(() => {
       const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
       window.Store.setItem('ostrel_open_conversations', JSON.stringify([{ id: 'sea', title: '去看海', messages }]));
     });
-    await shared.phone.cached();
-    await shared.endApp();
+    await stage.phone.cached();
+    await stage.endApp();
 
     await isLate(4500);
     const start = performance.now();
-    const page = await shared.openApp();
+    const page = await stage.openApp();
     await page.getByText('去看海').first().waitFor();
     expect(performance.now() - start).toBeLessThan(4000);
     await page.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
@@ -46,20 +46,20 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const line = page.locator('#serverGone');
     expect(await line.textContent()).toBe('');
 
-    await shared.phone.call('Simulation', 'killService');
+    await stage.phone.call('Simulation', 'killService');
     await page.evaluate((theme) => window.Store.setItem(theme, 'light'), THEME);
     await page.getByText('改动已暂存到本机').waitFor();
     await expect.poll(() => line.textContent()).toBe('服务断开了，改动先存在手机上');
-    await shared.endApp();
+    await stage.endApp();
     await isLate(0);
-    const last = await shared.openApp();
+    const last = await stage.openApp();
     await until(() => last.evaluate((theme) => window.Store.getItem(theme) === 'light', THEME));
   });
 
   test('tells the user which keys the phone has lost', async () => {
-    const { call } = shared.phone;
+    const { call } = stage.phone;
     await call('ByokSecrets', 'setSecret', { name: 'chatProviderKeys', value: '{"p":"钥匙"}' });
     await call('Simulation', 'loseSecrets');
-    await (await shared.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
+    await (await stage.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
   });
 });

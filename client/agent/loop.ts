@@ -109,9 +109,7 @@ leaving.add((isClosing) => {
   }
 });
 
-/**
- * If the persona has only talked where the user wants something done by an operation, reminds her once to act.
- */
+/** If the persona has only talked where the user wants something done by an operation, reminds her once to act. */
 async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
   if (hasActed || taskTags(taggedText).length > 0 || run.hasAsked || run.over.aborted) return null;

@@ -51,7 +51,7 @@ export const supersededNotice = (operation: string, request: string) =>
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 
-/** The result of a step that a newer message of the user has overtaken. The reply to that decides whether it is still wanted. */
+/** The result of a step before which the user has written again. The reply to that decides whether it is still wanted. */
 export const OVERTAKEN_STEP = '用户又说了话，这一步还没有执行。';
 
 // Notices to the user

@@ -1,5 +1,6 @@
 /** Takes one step on the phone, from its words to what the persona reads of it. */
 import { oneAtATime } from '../../../base/one-at-a-time.ts';
+import { port } from '../../../base/port.ts';
 import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 import { OVERTAKEN_STEP } from '../../notices.ts';
@@ -10,7 +11,6 @@ import { readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
-import { phoneStepShown } from './ports.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
@@ -21,6 +21,9 @@ const NO_COMMANDS = `「手机命令」已经不可用：无障碍方式不执�
 需要操作手机可以用「手机打开 / 手机点击 / 手机滑动 / 手机输入 / 手机按键」；确实要跑系统命令的话，得换到电脑端。`;
 const NO_BACKEND =
   '已跳过：这台设备上没有任何可用的实现方式，AI 现在不能操作手机。请到「设置 → 能力 → 手机操作」点「选择实现方式」配置一种（无障碍门槛最低）。';
+
+/** The persona takes a step on the phone. */
+export const phoneStepShown = port<[action: string]>('[Agent] 手机操作没能记下:');
 
 /** Steps on the screen, which need a way to operate it. */
 const SCREEN_ACTIONS: readonly PhoneAction[] = [

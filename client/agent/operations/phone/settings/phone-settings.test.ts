@@ -9,8 +9,8 @@ import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
 import { openLayers } from '../../../../ui/layers.ts';
 import { backendStatus } from '../backends.ts';
+import { phoneStepShown } from '../chain.ts';
 import { enableOverlay } from '../overlay-permission.ts';
-import { phoneStepShown } from '../ports.ts';
 import { startPhoneSettings } from './index.ts';
 
 vi.mock('../../../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true) }));
