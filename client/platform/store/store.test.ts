@@ -11,6 +11,7 @@ afterEach(() => {
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
+
 const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';
 const FULL: SaveOutcome = { kind: 'refused', status: 507, code: 'FULL', message: '' };
@@ -533,8 +534,7 @@ test(
       Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
       for (const { page } of devices) page.reconnect();
       await settle();
-      // Nobody tells the app what others write, and it can't wait for a history.
-      for (const { page } of devices) page.reconnect();
+      // The phone app's page can't be blocked until a history is here.
       for (const { page } of devices) void page.fillUp();
       await settle();
       const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
