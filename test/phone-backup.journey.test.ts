@@ -155,7 +155,7 @@ describe.skipIf(!CHROMIUM)('a phone and a computer', () => {
   });
 
   test.skipIf(!hasNetwork)('share everything in their network, both with an access password', async () => {
-    for (const page of [app, web]) await setPassword(page);
+    await Promise.all([app, web].map(setPassword));
     await addOnPhone('path');
     await share(app, web);
     await expectOnComputer('path');
