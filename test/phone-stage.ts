@@ -16,7 +16,7 @@ export interface PhoneStage {
   endApp(): Promise<void>;
 }
 
-/** Starts all of it before the first test. Each test begins with a new browser profile, but finds the files of the one before. */
+/** Starts all of it before the first test. Each test has a new browser profile, and the files of the one before. */
 export function phoneStage(): PhoneStage {
   let browser: Browser;
   let profile: BrowserContext;

@@ -7,9 +7,10 @@ interface App {
   pkg: string;
 }
 
-interface UnknownApp {
-  /** Why no app can be opened. It may name installed apps. */
-  failure: string;
+/** What keeps the app from being open. */
+interface Obstacle {
+  /** It may hold the names of other apps. */
+  text: string;
   /** What the persona should write instead. */
   advice: string;
 }
@@ -25,11 +26,11 @@ const APP_LINE = /^\s*(.*\S)\s*\|\s*([\w.]+)\s*$/;
 const PACKAGE = /^[a-z]\w*(?:\.\w+)+(?:\/\S+)?$/i;
 
 /** The package of the app to open. */
-export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Promise<string | UnknownApp> {
+export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Promise<string | Obstacle> {
   const name = given.trim();
   if (!name)
     return {
-      failure: '没有说要打开哪个应用。',
+      text: '没有说要打开哪个应用。',
       advice: '「手机打开」需要应用名或包名，例如 [操作:手机打开 微信] 或 [操作:手机打开 com.example.notes]。',
     };
   if (PACKAGE.test(name)) return name;
@@ -42,13 +43,13 @@ export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Prom
   const [first, ...others] = found;
   if (!first)
     return {
-      failure: `没找到名为「${name}」的应用。`,
+      text: `没找到名为「${name}」的应用。`,
       advice: '先用 [操作:手机应用列表] 看看它的准确名称，或直接写包名。',
     };
   if (others.length === 0) return first.pkg;
   const named = found.slice(0, MAX_NAMED).map(({ label, pkg }) => `${label}（${pkg}）`);
   return {
-    failure: `「${name}」对应多个已安装应用：${named.join('、')}${found.length > MAX_NAMED ? ' 等' : ''}。`,
+    text: `「${name}」对应多个已安装应用：${named.join('、')}${found.length > MAX_NAMED ? ' 等' : ''}。`,
     advice: `请用包名指定要打开哪一个，例如 [操作:手机打开 ${first.pkg}]。`,
   };
 }
@@ -79,7 +80,7 @@ const LOOKS_MS = [600, 600, 600, 1000, 1000, 1000, 1000, 1000];
 const FOREGROUND = /前台应用：(.*)（([\w.]+)）/;
 
 /** What stands in the way of an app that was opened on the user's own screen; null when nothing does. */
-export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Promise<UnknownApp | null> {
+export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Promise<Obstacle | null> {
   const [wanted] = target.split('/');
   let front: App | null = null;
   for (const ms of LOOKS_MS) {
@@ -93,11 +94,11 @@ export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Prom
   const advice = '不要当成已打开，先 [操作:手机设备信息] 看看，再决定下一步。';
   return isPassing(front)
     ? {
-        failure: `⚠️ 启动后前台仍停在${place}，没看到 ${wanted} 起来。`,
+        text: `⚠️ 启动后前台仍停在${place}，没看到 ${wanted} 起来。`,
         advice: `可能还在冷启动或启动被系统拦了 —— ${advice}`,
       }
     : {
-        failure: `⚠️ 启动后前台应用是${place}，不是你要打开的 ${wanted}。`,
+        text: `⚠️ 启动后前台应用是${place}，不是你要打开的 ${wanted}。`,
         advice: `可能应用没起来、或被别的应用抢了前台 —— ${advice}`,
       };
 }

@@ -53,7 +53,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
 
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return { ok: false, foreign: true, text: target.failure, advice: target.advice };
+    if (typeof target !== 'string') return { ok: false, foreign: true, ...target };
     step.args = target;
   }
   const mode = SCREEN_ACTIONS.includes(step.action) ? await pickPhoneRunMode(run) : null;
@@ -110,6 +110,6 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
       ? await verifyPhoneOpenTarget(run, args)
       : null;
-  const words = obstacle ? `${text}\n${obstacle.failure}` : text;
+  const words = obstacle ? `${text}\n${obstacle.text}` : text;
   return { ok: true, foreign: true, text: words, advice: obstacle?.advice };
 }
