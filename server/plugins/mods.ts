@@ -28,7 +28,7 @@ export interface Mods extends ImportedFolders {
 export function openMods(folder: string, lastImport: string, log: Log): Mods {
   const { inTurn, withDraft, putInPlace, remove, importFolder, finishImport } = openFolders(folder, {
     lastImport,
-    placeOf: async (name) => {
+    replacedBy: async (name) => {
       const installed = await readInstalled(folder);
       const id = installed.find((plugin) => folderFor(plugin.id) === name)?.id ?? name;
       return foldersOf(installed, id).map(({ dir }) => dir);

@@ -21,7 +21,7 @@ interface FoldersOptions {
   /** The name of the last import that was taken over. What another one has left here was interrupted. */
   lastImport: string;
   /** The folders that the new one, `id`, replaces. By default, the one of that name. */
-  placeOf?: (id: string) => Promise<string[]>;
+  replacedBy?: (id: string) => Promise<string[]>;
   onFailedRecovery(error: Error): void;
 }
 
@@ -47,7 +47,7 @@ const disk: Disk = {
 /** The folders in `parent`, each of them replaced only as a whole. */
 export function openFolders(
   parent: string,
-  { lastImport, placeOf = (id) => sameName(parent, id), onFailedRecovery }: FoldersOptions,
+  { lastImport, replacedBy = (id) => sameName(parent, id), onFailedRecovery }: FoldersOptions,
 ) {
   const folders = wholeFolders(disk, parent, { recoverMore, onFailedRecovery });
   const { inTurn, recovered, putInPlace } = folders;
@@ -58,14 +58,14 @@ export function openFolders(
     const wasInterrupted = (name: string) => name.startsWith(IMPORTED) && name !== IMPORTED + lastImport;
     for (const name of names) if (wasInterrupted(name)) await discard(join(parent, name));
     for (const name of names) if (name.startsWith(READY)) await finish(join(parent, name));
-    if (names.includes(IMPORTED + lastImport)) await finish(importedIn(lastImport), placeOf);
+    if (names.includes(IMPORTED + lastImport)) await finish(importedIn(lastImport));
   }
 
-  async function finish(ready: string, placesOf = (id: string) => sameName(parent, id)) {
+  async function finish(ready: string) {
     const failures: unknown[] = [];
     for (const id of await readdir(ready))
       try {
-        await putInPlace(join(ready, id), id, await placesOf(id));
+        await putInPlace(join(ready, id), id, await replacedBy(id));
       } catch (error) {
         // Another program may have a file of the old folder open. The other folders don't wait for that.
         failures.push(error);
@@ -82,7 +82,7 @@ export function openFolders(
       await mkdir(importedIn(id), { recursive: true });
       return importedIn(id);
     },
-    finishImport: (id: string) => inTurn(() => finish(importedIn(id), placeOf)),
+    finishImport: (id: string) => inTurn(() => finish(importedIn(id))),
 
     withDraft: (files: PackageFile[], swap: (draft: string) => Promise<void>) =>
       folders.withDraft(files, async (draft) => {
