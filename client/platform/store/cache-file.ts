@@ -28,6 +28,9 @@ const OLD_FILES = ['store.cache.json', 'store.json'];
 const STAMP = '';
 type Stamp = Pick<LoadedStore, 'rev' | 'damage' | 'cut'>;
 
+/** The damage of a cache of unknown state: no server counts as much, so the page loads everything from there. */
+const UNSURE = Infinity;
+
 /** How long changes are collected before they are written. */
 const COLLECT_MS = 3000;
 
@@ -75,8 +78,8 @@ export class CacheFile {
     const record = next ?? (await readRecord(data, `${FOLDER}/${START}`));
     const parts = record ? {} : inParts(await readOldFile(data));
     if (!record && Object.keys(parts).length === 0) return null;
-    // Of an old file nobody knows the state, so the page takes everything from the server.
-    let stamp: Stamp = { rev: 0, damage: Infinity, cut: [] };
+    // An old file doesn't tell its state.
+    let stamp: Stamp = { rev: 0, damage: UNSURE, cut: [] };
     if (record) {
       stamp = JSON.parse(record[STAMP]!);
       delete record[STAMP];
@@ -84,7 +87,7 @@ export class CacheFile {
       stamp.rev = (await this.#readJournal(data, parts)) || stamp.rev;
       this.#isCurrent = true;
     }
-    if (!(await restoreSample(data, parts))) stamp.damage = Infinity;
+    if (!(await restoreSample(data, parts))) stamp.damage = UNSURE;
     return { parts, whole: true, ...stamp };
   }
 

@@ -139,6 +139,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
       // The page gives back what the server has lost, with its next load.
       if (news.damage > cached.damage) return withHistories(cached);
       if (news.whole) return take(news);
+      // That load brings everything: the cache isn't an earlier state of this server.
       if (news.damage < cached.damage) return cached;
       take(news);
       putAll(cached.parts, partsIn(news.parts));
