@@ -6,7 +6,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import { openLogQueue } from './log-queue.ts';
 import { pingServer, serverReady } from './server.ts';
 
-/** What the server inside the app answers. Below a route that ends with a slash, it answers everything. */
+/** What the server inside the app answers: these routes, and all below them. */
 const NODE_FIXED_PREFIXES = [
   '/api/logs/',
   ROUTES.clientLog,

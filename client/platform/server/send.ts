@@ -1,14 +1,17 @@
 /**
- * The page's way to its own server. In the phone app, most routes are relative all the same: `phone/interception.ts`
- * leads them on. Only the store's blocking read and its live stream, which `fetch` can't do, have ways of their own.
+ * The page's way to its own server. Only the store's blocking read and its live stream, which `fetch` can't do, have ways
+ * of their own.
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 
-/** The user's data. In the phone app, only the server in there has them. */
+/** The routes of the user's data, which only the server has. */
 const DATA = /^\/api\/(store|data)\b/;
 
-/** Throws what `fetch` throws when nobody answers. */
+/**
+ * In the phone app, `phone/interception.ts` decides who answers a route. Those of the user's data go to the server itself;
+ * until it is up, this throws what `fetch` throws when nobody answers.
+ */
 function addressOf(route: string): string {
   if (!HAS_EMBEDDED_SERVER || !DATA.test(route)) return route;
   if (!globalThis.__nodeBase) throw new TypeError('The server inside the app is not up');
