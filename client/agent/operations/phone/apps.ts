@@ -109,6 +109,8 @@ async function appInFront(run: AgentRun): Promise<App | null> {
   return pkg ? { label, pkg } : null;
 }
 
+const THIS_APP = /didevurude/i;
+
 /** Whether an app may be in front only while another one starts, as the home screen and this app are. */
 const isPassing = ({ label, pkg }: App) =>
-  /didevurude/i.test(label + pkg) || /launcher|systemui/.test(pkg) || pkg === 'android';
+  THIS_APP.test(label + pkg) || /launcher|systemui/.test(pkg) || pkg === 'android';

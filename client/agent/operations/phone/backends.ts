@@ -113,9 +113,12 @@ export function startBackendChecks() {
 /** Looks at all backends anew, and returns those that can be used. What was known holds meanwhile: she may be at work. */
 export async function refreshBackendStatus(): Promise<BackendId[]> {
   const device = deviceBridge();
-  const answer = device?.status && (await askDevice(device));
-  for (const { id } of AGENT_BACKENDS)
-    backendStatus[id] = answer === undefined ? await detectWithoutShell(id) : describeAnswer(answer, id);
+  if (device?.status) {
+    const status = await askDevice(device);
+    for (const { id } of AGENT_BACKENDS) backendStatus[id] = describeAnswer(status, id);
+  } else {
+    for (const { id } of AGENT_BACKENDS) backendStatus[id] = await detectWithoutShell(id);
+  }
   backendsChanged.call();
   return readyBackends();
 }

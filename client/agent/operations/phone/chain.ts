@@ -23,7 +23,7 @@ const NO_BACKEND =
   '已跳过：这台设备上没有任何可用的实现方式，AI 现在不能操作手机。请到「设置 → 能力 → 手机操作」点「选择实现方式」配置一种（无障碍门槛最低）。';
 
 /** The persona takes a step on the phone. */
-export const phoneStepShown = port<[action: string]>('[Agent] 手机操作没能记下:');
+export const phoneStepTaken = port<[action: string]>('[Agent] 手机操作没能记下:');
 
 /** Steps on the screen, which need a way to operate it. */
 const SCREEN_ACTIONS: readonly PhoneAction[] = [
@@ -88,7 +88,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
 
-  phoneStepShown.call(action);
+  phoneStepTaken.call(action);
   return resultOf(run, step, await execPhoneOperation(run, step));
 }
 

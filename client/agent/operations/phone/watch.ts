@@ -10,7 +10,7 @@ import type { Tone } from '../../../ui/outcome.ts';
 import { type ClosablePanel, closablePanel } from '../../../ui/overlay.ts';
 import { draw, html } from '../../../ui/template.ts';
 import { agentRunsChanged, shownRun } from '../../run.ts';
-import { phoneStepShown } from './chain.ts';
+import { phoneStepTaken } from './chain.ts';
 import { worksInBackground } from './run-mode.ts';
 
 const SCREEN_WATCH_INTERVAL = 1500;
@@ -54,7 +54,7 @@ export function startScreenWatch() {
   power.addEventListener('click', () => void whileBusy(power, switchPower));
   byId('agentWatchBtn').addEventListener('click', openScreenWatch);
   for (const change of [agentRunsChanged, changes.view]) change.add(offerWatch);
-  phoneStepShown.add(screenWatchNote);
+  phoneStepTaken.add(screenWatchNote);
   drawScreen();
   drawNotes();
 }

@@ -9,7 +9,7 @@ import { showCustomAlert } from '../../../../ui/dialogs.ts';
 import { byId } from '../../../../ui/elements.ts';
 import { openLayers } from '../../../../ui/layers.ts';
 import { backendStatus } from '../backends.ts';
-import { phoneStepShown } from '../chain.ts';
+import { phoneStepTaken } from '../chain.ts';
 import { enableOverlay } from '../overlay-permission.ts';
 import { startPhoneSettings } from './index.ts';
 
@@ -200,7 +200,7 @@ test('the watch window follows the display while it is open', async () => {
     expect(shown()).toEqual(expected);
   }
   press('#screenWatchPowerBtn');
-  phoneStepShown.call('打开 <b>天气</b>');
+  phoneStepTaken.call('打开 <b>天气</b>');
   await vi.advanceTimersByTimeAsync(0);
   expect(power).toEqual(['stop']);
   expect(words('screenWatchLog')).toMatch(/^\d\d:\d\d:\d\d 打开 <b>天气<\/b>\d\d:\d\d:\d\d 已请求关闭副屏$/);
