@@ -75,22 +75,22 @@ export class CacheFile {
     const next = await readRecord(data, `${NEXT}/${START}`);
     // The app was ended before this one had taken its place.
     if (next) await putInPlace(data);
-    const record = next ?? (await readRecord(data, `${FOLDER}/${START}`));
-    const parts = record ? {} : inParts(await readOldFile(data));
-    if (!record && Object.keys(parts).length === 0) return null;
-    // An old file doesn't tell its state.
-    let stamp: Stamp = { rev: 0, damage: UNSURE, cut: [] };
-    if (record) {
-      stamp = JSON.parse(record[STAMP]!);
-      delete record[STAMP];
-      putAll(parts, Object.entries(record));
-      stamp.rev = (await this.#readJournal(data, parts)) || stamp.rev;
-      this.#isCurrent = true;
-    }
-    if (!(await restoreSample(data, parts))) stamp.damage = UNSURE;
-    return { parts, whole: true, ...stamp };
+    const start = next ?? (await readRecord(data, `${FOLDER}/${START}`));
+    const cached = start ? await this.#withJournal(data, start) : await readOldFile(data);
+    if (cached && !(await restoreSample(data, cached.parts))) cached.damage = UNSURE;
+    return cached;
   }
 
+  async #withJournal(data: AppData, { [STAMP]: state, ...texts }: Record<string, string>): Promise<LoadedStore> {
+    const stamp: Stamp = JSON.parse(state!);
+    const parts: PartTree = {};
+    putAll(parts, Object.entries(texts));
+    const rev = (await this.#readJournal(data, parts)) || stamp.rev;
+    this.#isCurrent = true;
+    return { ...stamp, parts, whole: true, rev };
+  }
+
+  /** Adds the journal's changes, and returns the revision of the last one; 0 without any. */
   async #readJournal(data: AppData, parts: PartTree): Promise<number> {
     const journal = await data.readText(`${FOLDER}/${JOURNAL}`);
     this.#journalLength = journal.length;
@@ -279,12 +279,13 @@ async function readRecord(data: AppData, path: string): Promise<Record<string, s
   return isRecord(record) && Object.keys(record).length > 0 ? (record as Record<string, string>) : null;
 }
 
-async function readOldFile(data: AppData): Promise<Record<string, string>> {
+/** What an older version has kept, of which nobody knows the state; null when there is nothing. */
+async function readOldFile(data: AppData): Promise<LoadedStore | null> {
   for (const file of OLD_FILES) {
-    const record = await readRecord(data, file);
-    if (record) return record;
+    const parts = inParts((await readRecord(data, file)) ?? {});
+    if (Object.keys(parts).length > 0) return { parts, whole: true, rev: 0, damage: UNSURE, cut: [] };
   }
-  return {};
+  return null;
 }
 
 async function removeFolder(data: AppData, path: string) {
