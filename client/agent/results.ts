@@ -36,9 +36,9 @@ export function insertToolResult(run: AgentRun, toolCallId: string, result: Oper
   });
 }
 
-/** Adds the result of a tag to the conversation. The model sees it, the user mostly doesn't. */
-export const insertTagResult = (run: AgentRun, result: OperationResult, asContext = true) =>
-  insertAgentResult(run, resultForModel(result), { asContext, foreign: result.foreign });
+/** Adds the result of a tag to the conversation. The model sees it, and the user only if it `isForUser`. */
+export const insertTagResult = (run: AgentRun, result: OperationResult, isForUser = false) =>
+  insertAgentResult(run, resultForModel(result), { asContext: !isForUser, foreign: result.foreign });
 
 interface ResultOptions {
   /** Whether only the model reads the notice. */

@@ -52,7 +52,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   const told = hasSucceeded ? undefined : results.find(({ isForUser }) => isForUser);
   for (const result of results)
     // If nothing has succeeded, the persona explains the failures to the user instead.
-    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result, result !== told);
+    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result, result === told);
   return results;
 }
 
