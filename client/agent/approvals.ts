@@ -16,7 +16,7 @@ export interface Approval {
   note: string;
 }
 
-/** Asks the user where they see more than this page. Null when they can't be asked there. */
+/** Asks the user outside of this page, such as over another app of the phone. Null when they can't be asked there. */
 export const questionsElsewhere = service<(question: string, signal: AbortSignal) => Promise<boolean | null>>();
 
 /**

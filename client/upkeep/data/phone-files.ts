@@ -7,7 +7,10 @@ import { showCustomModal } from '../../ui/dialogs.ts';
 const BACKUP_FILE = /^didevurude-backup-.*\.(zip|json)$/i;
 const LISTED = 8;
 
-/** Lets the user choose a backup among the phone's documents. Null when there is none, or when they would rather look elsewhere. Rejects with a message for them. */
+/**
+ * Lets the user choose a backup among the phone's documents. Null when there is none, or when they would rather look
+ * elsewhere. Rejects with a message for them.
+ */
 export async function chooseBackupOnPhone(files: OstrelFilesPlugin): Promise<Blob | null> {
   const directory = documents(files);
   const folder = await files.readdir({ path: '', directory }).catch(() => ({ files: [] }));
