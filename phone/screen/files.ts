@@ -20,7 +20,9 @@ const callFiles = (method: string, record: object) =>
 function placeOf(path: string): FilePlace {
   const [, prefix, inside = ''] = /^(saf:)?(.*)$/s.exec(path.trim()) ?? [];
   const names = inside.split('/').filter((name) => name && name !== '.');
-  if (names.includes('..')) throw new Error(`没有权限：${path} 不在可以读写的文件夹里`);
+  // Such a path means a place elsewhere on the phone. Below this folder, nobody would find the file.
+  const isAbsolute = inside.startsWith('/') && names.length > 0;
+  if (isAbsolute || names.includes('..')) throw new Error(`没有权限：${path} 不在可以读写的文件夹里`);
   const folder = prefix ? FOLDERS[records.folder ?? ''] : WORKSPACE;
   if (!folder) throw new Error('没有权限：还没有授权文件夹');
   return { ...folder, path: [folder.path, ...names].join('/') };
