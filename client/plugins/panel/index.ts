@@ -33,8 +33,9 @@ const PLATFORM_HINT = `${
     : '可选功能的开关。安卓版碰不到 mods/ 目录，装插件请点右上角**「上传安装」**选一个 zip；卸载点卡片上的 🗑。'
 }**安装插件等于信任它的代码**（它在页面同源环境里运行），请只装自己信得过的。拖插件卡片到某个分栏的标题上可以归类；拖分栏标题本身可以调分栏顺序。`;
 
-/** The picture on the button. Not every phone has the character. */
-const TRASH = '<svg class="icon icon-16 inline align-middle" role="img" aria-label="删除"><use href="#i-trash"/></svg>';
+/** The picture on the button, with the full stop after it. Not every phone has the character. */
+const TRASH =
+  '<span class="whitespace-nowrap"><svg class="icon icon-16 inline align-middle" role="img" aria-label="删除"><use href="#i-trash"/></svg>。</span>';
 
 /**
  * The card of each plug-in. They are kept, so that nothing is lost that the user does there while something changes.
@@ -44,7 +45,7 @@ const cards = new Map<string, HTMLElement>();
 let isChecked = false;
 
 export function startPluginPanel() {
-  draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT).replace('🗑', TRASH)));
+  draw(byId('modsPlatformHint'), unsafeHTML(renderInline(PLATFORM_HINT).replace('🗑。', TRASH)));
   settingsSections.fill.add(clearHint);
   settingsSections.fill.add(drawPanel);
   keepUpToDate(byId('modsList'), refreshModsList);
