@@ -38,7 +38,15 @@ export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Prom
   const isFresh = performance.now() - phoneAppListCache.at < PHONE_APP_LIST_TTL_MS;
   let found = isFresh ? appsNamed(name, phoneAppListCache.apps) : [];
   // The app may have been installed since the list was read.
-  if (found.length === 0) found = appsNamed(name, await readApps(run));
+  if (found.length === 0) {
+    const isRead = await readApps(run);
+    found = appsNamed(name, phoneAppListCache.apps);
+    if (!isRead && found.length === 0)
+      return {
+        text: `没能读出手机上的应用，不知道有没有「${name}」。`,
+        advice: '不要说它没有装。过一会儿再试，或直接写包名。',
+      };
+  }
 
   const [first, ...others] = found;
   if (!first)
@@ -54,14 +62,15 @@ export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Prom
   };
 }
 
-async function readApps(run: AgentRun): Promise<App[]> {
+/** Returns whether the phone has told its apps. If not, what was known still holds. */
+async function readApps(run: AgentRun): Promise<boolean> {
   const { text = '' } = (await callDeviceQuietly(run, '手机应用列表')) ?? {};
   const apps = text.split('\n').flatMap((line) => {
     const [, label, pkg] = APP_LINE.exec(line) ?? [];
     return label && pkg ? { label, pkg } : [];
   });
   if (apps.length > 0) phoneAppListCache = { at: performance.now(), apps };
-  return phoneAppListCache.apps;
+  return apps.length > 0;
 }
 
 /** The apps with this name, or else those whose names are part of it or hold it. */

@@ -150,6 +150,12 @@ test('an app with an ambiguous name isn’t guessed: she reads which there are, 
   expect(calls).toEqual(['手机应用列表', '手机打开 com.notes']);
 });
 
+test('an app isn’t called missing while the phone doesn’t tell which there are', async () => {
+  phone.手机应用列表 = { text: '' };
+  await act('[操作:手机打开 地图]');
+  expect(provider.requests[0]!.json.messages.at(-1).content).toContain('不知道有没有「地图」');
+});
+
 test('an app that doesn’t come to the front isn’t taken for opened', async () => {
   phone = {
     手机打开: { text: '已启动', backend: 'accessibility' },
