@@ -8,6 +8,7 @@ import { pluginHost } from '../chat/services.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
 import { state } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { OPERATIONS } from './index.ts';
@@ -230,6 +231,21 @@ test('a newer message ends the run quietly, but not the operation that has begun
   // The request for the reply to the new message says what is under way, and what is left to do.
   const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
   expect(notice!.text).toContain('不要重复它：写入文件 诗.txt');
+});
+
+test('a stop holds nothing up, however many steps a reply has asked for', async () => {
+  const saved = vi.fn();
+  write.mockImplementation(async () => {
+    onTestFinished(changes.conversations.add(saved));
+    stopRuns('c');
+    return ok;
+  });
+  await act(
+    '',
+    Array.from({ length: 1000 }, (_, at) => call('save_file', `${at}`)),
+  );
+  expect([write.mock.calls.length, results().length]).toEqual([1, 1000]);
+  expect(saved.mock.calls.length).toBeLessThan(10);
 });
 
 test.each([

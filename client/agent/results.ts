@@ -3,7 +3,7 @@ import { generateId, newId } from '../base/ids.ts';
 import { AGENT_RESULT_HEADING } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
-import type { ChatMessage } from '../state/records.ts';
+import type { ChatMessage, ToolCall } from '../state/records.ts';
 import type { OperationResult } from './ops.ts';
 import type { AgentRun } from './run.ts';
 
@@ -25,15 +25,12 @@ export function resultForModel({ ok, text, advice = '', foreign }: OperationResu
   return foreign && words ? `${asMaterial(words)}\n${advice.trim()}`.trimEnd() : words + advice;
 }
 
-/** Adds the result of a tool call to the conversation. The model sees it, the user doesn't. */
-export function insertToolResult(run: AgentRun, toolCallId: string, result: OperationResult) {
-  addResultMessage(run, {
-    role: 'tool',
-    toolCallId,
-    text: resultForModel(result),
-    hidden: true,
-    foreign: result.foreign,
-  });
+/** Adds the result of tool calls to the conversation, once for each. The model sees it, the user doesn't. */
+export function insertToolResults(run: AgentRun, calls: readonly ToolCall[], result: OperationResult) {
+  const text = resultForModel(result);
+  const { foreign } = result;
+  const messages = calls.map(({ id }) => ({ role: 'tool' as const, toolCallId: id, text, hidden: true, foreign }));
+  addResultMessages(run, messages);
 }
 
 /** Adds the result of a tag to the conversation. The model sees it, and the user only if it `isForUser`. */
@@ -49,20 +46,18 @@ interface ResultOptions {
 
 /** Adds a notice of the system to the conversation. */
 export function insertAgentResult(run: AgentRun, text: string, { asContext, foreign }: ResultOptions = {}) {
-  addResultMessage(run, {
-    role: 'ai',
-    text: `${AGENT_RESULT_HEADING}\n${text}`,
-    ...(asContext && { hidden: true }),
-    foreign,
-  });
+  addResultMessages(run, [
+    { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }), foreign },
+  ]);
 }
 
-function addResultMessage(
+function addResultMessages(
   { conversationId }: AgentRun,
-  message: Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>,
+  messages: (Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>)[],
 ) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;
-  conversation.messages.push({ id: generateId(), timestamp: new Date().toLocaleTimeString(), ...message });
+  const timestamp = new Date().toLocaleTimeString();
+  for (const message of messages) conversation.messages.push({ id: generateId(), timestamp, ...message });
   saveConversations();
 }

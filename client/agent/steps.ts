@@ -7,7 +7,7 @@ import type { ToolCall } from '../state/records.ts';
 import { OVERTAKEN_STEP } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { noteToolsWork } from './prompt-texts.ts';
-import { insertAgentResult, insertTagResult, insertToolResult } from './results.ts';
+import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tag-grammar.ts';
 
@@ -17,9 +17,15 @@ const MAX_SHOWN = 4000;
 
 /** Runs tool calls one after another. Each gets a result, so that the model sees an answer to every call. */
 export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
-  for (const call of calls) {
+  for (const [at, call] of calls.entries()) {
+    const refusal = refusalBy(run);
+    if (refusal) {
+      // All at once: some models ask for thousands of steps, and saving each would hold up the page.
+      insertToolResults(run, calls.slice(at), refusal);
+      break;
+    }
     const result = await runToolCall(run, call);
-    insertToolResult(run, call.id, result);
+    insertToolResults(run, [call], result);
     countOutcome(run, result, [call.name, call.args]);
   }
   finishTurnTrace(run.conversationId, run.messageId);
@@ -110,9 +116,15 @@ function addRow(
 
 const labelOf = (name: string) => OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
 
-async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
+/** The result of all further steps once the run is over; null before. */
+function refusalBy(run: AgentRun): OperationResult | null {
   if (run.signal.aborted) return { ok: false, refused: true, text: '用户已停止本次操作，这一步没有执行。' };
-  if (run.over.aborted) return { ok: false, refused: true, text: OVERTAKEN_STEP };
+  return run.over.aborted ? { ok: false, refused: true, text: OVERTAKEN_STEP } : null;
+}
+
+async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
+  const refusal = refusalBy(run);
+  if (refusal) return refusal;
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, operation));
   } catch (error) {
