@@ -14,7 +14,8 @@ const SEED = Number(process.env.OSTREL_ENDED_SEED ?? 1);
 const DELAYS = [0, 0, 1800, 60_000];
 const LONGEST_LIFE_MS = 2500;
 
-const WORD = /w\d+\./g;
+/** Nothing else that the page stores reads so. */
+const WORD = /第\d+句/g;
 const TALKS = 'ostrel_open_conversations';
 
 describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
@@ -62,7 +63,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     // The page comes back to the conversation once it was open.
     await page.locator('.mm-conv-row, #textInput').locator('visible=true').first().click();
     for (;;) {
-      const word = `w${(written += 1)}.`;
+      const word = `第${(written += 1)}句`;
       await page.tap('#textInput');
       await page.keyboard.insertText(word);
       await page.keyboard.press('Enter');
