@@ -18,13 +18,11 @@ const STAGED = 'ostrel_store_stage';
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
 
-type Bases = NonNullable<Save['bases']>;
+/** Staged changes by part. A text without its bases would replace whatever is newer on the server. */
+type Staged = Required<Omit<Save, 'id'>>;
 
-/**
- * The longest values that are kept when there is no room for all. The next length is tried if the one before is still
- * too much.
- */
-const SHORTER = [1_000_000, 100_000, 10_000, 1000];
+/** The longest values that are kept. The next length is tried if there is no room for the one before. */
+const LENGTHS = [Infinity, 1_000_000, 100_000, 10_000, 1000, 0];
 
 /**
  * Changes that the server hasn't confirmed, kept in the browser until it has. Blind changes are
@@ -32,81 +30,85 @@ const SHORTER = [1_000_000, 100_000, 10_000, 1000];
  */
 export class Staging {
   readonly #storage: LocalStore;
-  /** By key, what didn't fit into local storage. Lost with the page. */
-  readonly #overflow = new Map<string, string>();
+  /** What didn't fit into local storage. Lost with the page. */
+  #overflow: Staged = { patch: {}, bases: {} };
+  #blindOverflow: StorePatch = {};
 
   constructor(storage: LocalStore) {
     this.#storage = storage;
   }
 
   patch(): StorePatch {
-    return this.#read(STAGED);
+    return { ...this.#overflow.patch, ...this.#read<StorePatch>(STAGED) };
   }
 
   /** Keeps changes. `basesOf` gives fingerprints of the texts that a change may replace. */
   stage(patch: StorePatch, basesOf: (part: string, text: string | null) => string[]) {
     if (Object.keys(patch).length === 0) return;
-    const staged = this.patch();
-    const bases = this.#read<Bases>(BASES);
+    const stored = this.#stored();
+    const added = this.#overflow;
     for (const [part, text] of Object.entries(patch)) {
-      // The part moves to the end: a record that comes back must stand before what lies in it.
-      if (staged[part] === null) delete staged[part];
-      staged[part] = text;
-      bases[part] = [...new Set([...(bases[part] ?? []), ...basesOf(part, text)])];
+      const bases = stored.bases[part] ?? added.bases[part] ?? [];
+      added.bases[part] = [...new Set([...bases, ...basesOf(part, text)])];
+      added.patch[part] = text;
+      delete stored.patch[part];
+      delete stored.bases[part];
     }
-    this.#write(STAGED, staged);
-    this.#write(BASES, bases);
+    this.#write(stored, added);
   }
 
   /** Everything staged, as one save. It stays staged until the server has confirmed it. */
-  take(): Omit<Save, 'id'> | null {
-    const patch = this.patch();
+  take(): Staged | null {
+    const patch = inOrder(this.patch());
     if (Object.keys(patch).length === 0) return null;
-    return { patch, bases: this.#read<Bases>(BASES) };
+    return { patch, bases: { ...this.#overflow.bases, ...this.#stored().bases } };
   }
 
   /** Removes what the server has confirmed. Texts that were staged since stay. */
   forget(patch: StorePatch) {
-    const staged = this.patch();
-    const bases = this.#read<Bases>(BASES);
-    const arrived = Object.keys(patch).filter((part) => part in staged && staged[part] === patch[part]);
-    if (arrived.length === 0) return;
-    for (const part of arrived) {
-      delete staged[part];
-      delete bases[part];
-    }
-    this.#write(STAGED, staged);
-    this.#write(BASES, bases);
+    const stored = this.#stored();
+    removeArrived(this.#overflow, patch);
+    if (!removeArrived(stored, patch)) return;
+    this.#keep(STAGED, stored.patch);
+    this.#keep(BASES, stored.bases);
   }
 
   blind(): StorePatch {
-    return this.#read(BLIND);
+    return inOrder({ ...this.#read<StorePatch>(BLIND), ...this.#blindOverflow });
   }
 
   setBlind(patch: StorePatch) {
-    this.#write(BLIND, patch);
+    const fits = partsThatFit(patch, (isShort) => this.#keep(BLIND, pick(patch, isShort)));
+    this.#blindOverflow = pick(patch, (part) => !fits(part));
+  }
+
+  #stored(): Staged {
+    return { patch: this.#read(STAGED), bases: this.#read(BASES) };
   }
 
   #read<T extends object>(key: string): T {
     try {
-      const value = JSON.parse(this.#overflow.get(key) ?? this.#storage.getItem(key) ?? '{}');
+      const value = JSON.parse(this.#storage.getItem(key) ?? '{}');
       return value && typeof value === 'object' ? value : ({} as T);
     } catch {
       return {} as T;
     }
   }
 
-  #write(key: string, record: object) {
-    this.#overflow.delete(key);
-    if (this.#keep(key, record)) return;
-    this.#overflow.set(key, JSON.stringify(record));
-    // One long value, such as a recording, mustn't take the others with it when the page ends.
-    for (const length of SHORTER) {
-      const short = Object.entries(record).filter(([, value]) => String(value).length <= length);
-      if (this.#keep(key, Object.fromEntries(short))) return;
-    }
-    // What stands there still is older.
-    this.#keep(key, {});
+  /**
+   * Adds to local storage what there is room for. One long value, such as a recording, mustn't take the others with it when
+   * the page ends, and what stands there already may come from another tab.
+   */
+  #write(stored: Staged, { patch, bases }: Staged) {
+    const fits = partsThatFit(
+      patch,
+      (isShort) =>
+        // The page may end in between.
+        this.#keep(BASES, { ...stored.bases, ...pick(bases, isShort) }) &&
+        this.#keep(STAGED, { ...stored.patch, ...pick(patch, isShort) }),
+    );
+    const isLong = (part: string) => !fits(part);
+    this.#overflow = { patch: pick(patch, isLong), bases: pick(bases, isLong) };
   }
 
   /** Replaces the text in one step: the page may be ended at any moment. */
@@ -119,6 +121,33 @@ export class Staging {
       return false;
     }
   }
+}
+
+type Choice = (part: string) => boolean;
+
+const pick = <Value>(record: Record<string, Value>, isChosen: Choice) =>
+  Object.fromEntries(Object.entries(record).filter(([part]) => isChosen(part)));
+
+/** Has as many parts kept as there is room for, the short ones first, and tells which. `keep` returns whether it could. */
+function partsThatFit(patch: StorePatch, keep: (isShort: Choice) => boolean): Choice {
+  const upTo = (length: number) => (part: string) => String(patch[part]).length <= length;
+  return upTo(LENGTHS.find((length) => keep(upTo(length))) ?? -1);
+}
+
+/** Puts each record before what lies in it: nothing can be added to a record that isn't there. */
+function inOrder(patch: StorePatch): StorePatch {
+  const depthOf = (part: string) => part.split('/').length;
+  return Object.fromEntries(Object.entries(patch).toSorted(([one], [other]) => depthOf(one) - depthOf(other)));
+}
+
+/** Removes the texts that have arrived, and returns whether there were any. */
+function removeArrived({ patch, bases }: Staged, arrived: StorePatch): boolean {
+  const parts = Object.keys(arrived).filter((part) => part in patch && patch[part] === arrived[part]);
+  for (const part of parts) {
+    delete patch[part];
+    delete bases[part];
+  }
+  return parts.length > 0;
 }
 
 /** The members of `Store` for what stays in this browser. */

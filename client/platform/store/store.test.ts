@@ -486,7 +486,9 @@ test(
       const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
       const said = new Set(NINE);
       const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
-      const [computer, tablet, app] = [browser(), browser(), phone()];
+      // What a browser has no room for is lost with its page, and only then.
+      const isTight = seed % 4 === 1;
+      const [computer, tablet, app] = [browser(isTight ? 1500 : Infinity), browser(), phone()];
       const devices = [];
       // The phone app's server lets in its own page alone.
       const together = seed % 4 === 0 ? { app } : { computer, tablet, second_tab: computer };
@@ -519,7 +521,7 @@ test(
           if (chance(0.05)) void device.page.fillUp();
           if (chance(0.05)) void device.page.parts.loadHistory(`${TALKS}/talk/messages`);
           if (chance(0.1) && fake.server.up) device.page.reconnect();
-          if (chance(0.12) && fake.server.up) {
+          if (chance(0.12) && fake.server.up && !isTight) {
             device.page.close();
             // What the page had sent arrives before the next page has loaded.
             await vi.advanceTimersByTimeAsync(500);
