@@ -223,8 +223,7 @@ export class CacheFile {
     this.#isCurrent = false;
     const data = this.#data();
     if (!data) return;
-    // What is oldest goes first: the app may be ended in between.
-    for (const file of OLD_FILES.toReversed()) await data.deleteFile(file);
+    await deleteOldFiles(data);
     for (const folder of [NEXT, FOLDER]) await removeFolder(data, folder);
   }
 }
@@ -288,6 +287,12 @@ async function readOldFile(data: AppData): Promise<LoadedStore | null> {
   return null;
 }
 
+/** Deletes the older versions' files, in which the user's keys may lie. */
+async function deleteOldFiles(data: AppData) {
+  // The oldest goes first: the app may be ended in between.
+  for (const file of OLD_FILES.toReversed()) await data.deleteFile(file);
+}
+
 async function removeFolder(data: AppData, path: string) {
   // Without this file, the others count for nothing.
   await data.deleteFile(`${path}/${START}`);
@@ -296,6 +301,7 @@ async function removeFolder(data: AppData, path: string) {
 
 /** Puts the next cache, which is complete, in the place of the old one. */
 async function putInPlace(data: AppData) {
+  await deleteOldFiles(data);
   await removeFolder(data, FOLDER);
   await data.rename(NEXT, FOLDER);
 }

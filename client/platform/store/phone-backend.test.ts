@@ -198,7 +198,8 @@ test('a file of whole values from an older version shows, until the server has b
   const fake = fakeServer();
   fake.server.restore({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) }, 1);
   const app = phone();
-  const old = { [TALKS]: JSON.stringify([talk('a', '1'), talk('deleted', '4')]), [THEME]: 'dark' };
+  const talks = JSON.stringify([talk('a', '1'), talk('deleted', '4')]);
+  const old = { [TALKS]: talks, [THEME]: 'dark', [KEYS]: '{"apiKey":"secret-key"}' };
   write(app, 'store.json', JSON.stringify(old));
   const page = openPageNow(fake, { ...app, ready: late(5000) });
   await vi.advanceTimersByTimeAsync(2000);
@@ -206,6 +207,7 @@ test('a file of whole values from an older version shows, until the server has b
   await settle();
   expect(page.store.snapshot()).toEqual(fake.server.data);
   expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) });
+  expect(read(app)).not.toContain('secret-key');
 });
 
 test('what damage has cost the server, the phone gives back at its next start', async () => {
