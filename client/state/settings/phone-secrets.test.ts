@@ -11,7 +11,7 @@ import {
   secretsLost,
   setProviderSecret,
 } from './index.ts';
-import { takeImportedSecrets } from './phone-secrets.ts';
+import { noteKeysImport, takeImportedSecrets } from './phone-secrets.ts';
 
 const { plugins } = vi.hoisted(
   () => (globalThis.OstrelShell = { isNativePlatform: () => true, plugins: {} as PhonePlugins }),
@@ -189,6 +189,18 @@ test.each([
   keys = { chatProviderKeys: '{"a":"own","b":"old","c":"own"}' };
   await takeImportedSecrets(plugins.ByokSecrets!, { chatProviderKeys: '{"b":"new","c":""}' }, mode);
   expect(JSON.parse(keys.chatProviderKeys!)).toEqual(expected);
+});
+
+test('after an import that the app didn’t survive, the backup’s keys count, once', async () => {
+  keys = { chatProviderKeys: '{"a":"own"}', apiKey: 'old' };
+  noteKeysImport('replace');
+  // The server comes later than the page.
+  await start();
+  changeElsewhere(TABLE, { chatProviderKeys: '{"a":"new"}' });
+  await vi.waitFor(() => expect([keys.chatProviderKeys, values.get(TABLE)]).toEqual(['{"a":"new"}', '{}']));
+  values.set(TABLE, '{"apiKey":"left by an older version"}');
+  await start();
+  expect([getProviderSecret('a'), keys.apiKey]).toEqual(['new', 'old']);
 });
 
 test('a key store that never answers for one key holds nothing up', async () => {

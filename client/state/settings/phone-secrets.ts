@@ -2,6 +2,7 @@
 import type { ImportMode } from '../../../common/protocol/backup.ts';
 import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/phone/shell.ts';
+import { Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import {
@@ -36,9 +37,33 @@ export const deletedKeys = new Set<string>();
 /** Keys that may be stored, but have not been read: the phone has failed to, or its key store hasn't come yet. */
 let unread: readonly SecretName[] = API_SECRET_NAMES;
 
+/** Where the browser notes how a backup is being imported, until its keys are in the key store. */
+const IMPORT_MODE = 'ostrel_keys_import';
+
+/** To be called with the mode before an import, and with null once no keys of it wait. */
+export function noteKeysImport(mode: ImportMode | null) {
+  try {
+    if (mode) Store.rawStage.set(IMPORT_MODE, mode);
+    else Store.rawStage.remove(IMPORT_MODE);
+  } catch (error) {
+    console.warn('[BYOK] 导入方式没能记下', error);
+  }
+}
+
+/** Moves the keys of a backup to the key store, in place of others, if the app was ended before it could do so. */
+async function finishKeysImport(phone: ByokSecretsPlugin) {
+  const table = readWebSecretsObject();
+  const mode = Object.keys(table).length > 0 && Store.rawStage.get(IMPORT_MODE);
+  if (!mode) return;
+  const left = await takeImportedSecrets(phone, table, mode as ImportMode);
+  deleteWebSecrets(Object.keys(table).filter((name) => !(name in left)));
+  noteKeysImport(null);
+}
+
 /** Reads the keys into memory. Resolves to true when all keys that the migrations need could be read. */
 export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolean> {
   const before = secretTexts(state.settings);
+  await finishKeysImport(phone).catch((error) => console.warn('[BYOK] 备份 Key 写入 Keystore 失败', error));
   const { texts, lost, failed } = await readPhoneSecrets(phone);
   const table = secretTexts(readWebSecretsObject());
   const onlyInTable = pickSecrets(

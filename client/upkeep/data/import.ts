@@ -8,7 +8,7 @@ import { stopAiReply } from '../../chat/turn/turn.ts';
 import { refreshMemoryCore } from '../../memory/core.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
 import { holdWrites, saveNow } from '../../platform/store/index.ts';
-import { takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
+import { noteKeysImport, takeImportedSecrets } from '../../state/settings/phone-secrets.ts';
 import { askForData, sendBackup } from './requests.ts';
 
 /** Sends what this page has changed and the server doesn't have yet. */
@@ -35,6 +35,7 @@ export async function takeOver(
   if (isImporting) throw new Error('正在导入另一份备份，等它完成后再试');
   isImporting = true;
   let isDone = false;
+  if (getNativeSecretsPlugin()) noteKeysImport(mode);
   try {
     let question = await sendAlone(mode, backup);
     while (question) {
@@ -48,6 +49,7 @@ export async function takeOver(
     return true;
   } finally {
     isImporting = isDone;
+    if (!isDone) noteKeysImport(null);
   }
 }
 
@@ -82,13 +84,14 @@ async function applyImportedSecrets(mode: ImportMode) {
     const only = `${ROUTES.store}?key=${SECRETS_KEY}`;
     const stored = await (await askForData(only, { cache: 'no-store' })).json();
     const table: unknown = parseJson(stored.data?.[SECRETS_KEY] ?? '');
-    if (!isRecord(table)) return;
+    if (!isRecord(table)) return noteKeysImport(null);
     const left = await takeImportedSecrets(phone, table, mode);
     const text = Object.keys(left).length > 0 ? JSON.stringify(left) : null;
     const saved = await askForData(ROUTES.store, {
       json: { data: { [SECRETS_KEY]: text } },
     });
     if (!saved.ok) throw new Error(`HTTP ${saved.status}`);
+    noteKeysImport(null);
   } catch (error) {
     console.warn('[BYOK] 备份 Key 写入 Keystore 失败（下次启动重试）', error);
   }
