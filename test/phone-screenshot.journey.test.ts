@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { build, type Rolldown } from 'vite';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { CHROMIUM, launchBrowser } from './browser.ts';
 
 declare const Pictures: typeof import('../client/agent/operations/phone/screen/pictures.ts');
@@ -15,10 +15,17 @@ async function bundle(entry: string, name: string): Promise<string> {
   return output[0].code;
 }
 
-test.skipIf(!CHROMIUM)('a screenshot of half the size gets its grid and dots at the screen’s coordinates', async () => {
+/** Opens an empty page that has the module. */
+async function openPictures() {
   const [browser, script] = await Promise.all([launchBrowser(), bundle(PICTURES, 'Pictures')]);
+  onTestFinished(() => browser.close());
   const page = await browser.newPage();
   await page.addScriptTag({ content: script });
+  return page;
+}
+
+test.skipIf(!CHROMIUM)('a screenshot of half the size gets its grid and dots at the screen’s coordinates', async () => {
+  const page = await openPictures();
   const seen = await page.evaluate(async () => {
     const black = Object.assign(document.createElement('canvas'), { width: 200, height: 400 });
     black.getContext('2d')!.fillRect(0, 0, 200, 400);
@@ -38,9 +45,28 @@ test.skipIf(!CHROMIUM)('a screenshot of half the size gets its grid and dots at 
       beside: colourAt(180, 315),
     };
   });
-  await browser.close();
   const every25 = (from: number, to: number) => Array.from({ length: (to - from) / 25 }, (_, at) => from + at * 25);
   expect([seen.columns, seen.rows]).toEqual([every25(25, 200), every25(50, 400)]);
   const [red = 0, green = 0] = seen.dot;
   expect([red > 150, green < 90, Math.max(...seen.beside) < 60]).toEqual([true, true, true]);
 });
+
+test.skipIf(!CHROMIUM)(
+  'a screenshot of many megabytes reaches a model as a smaller one, any other as it is',
+  async () => {
+    const page = await openPictures();
+    const [plain, large, broken] = await page.evaluate(async () => {
+      const [width, height] = [1400, 3000];
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const context = canvas.getContext('2d')!;
+      const plain = canvas.toDataURL();
+      const noise = new Uint32Array(width * height).map(() => Math.random() * 2 ** 32);
+      context.putImageData(new ImageData(new Uint8ClampedArray(noise.buffer), width, height), 0, 0);
+      const large = canvas.toDataURL();
+      const pictures = [plain, large, `${large.slice(0, 30)}broken${large}`];
+      const sent = await Promise.all(pictures.map(Pictures.screenshotForModel));
+      return sent.map((picture, at) => picture.length / pictures[at]!.length);
+    });
+    expect([plain, large! < 0.3, broken]).toEqual([1, true, 1]);
+  },
+);

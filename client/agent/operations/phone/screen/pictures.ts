@@ -11,27 +11,39 @@ export interface Size {
 const GRID_STEP = 50;
 const LABEL_STEP = 100;
 
+/** Providers refuse pictures of several megabytes, and models don't see more on them. */
+const MAX_LENGTH = 2_000_000;
+const MAX_SIDE = 2560;
+
 /**
  * The screenshot with a grid, and with a numbered dot on each of the controls. The grid is labelled with the screen's
  * coordinates, since the picture may be smaller than the screen. One that can't be drawn on comes back as it is.
  */
-export async function annotateScreenshot(
-  picture: string,
-  screen: Size | null,
-  nodes: readonly UiNode[] = [],
-): Promise<string> {
-  try {
-    const image = new Image();
-    image.src = picture;
-    await image.decode();
-    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
-    const context = canvas.getContext('2d')!;
-    context.drawImage(image, 0, 0);
+export const annotateScreenshot = (picture: string, screen: Size | null, nodes: readonly UiNode[] = []) =>
+  redrawn(picture, nodes.length > 0 ? 0.8 : 0.85, (context) => {
+    const { canvas } = context;
     const { width, height } = screen ?? canvas;
     const scale = { x: canvas.width / width, y: canvas.height / height };
     drawGrid(context, { width, height }, scale);
     drawDots(context, nodes, scale);
-    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: nodes.length > 0 ? 0.8 : 0.85 });
+  });
+
+/** The screenshot as a model can take it: a very large one is made smaller. */
+export const screenshotForModel = async (picture: string) =>
+  picture.length > MAX_LENGTH ? redrawn(picture, 0.8) : picture;
+
+async function redrawn(picture: string, quality: number, drawOn?: (context: Context) => void): Promise<string> {
+  try {
+    const image = new Image();
+    image.src = picture;
+    await image.decode();
+    const { naturalWidth, naturalHeight } = image;
+    const ratio = Math.min(1, MAX_SIDE / Math.max(naturalWidth, naturalHeight));
+    const canvas = new OffscreenCanvas(Math.round(naturalWidth * ratio), Math.round(naturalHeight * ratio));
+    const context = canvas.getContext('2d')!;
+    context.drawImage(image, 0, 0, canvas.width, canvas.height);
+    drawOn?.(context);
+    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality });
     // Some 10 MB would otherwise wait for the garbage collector.
     canvas.width = 0;
     return `data:image/jpeg;base64,${toBase64(new Uint8Array(await jpeg.arrayBuffer()))}`;

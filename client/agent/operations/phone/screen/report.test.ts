@@ -10,7 +10,10 @@ import { formatNodeListForModel, parseUiNodes } from './nodes.ts';
 import { annotateScreenshot } from './pictures.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './report.ts';
 
-vi.mock('./pictures.ts', () => ({ annotateScreenshot: vi.fn() }));
+vi.mock('./pictures.ts', () => ({
+  annotateScreenshot: vi.fn(),
+  screenshotForModel: async (picture: string) => picture,
+}));
 
 const SHOT = { imageBase64: 'AAAA', screenWidth: 1080, screenHeight: 2400 };
 const PLAIN = 'data:image/jpeg;base64,AAAA';

@@ -8,7 +8,7 @@ import { findConversation } from '../../../../state/app-state.ts';
 import type { AgentRun } from '../../../run.ts';
 import { noteScreenSize, screenSize } from './coordinates.ts';
 import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type UiNode } from './nodes.ts';
-import { annotateScreenshot } from './pictures.ts';
+import { annotateScreenshot, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
 export interface ScreenReport {
@@ -50,7 +50,7 @@ export async function maybeStashScreenImage(
   const shot = await takeShot();
   if (!shot?.imageBase64) return;
   noteScreenSize(shot);
-  run.attachPicture(pictureOf(shot));
+  run.attachPicture(await screenshotForModel(pictureOf(shot)));
 }
 
 const LIST_ADVICE =
@@ -84,7 +84,7 @@ export async function describePhoneScreenshot(
   if (visionConfigured())
     return report(await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes));
   if (!canSeePictures(run)) return report(`\n${NOT_SEEN}`);
-  run.attachPicture(isDrawn ? await annotateScreenshot(picture, screenSize) : picture);
+  run.attachPicture(await (isDrawn ? annotateScreenshot(picture, screenSize) : screenshotForModel(picture)));
   return report('', ...(isDrawn ? [GRID_ADVICE] : []), PICTURE_ADVICE);
 }
 
