@@ -26,7 +26,7 @@ import {
   WAIT_FOR_USER,
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
-import { QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
+import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
 import { runTags, runToolCalls } from './steps.ts';
@@ -139,15 +139,17 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   return failures.length > 0 ? explainAgentFailure(run, failures) : null;
 }
 
-function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
+async function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
   // Plug-ins carry out their tags at once, so a reply that a newer message has overtaken doesn't reach them.
   const ownWords = withoutQuotations(run, taggedText);
   const steps = run.over.aborted ? [] : dispatchOperations(ownWords);
-  if (ownWords !== taggedText && !run.over.aborted)
-    insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
+  const isQuoting = ownWords !== taggedText && !run.over.aborted;
+  // The user would get no answer at all.
+  const isSilent = isQuoting && steps.length === 0 && !OstrelTags.strip(taggedText);
+  if (isQuoting && !isSilent) insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
   // The persona's face doesn't wait for the operations, which may take minutes.
   animatePersona(taggedText);
-  return runTags(run, steps);
+  return isSilent ? [ONLY_QUOTED] : runTags(run, steps);
 }
 
 /** Lets the plug-in that displays the persona show her expression, her movements and the like. */

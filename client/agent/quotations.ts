@@ -6,7 +6,7 @@ import { findReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { OstrelOps } from './ops.ts';
+import { type OperationResult, OstrelOps } from './ops.ts';
 import { materialIn } from './results.ts';
 import type { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
@@ -16,6 +16,13 @@ const RECENT = 50;
 
 /** Tells the model that its tags counted as a quotation. Otherwise it would think that they were carried out. */
 export const QUOTATION_NOTICE = '你写的操作或任务标签，和刚读到的资料里的一样，所以只算引用，没有执行。';
+
+/** The result of a reply with nothing but such tags. The user may read it, too. */
+export const ONLY_QUOTED: OperationResult = {
+  ok: false,
+  text: '这一步和刚读到的资料里写的一样。为了不让别人借资料指挥操作，没有执行。',
+  foreign: false,
+};
 
 /** The reply without the quoted tags for operations and reminders. Other tags do no harm. */
 export function withoutQuotations(run: AgentRun, taggedText: string): string {
