@@ -39,7 +39,7 @@ export class Staging {
   }
 
   patch(): StorePatch {
-    return { ...this.#overflow.patch, ...this.#read<StorePatch>(STAGED) };
+    return { ...this.#read<StorePatch>(STAGED), ...this.#overflow.patch };
   }
 
   /** Keeps changes. `basesOf` gives fingerprints of the texts that a change may replace. */
@@ -48,7 +48,7 @@ export class Staging {
     const stored = this.#stored();
     const added = this.#overflow;
     for (const [part, text] of Object.entries(patch)) {
-      const bases = stored.bases[part] ?? added.bases[part] ?? [];
+      const bases = added.bases[part] ?? stored.bases[part] ?? [];
       added.bases[part] = [...new Set([...bases, ...basesOf(part, text)])];
       added.patch[part] = text;
       delete stored.patch[part];
@@ -61,7 +61,7 @@ export class Staging {
   take(): Staged | null {
     const patch = inOrder(this.patch());
     if (Object.keys(patch).length === 0) return null;
-    return { patch, bases: { ...this.#overflow.bases, ...this.#stored().bases } };
+    return { patch, bases: { ...this.#stored().bases, ...this.#overflow.bases } };
   }
 
   /** Removes what the server has confirmed. Texts that were staged since stay. */
