@@ -42,7 +42,8 @@ export class Copy {
   write(patch: StorePatch, key: string, text?: string) {
     const isDirty = this.#dirty();
     for (const part of Object.keys(patch)) {
-      if (isDirty(part)) continue;
+      // Of what an earlier page has staged, this one knows no base yet.
+      if (isDirty(part) && this.#bases.has(part)) continue;
       const known = this.#isNewRecord(part, patch) ? NEVER_THERE : fingerprint(this.parts.get(part) ?? null);
       this.#bases.set(part, [known]);
     }

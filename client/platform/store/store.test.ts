@@ -195,6 +195,25 @@ test('what two tabs keep back at the same moment arrives, although only one of t
   }
 });
 
+test('the last word of a page that closes counts, though two tabs are delivering what stood there before', async () => {
+  const fake = fakeServer({ [THEME]: 'light' });
+  const storage = browser();
+  const [tab, ended] = [await openPage(fake, storage), await openPage(fake, storage)];
+  fake.server.up = false;
+  ended.store.setItem(THEME, 'dark');
+  await settle();
+  ended.kill();
+  fake.server.up = true;
+  tab.reconnect();
+  await vi.advanceTimersByTimeAsync(6);
+  const page = await openPage(fake, storage);
+  await vi.advanceTimersByTimeAsync(6);
+  page.store.setItem(THEME, 'system');
+  page.close();
+  await settle();
+  expect(fake.server.data[THEME]).toBe('system');
+});
+
 test('a value that the browser has no room for costs no other change when the page ends', async () => {
   const fake = fakeServer();
   const storage = browser(100_000);
