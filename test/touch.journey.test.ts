@@ -6,9 +6,10 @@ import { stage } from './stage.ts';
 /** Puts a finger on the page, and lifts it when `held` is over. Also where the browser has a mouse beside the touch screen. */
 async function touch(page: Page, x: number, y: number, held?: () => Promise<unknown>) {
   const session = await page.context().newCDPSession(page);
-  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
-  await held?.();
-  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  const down = session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+  // On a busy machine, waiting for the answer would make a long press of a tap.
+  if (held) await down.then(held);
+  await Promise.all([down, session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })]);
   await session.detach();
 }
 
