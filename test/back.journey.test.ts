@@ -117,7 +117,8 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await until(async () => (await ask(page, () => location.pathname))?.endsWith('.png') === true);
     });
 
-    test('doesn’t keep the user here whom a dialog leads to another address', async () => {
+    // WebKit may tell too late that a script, such as a plug-in's, leaves the page.
+    test.skipIf(name === 'WebKit')('doesn’t keep the user here whom a dialog leads to another address', async () => {
       await page.goto(server.url);
       await page.click('#composerMoreBtn');
       await page.evaluate(() => void window.showCustomAlert('？').then(() => location.assign('/icons/icon-192.png')));

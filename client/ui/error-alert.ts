@@ -3,6 +3,7 @@ import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { gapAction, type Gap, type ProviderRef } from '../base/gap.ts';
 import { port } from '../base/port.ts';
 import { showCustomAlert } from './dialogs.ts';
+import { openAddress } from './open-address.ts';
 
 /** The user wants to fill in what a provider lacks, or else to change the field that was refused. */
 export const gapField = port<[ProviderRef, refused?: Gap]>('[Settings] 打开要填写的设置时出错:');
@@ -10,7 +11,7 @@ export const gapField = port<[ProviderRef, refused?: Gap]>('[Settings] 打开要
 /** The user wants to choose the model that looks at pictures. */
 export const visionField = port<[]>('[Settings] 打开图片转述的设置时出错:');
 
-export const goToLogin = () => location.assign('/login');
+export const goToLogin = () => openAddress('/login');
 
 /**
  * Shows an error to the user. After an expired login to the local server, the login page opens; where a

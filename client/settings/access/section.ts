@@ -3,6 +3,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
+import { openAddress } from '../../ui/open-address.ts';
 import { draw, unsafeHTML } from '../../ui/template.ts';
 import { keepUpToDate } from '../frame/sections.ts';
 import { describeAccess, setAccessPassword } from './password.ts';
@@ -22,7 +23,7 @@ export function startAccessSection() {
       void showStatus();
     }
     const closed = showCustomAlert(text, '访问密码', { plain: !ok });
-    if (ok) void closed.then(() => location.assign('/'));
+    if (ok) void closed.then(() => openAddress('/'));
   }
 
   draw(status, '检测中…');

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { enterPage, openDraft, showConversationList, view } from '../../state/view.ts';
 import { closeLayer, type Layer, openLayer, openLayers } from '../../ui/layers.ts';
+import { addressOpening } from '../../ui/open-address.ts';
 import { startHistory } from './history.ts';
 
 let isNarrow = true;
@@ -146,6 +147,17 @@ test('a step that comes late closes nothing, and one that never comes holds up n
     await goBack();
     expect(screen()).toBe('home, 0');
   }
+});
+
+test('a page that opens another address isn’t held back by a step of its own', async () => {
+  await tap(openDraft);
+  addressOpening.call();
+  showConversationList();
+  await settle();
+  expect(screen()).toBe('home, 1');
+  // Nobody has answered there, and the user goes on.
+  await tap(() => {});
+  expect(screen()).toBe('home, 0');
 });
 
 test('a browser that refuses entries gets them later', async () => {

@@ -8,6 +8,7 @@
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { layersChanged } from '../../ui/layers.ts';
+import { addressOpening } from '../../ui/open-address.ts';
 import { goBack, waysBack } from './back.ts';
 
 /** The member of an entry's state that holds how many entries of this page lie before it. */
@@ -16,7 +17,7 @@ const INDEX = 'ostrelIndex';
 /** How long the browser may take for a step. Some steps it never takes, and doesn't say so. */
 const STEP_LIMIT_MS = 1000;
 
-/** The pause before the entries follow what is open. By then, browsers have told that the page is being left. */
+/** The pause before the entries follow what is open. By then, most browsers have told that the page is being left. */
 const SETTLE_MS = 50;
 
 const TOUCHES = ['mousedown', 'pointerup', 'touchend', 'keydown'];
@@ -40,7 +41,10 @@ export function startHistory() {
   at = last = index ?? 0;
   addEventListener('popstate', ({ state }) => follow(indexOf(state)));
   for (const type of TOUCHES) addEventListener(type, notice, { capture: true, passive: true });
-  addEventListener('beforeunload', () => void (isLeaving = true));
+  const leave = () => void (isLeaving = true);
+  addressOpening.add(leave);
+  // Plug-ins don't announce it.
+  addEventListener('beforeunload', leave);
   for (const change of [changes.view, layersChanged]) change.add(settleSoon);
 }
 

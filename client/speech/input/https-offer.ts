@@ -2,6 +2,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ServerInfo } from '../../../common/protocol/server.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { showCustomAlert, showCustomConfirm } from '../../ui/dialogs.ts';
+import { openAddress } from '../../ui/open-address.ts';
 
 /** How long the server may take to answer. The user has pressed the microphone and sees nothing yet. */
 const SERVER_WAIT_MS = 5000;
@@ -21,7 +22,7 @@ async function offerOnce(): Promise<void> {
   const message = `${REASON}\n\n${target ? leadTo(target) : WITHOUT_ADDRESS}`;
   const title = '语音识别不可用';
   if (!target) await showCustomAlert(message, title, { plain: true });
-  else if (await showCustomConfirm(message, title, { plain: true, confirmText: '切换' })) location.assign(target);
+  else if (await showCustomConfirm(message, title, { plain: true, confirmText: '切换' })) openAddress(target);
 }
 
 /** The port of the HTTPS page; 0 when there is none, or no answer. */

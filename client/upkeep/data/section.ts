@@ -5,6 +5,7 @@ import { nativeFs } from '../../platform/edition.ts';
 import { keepUpToDate } from '../../settings/frame/sections.ts';
 import { byId } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
+import { addressOpening } from '../../ui/open-address.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html } from '../../ui/template.ts';
 import { exportBackup } from './export.ts';
@@ -53,6 +54,7 @@ async function importFile(backup: Blob) {
 /** Loads the page anew after an import: all that it shows is from before. */
 export function reloadPage() {
   say('导入完成，正在刷新…');
+  addressOpening.call();
   location.reload();
 }
 
