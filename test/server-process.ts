@@ -1,17 +1,30 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
-import { createServer, type AddressInfo } from 'node:net';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ROOT, SERVER } from '../scripts/setup.mjs';
 
+/** Below the ports that the system gives to connections: there, one could take a port before its program does. */
+const FIRST_PORT = 11_000;
+/** Tests that run at the same time keep to ports of their own. */
+const PORTS_EACH = 1000;
+const share = Number(process.env.VITEST_POOL_ID ?? 0) % 20;
+let next = Math.floor(Math.random() * PORTS_EACH);
+
 export async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((listening) => probe.listen(0, '127.0.0.1', listening));
-  const { port } = probe.address() as AddressInfo;
-  await new Promise((closed) => probe.close(closed));
-  return port;
+  for (let tries = 0; tries < PORTS_EACH; tries += 1) {
+    next = (next + 1) % PORTS_EACH;
+    const port = FIRST_PORT + share * PORTS_EACH + next;
+    const probe = createServer();
+    const isFree = await new Promise<boolean>((answer) => {
+      probe.once('error', () => answer(false)).listen(port, () => answer(true));
+    });
+    await new Promise((closed) => probe.close(closed));
+    if (isFree) return port;
+  }
+  throw new Error('no port is free');
 }
 
 /** One of our programs, in a process of its own. It has started when it answers at `address`. */
