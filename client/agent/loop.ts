@@ -1,5 +1,6 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import { toClientApiError } from '../base/errors/client-api-error.ts';
+import { pause } from '../base/pause.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
@@ -176,7 +177,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     }
     if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
       run.showAction('没有变化，稍后再看');
-      await pause(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
+      await pauseRun(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
     }
     run.think();
     const reply = await askForNextReply(run);
@@ -209,7 +210,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     if (run.over.aborted) throw error;
     console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
   }
-  await pause(run, RETRY_PAUSE_MS);
+  await pauseRun(run, RETRY_PAUSE_MS);
   try {
     return await askPersona(run, notice, offered, true);
   } catch (error) {
@@ -221,8 +222,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   }
 }
 
-const pause = ({ over }: AgentRun, ms: number) =>
-  unlessStopped(over, () => new Promise((later) => setTimeout(later, ms)));
+const pauseRun = ({ over }: AgentRun, ms: number) => unlessStopped(over, () => pause(ms));
 
 /**
  * The tools that the model can call now, with a record for the reply's calls, and the screenshot that the run has for

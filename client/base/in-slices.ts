@@ -1,8 +1,10 @@
+import { pause } from './pause.ts';
+
 /** The longest task of the page that the user doesn't notice. */
 const SLICE_MS = 10;
 
 /** Lets the page react before the work goes on. */
-export const nextTask = () => new Promise((later) => setTimeout(later));
+export const nextTask = () => pause(0);
 
 /** The items of a long list, with pauses in which the page can react. */
 export async function* inSlices<T>(items: Iterable<T> | AsyncIterable<T>): AsyncGenerator<T> {

@@ -1,3 +1,5 @@
+import { pause } from './pause.ts';
+
 /** Asks until the answer is truthy, with pauses in between. Undefined when the time is up. */
 export async function repeat<Answer>(
   ask: () => Answer | Promise<Answer>,
@@ -8,7 +10,7 @@ export async function repeat<Answer>(
   while (performance.now() < end) {
     const answer = await ask();
     if (answer) return answer;
-    await new Promise((later) => setTimeout(later, pauseMs));
+    await pause(pauseMs);
   }
   return undefined;
 }

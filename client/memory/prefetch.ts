@@ -1,4 +1,5 @@
 /** Looks up for a turn what its prompt needs, since a prompt is built without waiting. */
+import { pause } from '../base/pause.ts';
 import type { RecallQuery } from '../chat/services.ts';
 import { changes } from '../state/changes.ts';
 
@@ -57,7 +58,7 @@ export function prefetcher<Hit>(
       lookups.delete(key);
       lookups.set(key, lookup);
       if (lookups.size > MAX_LOOKUPS) lookups.delete(lookups.keys().next().value!);
-      await Promise.race([lookup.isOver, new Promise((late) => setTimeout(late, TIMEOUT_MS))]);
+      await Promise.race([lookup.isOver, pause(TIMEOUT_MS)]);
     },
     /** The hits for the same query; null when there are none, or not in time. */
     prefetched: (query: RecallQuery): readonly Hit[] | null => lookups.get(keyOf(query))?.hits ?? null,

@@ -1,5 +1,6 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { toClientApiError } from '../../base/errors/client-api-error.ts';
+import { pause } from '../../base/pause.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { fallbackChatChainSettings } from '../../providers/models/pairs.ts';
@@ -116,7 +117,7 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
       const { code, message } = toClientApiError(error);
       console.warn(`[Chat] 请求失败（${code}），${next.step}：`, message);
       turn.emit({ type: 'notice', text: next.notice });
-      await unlessStopped(turn.signal, () => new Promise((later) => setTimeout(later, next.waitMs)));
+      await unlessStopped(turn.signal, () => pause(next.waitMs));
     }
   }
 }

@@ -1,3 +1,4 @@
+import { pause } from '../../base/pause.ts';
 import { state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
@@ -33,7 +34,7 @@ export async function summariseWhenDue(conversation: Conversation) {
     if (!isDue) return;
 
     console.log(`[记忆] 自动整理触发（第 ${rounds} 轮）`);
-    await new Promise((later) => setTimeout(later, DELAY_MS));
+    await pause(DELAY_MS);
     const result = await memory.current?.requestMemorySummary(id);
     if (result?.ok) progress.set(id, { done: rounds, attempts: 0 });
   } catch (error) {

@@ -5,6 +5,7 @@
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/server.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { pause } from '../../base/pause.ts';
 import { repeat } from '../../base/repeat.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { getNodePlugin } from '../edition.ts';
@@ -121,5 +122,3 @@ async function askForRoutes(send: typeof fetch): Promise<Partial<NodePingInfo>> 
 
 export const pingServer = (send: typeof fetch) =>
   send(globalThis.__nodeBase + ROUTES.ping, { cache: 'no-store', signal: AbortSignal.timeout(ANSWER_MS) });
-
-const pause = (ms: number) => new Promise<undefined>((done) => setTimeout(done, ms, undefined));

@@ -1,5 +1,7 @@
 import { valueKeyOf } from '../../../common/parts.ts';
 import type { PartTree } from '../../../common/protocol/store.ts';
+import { nextTask } from '../../base/in-slices.ts';
+import { pause } from '../../base/pause.ts';
 import { port } from '../../base/port.ts';
 import type { LoadedStore, StoreBackend } from './backend.ts';
 import type { Copy } from './copy.ts';
@@ -37,12 +39,12 @@ export class Histories {
     this.#mayFill = true;
     if (this.#isFilling) return;
     this.#isFilling = true;
-    await later(REST_MS);
+    await pause(REST_MS);
     while (this.#copy.cut.size > 0) {
       const page = await this.#backend.load({ after: this.#cursor, limit: PAGE_CHARACTERS });
       if (!page) break;
       for (const slice of slicesOf(page.parts)) {
-        await later();
+        await nextTask();
         this.#take(slice);
       }
       this.#cursor = page.next ?? '';
@@ -70,11 +72,11 @@ export class Histories {
 
   async #request(list: string) {
     const loaded = await this.#backend.load({ history: list });
-    await later();
+    await nextTask();
     this.#requests.delete(list);
     if (loaded) this.#take(loaded.parts);
     // The caller decodes the history next, which takes long enough for a task of its own.
-    await later();
+    await nextTask();
   }
 
   /** Loads a whole history for a plug-in, which can't wait: blocks the page until it is here. */
@@ -134,5 +136,3 @@ function* slicesOf(tree: PartTree): Generator<PartTree> {
   }
   yield slice;
 }
-
-const later = (ms = 0) => new Promise((wait) => setTimeout(wait, ms));

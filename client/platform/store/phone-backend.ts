@@ -1,5 +1,6 @@
 import { partsIn } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
+import { pause } from '../../base/pause.ts';
 import { repeat } from '../../base/repeat.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { appDataIn } from '../phone/app-data.ts';
@@ -65,7 +66,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     isWaiting = true;
     let hasTold = false;
     // After an answer that didn't come, the next one may not come either.
-    if (connection) await later(AGAIN_MS);
+    if (connection) await pause(AGAIN_MS);
     while (!(await isThere())) {
       if (connection !== 'cutOff') tell('cutOff');
       if (!hasTold && page().outbox.hasChanges()) {
@@ -73,7 +74,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
         saveFailed(KEPT);
         console.warn(`[Store] ${KEPT.message}`);
       }
-      await later(AGAIN_MS);
+      await pause(AGAIN_MS);
     }
     isWaiting = false;
     tell('connected');
@@ -125,7 +126,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
 
   return {
     async start() {
-      const grace = later(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
+      const grace = pause(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
       void waitForServer();
       await repeat(() => files() !== null, 50, PLUGIN_MS);
       const cached = await inTime(cache.read(), CACHE_MS);
@@ -178,8 +179,6 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     hold: () => cache.hold(),
   };
 }
-
-const later = (ms: number) => new Promise<null>((done) => setTimeout(done, ms, null));
 
 /** Null stands for an answer that takes too long. */
 const inTime = <Answer>(answer: Promise<Answer>, ms: number): Promise<Answer | null> =>

@@ -1,6 +1,7 @@
 /** Downloads a plug-in's package, whatever the network and the store's hosts do. */
 import { MAX_PACKAGE_BYTES, packageTooLarge, readPackage } from '../../../common/plugins/package.ts';
 import { PackageError, readZip } from '../../../common/plugins/zip.ts';
+import { pause } from '../../base/pause.ts';
 import { readStream } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
@@ -187,7 +188,7 @@ async function downloadZipSegmented(
       } catch (error) {
         if (signal.aborted || error instanceof NoRanges || attempt === SEGMENT_RETRIES) throw error;
         const pauseMs = RETRY_PAUSE_MS * (attempt + 1);
-        await unlessStopped(signal, () => new Promise((later) => setTimeout(later, pauseMs)));
+        await unlessStopped(signal, () => pause(pauseMs));
       }
     }
   }

@@ -1,5 +1,6 @@
 /** The tools of the user's MCP servers as operations of the persona. */
 import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
+import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { saveNow } from '../../../platform/store/index.ts';
 import { state } from '../../../state/app-state.ts';
@@ -43,7 +44,7 @@ async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
   latest = new AbortController();
   result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
-  settled = Promise.race([followServers(latest.signal), new Promise((late) => setTimeout(late, ANSWER_MS))]);
+  settled = Promise.race([followServers(latest.signal), pause(ANSWER_MS)]);
   let awaited;
   // Another call may have taken over meanwhile.
   do await (awaited = settled);

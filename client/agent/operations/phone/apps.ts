@@ -1,4 +1,5 @@
 /** Finds the app that the persona means by a name, and checks that it has come to the front. */
+import { pause } from '../../../base/pause.ts';
 import type { AgentRun } from '../../run.ts';
 import { callDeviceQuietly } from './calls.ts';
 
@@ -93,7 +94,7 @@ export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Prom
   const [wanted] = target.split('/');
   let front: App | null = null;
   for (const ms of LOOKS_MS) {
-    await new Promise((later) => setTimeout(later, ms));
+    await pause(ms);
     front = await appInFront(run);
     if (!front || front.pkg === wanted) return null;
     if (!isPassing(front)) break;

@@ -1,4 +1,5 @@
 /** Has the user allow the bar that floats over other apps, before the persona works on their screen. */
+import { pause } from '../../../base/pause.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
 import { answered, answeredByUser } from '../../../platform/phone/answered.ts';
 import { showCustomAlert, showCustomModal } from '../../../ui/dialogs.ts';
@@ -58,7 +59,7 @@ const OPENING_MS = 3000;
 async function visitSettings() {
   const hasLeft = whenPageIs('hidden');
   await enableOverlay({ quiet: true });
-  await Promise.race([hasLeft, new Promise((later) => setTimeout(later, OPENING_MS))]);
+  await Promise.race([hasLeft, pause(OPENING_MS)]);
   await whenPageIs('visible');
 }
 

@@ -1,5 +1,6 @@
 /** Runs plug-ins' scripts in the page, and takes what they register. */
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
+import { pause } from '../../../base/pause.ts';
 import { withTimeout } from '../../../base/with-timeout.ts';
 import { modBase, resolveModAsset } from '../paths.ts';
 import { registrations, registry, regNameOfDir, type ModFactory } from '../registry.ts';
@@ -97,7 +98,7 @@ async function injectScript(src: string, dir: string): Promise<unknown> {
     console.warn(
       `[Mod] 脚本加载失败，${delay}ms 后重试（第 ${attempt + 2}/${SCRIPT_RETRY_DELAYS.length + 1} 次）：${src}`,
     );
-    await new Promise((later) => setTimeout(later, delay));
+    await pause(delay);
   }
   throw new Error(`脚本加载失败：${src}`);
 }

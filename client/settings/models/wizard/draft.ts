@@ -4,6 +4,7 @@
  */
 import { isVendorUrl } from '../../../base/addresses.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
+import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
@@ -239,8 +240,7 @@ export function protocolStatus(draft: Draft): string {
 const LIST_TIMEOUT_MS = 2_000;
 const FORMAT_TIMEOUT_MS = 20_000;
 
-const detectWithin = (draft: Draft, timeoutMs: number) =>
-  Promise.race([runModelAddDetect(draft), new Promise<void>((end) => setTimeout(end, timeoutMs))]);
+const detectWithin = (draft: Draft, timeoutMs: number) => Promise.race([runModelAddDetect(draft), pause(timeoutMs)]);
 
 export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
   !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
