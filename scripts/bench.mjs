@@ -1,5 +1,6 @@
 import { findBrowsers } from './browsers.mjs';
-import { build, fail, installDependencies, run } from './setup.mjs';
+import { fail, installDependencies } from './install.mjs';
+import { build, run } from './setup.mjs';
 
 const search = findBrowsers('Chromium');
 installDependencies();

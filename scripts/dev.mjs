@@ -2,7 +2,8 @@
  * Builds the page again and restarts the server at every change; reload the page to see it.
  * The server runs from its sources: no build has to end before it restarts.
  */
-import { become, buildPage, installDependencies } from './setup.mjs';
+import { installDependencies } from './install.mjs';
+import { become, buildPage } from './setup.mjs';
 
 installDependencies();
 buildPage();

@@ -1,5 +1,6 @@
 /** Starts the phone edition on a simulated phone. It runs from its sources: only what an app would hold is built. */
-import { become, build, installDependencies } from './setup.mjs';
+import { installDependencies } from './install.mjs';
+import { become, build } from './setup.mjs';
 
 installDependencies();
 build();

@@ -1,34 +1,8 @@
-/**
- * Installs and builds what every command needs. Runs on the machine's own Node, whatever its version;
- * everything after it runs on the Node that the project installs.
- */
+/** Builds what every command needs, and runs scripts. */
 import { spawn, spawnSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
-
-export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
-const WINDOWS = process.platform === 'win32';
-const NODE = join(ROOT, 'node_modules/node/bin', WINDOWS ? 'node.exe' : 'node');
-
-/** Installs the dependencies, unless the lock file hasn't changed since the last time. */
-export function installDependencies() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(ROOT, 'package-lock.json')))
-    .digest('hex');
-  const stamp = join(ROOT, 'node_modules/.installed');
-  if (existsSync(NODE) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
-  console.log('正在安装依赖（只有第一次和更新之后需要）……');
-  const npm = process.env.npm_execpath;
-  // By default, npm takes minutes to report a missing network.
-  const args = ['install', '--no-audit', '--no-fund', '--loglevel=error', '--fetch-retry-mintimeout=1000'];
-  const result = npm
-    ? spawnSync(process.execPath, [npm, ...args], { cwd: ROOT, stdio: 'inherit' })
-    : spawnSync('npm', args, { cwd: ROOT, stdio: 'inherit', shell: WINDOWS });
-  if (result.status !== 0 || !existsSync(NODE)) fail('依赖没有装好。请检查网络后再试一次。');
-  writeFileSync(stamp, lock);
-}
+import { existsSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fail, findNode, ROOT, WINDOWS } from './install.mjs';
 
 /**
  * Node's arguments for the built server. By default, one large write makes the heap's young
@@ -69,20 +43,17 @@ function newest(path) {
   return Math.max(stat.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
 }
 
-/** Runs a script on the project's Node and returns its exit status. */
+/** Runs a script and returns its exit status. */
 export function run(args, env = {}) {
-  return spawnSync(NODE, args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, ...env } }).status ?? 1;
+  const { status } = spawnSync(findNode(), args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, ...env } });
+  return status === null ? 1 : status;
 }
 
-/** Runs a script on the project's Node in place of this command: passes on signals, and exits with its status. */
+/** Runs a script in place of this command: passes on signals, and exits with its status. */
 export function become(args) {
-  const child = spawn(NODE, args, { cwd: ROOT, stdio: 'inherit' });
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal));
-  child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
+  const child = spawn(findNode(), args, { cwd: ROOT, stdio: 'inherit' });
+  // On Windows, they reach the script by themselves, and `kill` would end it before it has closed anything.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => WINDOWS || child.kill(signal));
+  child.on('exit', (code) => process.exit(code === null ? 1 : code));
   return child;
-}
-
-export function fail(message) {
-  console.error(`\n${message}\n`);
-  process.exit(1);
 }

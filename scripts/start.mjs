@@ -1,4 +1,5 @@
-import { become, build, installDependencies, SERVER } from './setup.mjs';
+import { installDependencies } from './install.mjs';
+import { become, build, SERVER } from './setup.mjs';
 
 installDependencies();
 build();

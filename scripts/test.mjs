@@ -1,6 +1,7 @@
 /** Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. */
 import { findBrowsers } from './browsers.mjs';
-import { build, installDependencies, run } from './setup.mjs';
+import { installDependencies } from './install.mjs';
+import { build, run } from './setup.mjs';
 
 const installation = findBrowsers('Chromium', 'Firefox', 'WebKit');
 installDependencies();

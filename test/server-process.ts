@@ -4,7 +4,8 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ROOT, SERVER } from '../scripts/setup.mjs';
+import { ROOT } from '../scripts/install.mjs';
+import { SERVER } from '../scripts/setup.mjs';
 
 /** Below the ports that the system gives to connections: there, one could take a port before its program does. */
 const FIRST_PORT = 11_000;

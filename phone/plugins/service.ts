@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OstrelNodePlugin } from '../../client/platform/phone/shell.ts';
 import { APP_FOLDERS } from '../../common/protocol/server.ts';
-import { ROOT, SERVER } from '../../scripts/setup.mjs';
+import { ROOT } from '../../scripts/install.mjs';
+import { SERVER } from '../../scripts/setup.mjs';
 
 /** One life of the service, from its start on. */
 interface Life {

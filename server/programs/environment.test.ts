@@ -2,7 +2,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { spawnSync } from 'cross-spawn';
 import { expect, test } from 'vitest';
-import { ROOT } from '../../scripts/setup.mjs';
+import { ROOT } from '../../scripts/install.mjs';
 import { commandEnvironment, userEnvironment } from './environment.ts';
 
 test('a command finds what the user has set up, and nothing of this server', () => {
@@ -31,7 +31,7 @@ test('a command finds what the user has set up, and nothing of this server', () 
   expect(Object.keys(given).filter((name) => name in servers)).toEqual([]);
 });
 
-test("under `npm start`, the user's programs find the user's npm, not this project's Node", () => {
+test("under `npm start`, the user's npm keeps to the user's settings", () => {
   const asStarted = {
     ...process.env,
     PATH: [join(ROOT, 'node_modules/.bin'), process.env.PATH].join(delimiter),
@@ -43,7 +43,6 @@ test("under `npm start`, the user's programs find the user's npm, not this proje
   const env = userEnvironment(asStarted);
   expect(env).toMatchObject({ npm_config_registry: 'https://mirror.example' });
   expect(env).not.toHaveProperty('OSTREL_DATA_DIR');
-  // With another Node, `npx` misses mirror and certificates, and hangs.
   const { stdout } = spawnSync('npm', ['config', 'get', 'globalconfig'], { env, cwd: tmpdir(), encoding: 'utf8' });
   expect(stdout).toContain('npmrc');
   expect(stdout).not.toContain(ROOT);

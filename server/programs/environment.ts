@@ -64,9 +64,8 @@ const pick = (own: NodeJS.ProcessEnv, isWanted: (name: string, value: string) =>
   );
 
 /**
- * The folders of PATH, without the project's own, which `npm start` puts in front of the user's. Its Node among them
- * would run the user's `npx`, which then looks beside that Node for the user's mirror and certificates, and waits for
- * minutes without them. An empty or relative entry means the folder where a program works, and so whatever somebody has
+ * The folders of PATH, without the project's own, which `npm start` puts in front of the user's: its tools would run in
+ * place of theirs. An empty or relative entry means the folder where a program works, and so whatever somebody has
  * put there.
  */
 export const searchedFolders = (path: string) =>
