@@ -29,18 +29,30 @@ test('Linux: folders that the user has moved are found, after a while also those
   expect(await folders()).toEqual({ ...usual, desktop: `${home}/桌面`, downloads: '/data/dl' });
 });
 
-test.skipIf(process.platform === 'win32')(
-  'Windows: the registry’s answer is read, and a failure does no harm',
-  async () => {
-    vi.stubEnv('SystemRoot', home);
-    expect(await openKnownFolders(home, 'win32')()).toEqual(usual);
-    // The registry doesn't have the third folder.
-    const answer = Buffer.from('D:\\桌面|\\\\nas\\文档|').toString('base64');
-    await put('System32/WindowsPowerShell/v1.0/powershell.exe', `#!/bin/sh\necho ${answer}\n`);
-    expect(await openKnownFolders(home, 'win32')()).toEqual({
-      ...usual,
-      desktop: 'D:\\桌面',
-      documents: '\\\\nas\\文档',
-    });
-  },
-);
+/** Puts a program in the place of Windows' `reg.exe`. Its second argument is `export`, the third the file. */
+const registry = (script: string) => put('System32/reg.exe', `#!/bin/sh\n${script}\n`);
+const exported = (text: string) => `printf %s ${Buffer.from(text, 'utf16le').toString('base64')} | base64 -d > "$3"`;
+
+test.skipIf(process.platform === 'win32')('Windows: the registry tells, and a failure gives no guess', async () => {
+  vi.stubEnv('SystemRoot', home);
+  vi.stubEnv('OneDrive', 'C:\\Users\\龘\\OneDrive');
+  const folders = openKnownFolders(home, 'win32');
+  expect(await folders()).toEqual({});
+  await registry(
+    exported(
+      [
+        '\ufeffWindows Registry Editor Version 5.00\r\n\r\n[HKEY_CURRENT_USER\\…\\User Shell Folders]',
+        '"Common Desktop"="C:\\\\x"',
+        // %OneDrive%\桌面
+        '"Desktop"=hex(2):25,00,4f,00,6e,00,65,00,44,00,72,00,69,00,76,00,65,00,25,00,\\\r\n  5c,00,4c,68,62,97,00,00',
+        '"Personal"="\\\\\\\\nas\\\\文档"',
+        // %x%
+        '"{374DE290-123F-4565-9164-39C4925E467B}"=hex(2):25,00,78,00,25,00,00,00\r\n',
+      ].join('\r\n'),
+    ),
+  );
+  expect(await folders()).toEqual({
+    desktop: 'C:\\Users\\龘\\OneDrive\\桌面',
+    documents: '\\\\nas\\文档',
+  });
+});

@@ -62,3 +62,9 @@ test.for([
   const bases = platform === 'win32' ? windows : linux;
   await expect(absolutePath(text, bases, platform)).rejects.toMatchObject({ body: { ok: false } });
 });
+
+test('a folder whose place the system didn’t tell is refused, not guessed', async () => {
+  const lost = { ...windows, knownFolders: async () => ({}) };
+  await expect(absolutePath('%DESKTOP%\\a.txt', lost, 'win32')).rejects.toMatchObject({ status: 503 });
+  expect(await absolutePath('~\\a.txt', lost, 'win32')).toBe('C:\\Users\\我\\a.txt');
+});

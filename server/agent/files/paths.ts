@@ -35,6 +35,12 @@ async function withoutAlias(path: string, { home, knownFolders }: Bases): Promis
       `不认识 ${start[0]}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 和 ~，或者写完整路径。`,
     );
   const base = folder ? (await knownFolders())[folder] : home;
+  if (!base)
+    throw new Refused(
+      503,
+      'UNKNOWN_FOLDER',
+      `没有查到 ${start[0]} 在这台电脑上的真实位置。请再试一次；还是不行，就问用户要完整路径，不要猜。`,
+    );
   // Models write the aliases with a backslash on every system.
   return base + (rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
 }

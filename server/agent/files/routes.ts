@@ -51,8 +51,9 @@ export function fileRoutes(setting: AgentSetting) {
       { label: '下载', path: downloads },
       { label: '用户目录', path: home },
     ];
-    const isThere = await Promise.all(roots.map(({ path }) => identityOf(path)));
-    const found = roots.filter((_, at) => isThere[at]);
+    const known = roots.flatMap(({ label, path }) => (path ? [{ label, path }] : []));
+    const isThere = await Promise.all(known.map(({ path }) => identityOf(path)));
+    const found = known.filter((_, at) => isThere[at]);
     return c.json({ ok: true, roots: [...found, { label: '工作区', path: workspace }] } satisfies AgentRootsReply);
   });
 
