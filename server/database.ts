@@ -1,6 +1,7 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { rmSync } from './patience.ts';
 import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
 import { SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { STEPS } from './tables.ts';

@@ -1,4 +1,5 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
+import { renameSync, rmSync } from '../patience.ts';
 
 /** Writes a file that only its owner can read. After a crash, it holds either the old content or the new one. */
 export function writePrivately(file: string, content: string | Uint8Array) {

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -16,6 +16,7 @@ import { loginOf } from '../agent/access.ts';
 import { openConsents } from '../agent/consents.ts';
 import { mediaType, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
+import { rmSync } from '../patience.ts';
 import type { Live } from '../store/live.ts';
 import type { BackedUp } from './backed-up.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';

@@ -6,6 +6,7 @@ import { idFromFileName, MAX_PACKAGE_BYTES, packageTooLarge } from '../../common
 import type { PluginListReply } from '../../common/protocol/plugins.ts';
 import { writePrivately } from '../access/private-file.ts';
 import type { Log } from '../log/log.ts';
+import { refuseHeld } from './swap.ts';
 
 /** What was installed from a package, so that it is unpacked again only when it has changed. */
 interface Unpacked {
@@ -89,7 +90,8 @@ export function openDropIns(mods: string, install: Install, log: Log) {
     async remove(id: string) {
       const unpacked = await readRecord();
       for (const name of await packages()) {
-        if ((unpacked[name]?.id ?? idFromFileName(name)) === id) await rm(join(mods, name));
+        if ((unpacked[name]?.id ?? idFromFileName(name)) === id)
+          await rm(join(mods, name), { maxRetries: 3 }).catch(refuseHeld);
       }
     },
   };

@@ -3,11 +3,12 @@
  * those of a backup, are first collected in one, whose name tells the next start to put them in place.
  */
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { type Disk, wholeFolders } from '../../common/plugins/folders.ts';
 import type { PackageFile } from '../../common/plugins/package.ts';
+import { Refused } from '../http.ts';
+import { isRefused, rename } from '../patience.ts';
 
 /** The beginning of the names of finished folders that are about to take their place. */
 const READY = '.ready-';
@@ -121,15 +122,13 @@ function discard(path: string) {
   return rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
 }
 
-/** Renames a folder, with some patience: on Windows, virus scanners hold new files for a moment. */
-async function move(from: string, to: string) {
-  for (let tries = 1; ; tries += 1) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException;
-      if (tries === 8 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error;
-      await wait(25 * tries);
-    }
-  }
+/** Renames a folder. Rejects with a message for the user if the system doesn't let it go. */
+function move(from: string, to: string) {
+  return rename(from, to).catch(refuseHeld);
+}
+
+/** Tells the user why a plug-in or a skill can't be replaced or deleted. */
+export function refuseHeld(error: unknown): never {
+  if (!isRefused(error)) throw error;
+  throw new Refused(409, 'IN_USE', '系统不让动它的文件，可能有别的程序正开着，也可能没有权限。关掉那个程序再试一次');
 }

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Hono } from 'hono';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Rescue, RescueReply } from '../../common/protocol/server.ts';
+import { renameSync, rmSync } from '../patience.ts';
 import { isDamage } from '../sqlite-errors.ts';
 import { copyReadable, NOTHING } from './copy.ts';
 

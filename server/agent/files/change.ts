@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { access, constants, lstat, mkdir, open, readdir, rename, rm, rmdir, stat, unlink } from 'node:fs/promises';
+import { access, constants, lstat, mkdir, open, readdir, rm, rmdir, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
+import { rename } from '../../patience.ts';
 import { encodeText, UTF_8 } from './encoding.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
 import { checkIsFile, readStart } from './read.ts';
