@@ -204,9 +204,12 @@ function pageRoutes(pageDir: string) {
   routes.use(
     serveStatic({
       root: pageDir,
-      onFound: (path, c) => {
+      onFound: (_, c) => {
         // Built files carry a fingerprint in their name; everything else must be fresh after an update.
-        c.header('cache-control', path.includes('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache');
+        c.header(
+          'cache-control',
+          c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+        );
       },
     }),
   );

@@ -87,10 +87,11 @@ function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): Child
 
 /**
  * Runs the command from the environment: on a command line its text would have to be quoted for two shells. Programs
- * are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's.
+ * are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's. By default,
+ * Windows runs no scripts, and `npm` is one.
  */
 const POWERSHELL =
-  '%SystemRoot%\\System32\\chcp.com 65001 >nul & %SystemRoot%\\System32\\WindowsPowerShell\\v1.0\\powershell.exe -NoLogo -NoProfile -NonInteractive -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
+  '%SystemRoot%\\System32\\chcp.com 65001 >nul & %SystemRoot%\\System32\\WindowsPowerShell\\v1.0\\powershell.exe -NoLogo -NoProfile -NonInteractive -ExecutionPolicy RemoteSigned -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
 
 /**
  * Prepares Windows PowerShell. Otherwise it reads and writes files in the system's code page, draws progress bars, and
