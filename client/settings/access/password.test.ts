@@ -11,7 +11,7 @@ test.for<[string, Response | Error, RegExp]>([
   [
     'here, with a password',
     said(true, true, false, ['http://192.168.1.5:3999']),
-    /数据目录的 `config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`$/,
+    /数据目录的 `config\.json`.*\n.*`http:\/\/192\.168\.1\.5:3999`。打不开的话/,
   ],
   [
     'here, with a password and HTTPS',

@@ -43,9 +43,10 @@ const describeOnPhone = ({ isDefaultPassword }: AuthStatus) =>
 function whereToOpen({ addresses = [] }: Pick<AuthStatus, 'addresses'>): string {
   if (addresses.length === 0) return '';
   const warning = addresses[0]?.startsWith('https:')
-    ? '。首次打开会提示「连接不是私密连接」，点「高级」→「继续前往」即可。'
+    ? '首次打开会提示「连接不是私密连接」，点「高级」→「继续前往」即可。'
     : '';
-  return `\n在其它设备的浏览器里打开 ${addresses.map((address) => `\`${address}\``).join(' 或 ')}${warning}`;
+  const places = addresses.map((address) => `\`${address}\``).join(' 或 ');
+  return `\n在其它设备的浏览器里打开 ${places}。${warning}打不开的话，看看这台电脑的防火墙有没有允许 Node.js。`;
 }
 
 /** Returns what the user reads, and whether the new password is valid from now on. */

@@ -20,7 +20,8 @@ export function startAccessSection() {
     const { ok, text } = await setAccessPassword(next.value, repeated.value);
     if (ok) {
       next.value = repeated.value = '';
-      void showStatus();
+      // The server is opening its port anew, and the page loads again once the notice is closed.
+      draw(status, '检测中…');
     }
     const closed = showCustomAlert(text, '访问密码', { plain: !ok });
     if (ok) void closed.then(() => openAddress('/'));
