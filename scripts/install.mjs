@@ -4,7 +4,7 @@
  */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -39,37 +39,58 @@ const ownNode = () =>
 
 /** Installs Node and the dependencies, unless the lock files haven't changed since the last time. */
 export function installDependencies() {
-  install(' Node.js', NODE_FOLDER, process.execPath);
-  if (!findNode()) {
+  const hasEnded = install(' Node.js', NODE_FOLDER, process.execPath, () => true);
+  if (!hasEnded || !findNode()) {
+    // npm doesn't say why a package is missing that is there for some machines only. Here it does.
+    if (hasEnded) npm(process.execPath, NODE_FOLDER, ['cache', 'add', `node@${NODE_VERSION}`]);
     const own = `这台电脑上的是 ${process.versions.node}`;
     fail(
       `没能装好 Node.js。请检查网络后再试一次，或者到 https://nodejs.org 安装 ${NODE_VERSION} 以上的版本（${own}）。`,
     );
   }
+  // For the same reason, a download that failed may only show here. It takes half a second.
+  const canBuild = () => {
+    const args = ['--input-type=module', '-e', "import 'vite'; import '@tailwindcss/vite'"];
+    return spawnSync(findNode(), args, { cwd: ROOT }).status === 0;
+  };
   // npm leaves out packages that don't run on the Node that it runs on itself.
-  if (!install('依赖', ROOT, findNode())) fail('依赖没有装好，原因见上。请检查网络后再试一次。');
+  if (!install('依赖', ROOT, findNode(), canBuild)) fail('依赖没有装好。请再试一次；还是不行，就检查一下网络。');
 }
 
 /** Has npm, running on `runner`, install what a folder's lock file names. Returns whether all is there. */
-function install(what, folder, runner) {
+function install(what, folder, runner, isWhole) {
   const lock = createHash('sha256')
     .update(readFileSync(join(folder, 'package-lock.json')))
     .digest('hex');
   const stamp = join(folder, 'node_modules/.installed');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock && findNode()) return true;
   console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
-  const npm = process.env.npm_execpath;
-  if (!/npm-cli\.js$/.test(npm)) fail('第一次和更新之后，请用 npm 启动，例如 npm start。');
-  // `npm install` would rewrite the lock file, each version of npm in its own way. By default, npm takes minutes to
-  // report a missing network.
-  const whole = ['--include=dev', '--include=optional'];
-  const quietly = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];
-  const args = ['--no-deprecation', npm, 'ci', ...whole, ...quietly, '--fetch-retry-mintimeout=1000'];
-  if (spawnSync(runner, args, { cwd: folder, stdio: 'inherit' }).status !== 0) return false;
+  // `npm install` would rewrite the lock file, each version of npm in its own way.
+  if (npm(runner, folder, ['ci', '--include=dev', '--include=optional']) !== 0 || !isWhole()) {
+    // Another `npm start` may have written it meanwhile.
+    if (existsSync(stamp)) unlinkSync(stamp);
+    return false;
+  }
   // If there is none for this machine, npm may leave out the folder, too.
   mkdirSync(dirname(stamp), { recursive: true });
   writeFileSync(stamp, lock);
   return true;
+}
+
+/** Runs npm and returns its exit status. */
+function npm(runner, folder, command) {
+  const program = process.env.npm_execpath;
+  if (!/npm-cli\.js$/.test(program)) fail('第一次和更新之后，请用 npm 启动，例如 npm start。');
+  // By default, npm takes many minutes to report a network that is missing or doesn't answer.
+  const limits = ['--fetch-retry-mintimeout=1000', '--fetch-timeout=30000'];
+  const quietly = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];
+  // After Ctrl+C, npm still tidies up for some seconds. A new start would get in its way.
+  const stay = () => {};
+  process.on('SIGINT', stay);
+  const args = ['--no-deprecation', program, ...command, ...limits, ...quietly];
+  const { status } = spawnSync(runner, args, { cwd: folder, stdio: 'inherit' });
+  process.off('SIGINT', stay);
+  return status;
 }
 
 export function fail(message) {
