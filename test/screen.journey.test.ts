@@ -102,7 +102,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
   });
 
   test('the quote of the day is shown whole or not at all', async () => {
-    // The shortest quotes fit on both pages, the sixth is among the longest.
+    // The shortest quotes fit on both pages. This day's is among the longest.
     await page.clock.setFixedTime('2031-01-06T12:00');
     await page.reload();
     await revealed(page);

@@ -51,7 +51,8 @@ test.skipIf(process.platform === 'win32')('Windows: the registry tells, and a fa
       ].join('\r\n'),
     ),
   );
-  expect(await folders()).toEqual({
+  // Whoever goes through the folders finds only known ones.
+  expect(await folders()).toStrictEqual({
     desktop: 'C:\\Users\\龘\\OneDrive\\桌面',
     documents: '\\\\nas\\文档',
   });

@@ -34,12 +34,13 @@ export function openKnownFolders(home: string, platform = process.platform): () 
 
 async function findFolders(home: string, platform: NodeJS.Platform): Promise<KnownFolders> {
   const moved = platform === 'win32' ? await askRegistry() : platform === 'darwin' ? {} : await readUserDirs(home);
-  return {
+  const places = {
     desktop: join(home, 'Desktop'),
     documents: join(home, 'Documents'),
     downloads: join(home, 'Downloads'),
     ...moved,
   };
+  return Object.fromEntries(Object.entries(places).filter(([, path]) => path));
 }
 
 /** Where Windows keeps the places of the folders, and what it calls each of them. */
