@@ -6,7 +6,7 @@ import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
-const reply = (...pieces: (string | number)[]) =>
+const reply = (...pieces: (string | number | Promise<void>)[]) =>
   stream([...pieces.map((part) => (typeof part === 'string' ? piece(part) : part)), 'data: [DONE]\n\n']);
 
 const history = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
@@ -38,11 +38,24 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.dispatchEvent('#initialTextInput', 'keydown', { key: 'Enter', isComposing: true });
     expect(await page.inputValue('#initialTextInput')).toBe('去雾港看星星');
 
-    provider.answer(reply(500, '周末', '是残月。', '[表情:微', '笑]', 500, '<voice_jp>こんにちは</voice_jp>'));
+    const [thought, spoken, thoughtAgain] = [0, 1, 2].map(() => Promise.withResolvers<void>());
+    provider.answer(
+      reply(
+        thought!.promise,
+        '周末',
+        '是残月。',
+        '[表情:微',
+        '笑]',
+        spoken!.promise,
+        '<voice_jp>こんにちは</voice_jp>',
+      ),
+    );
     await page.keyboard.press('Enter');
     expect(await history(page)).toEqual(['去雾港看星星']);
     await page.getByText('欧丝翠正在想...').waitFor();
+    thought!.resolve();
     await expect.poll(() => page.locator('#streaming-reply-text').textContent()).toBe('周末是残月。');
+    spoken!.resolve();
     await expect.poll(() => history(page)).toHaveLength(2);
     expect(await page.locator('#streaming-reply-preview').count()).toBe(0);
 
@@ -50,7 +63,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     provider.answer(refusal);
     await page.keyboard.type('<img src=x onerror=alert(1)>');
     await page.keyboard.press('Enter');
-    for (const next of [refusal, reply(500, '赶得上。')]) {
+    for (const next of [refusal, reply(thoughtAgain!.promise, '赶得上。')]) {
       await page.getByRole('dialog', { name: 'Key 无效' }).getByText('关闭').click();
       await page.locator('#thinking-bubble').waitFor({ state: 'detached' });
       expect(await heard(page)).toBe('');
@@ -58,6 +71,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
       await page.getByText('重新发送').click();
     }
     await page.getByText('欧丝翠正在想...').waitFor();
+    thoughtAgain!.resolve();
     await expect.poll(() => history(page)).toHaveLength(4);
 
     const told = await history(page);

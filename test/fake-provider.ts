@@ -74,9 +74,9 @@ export function json(value: unknown, status = 200, headers: Record<string, strin
 /** What a stream does after its last piece. */
 export type Ending = 'end' | 'silence' | 'break off';
 
-/** A reply in pieces; a number among them is a pause in milliseconds. */
+/** A reply in pieces; a number among them is a pause in milliseconds, a promise one for as long as the test wants. */
 export function stream(
-  pieces: (string | Uint8Array | number)[],
+  pieces: (string | Uint8Array | number | Promise<void>)[],
   ending: Ending = 'end',
   contentType = 'text/event-stream',
 ): Answer {
@@ -84,6 +84,7 @@ export function stream(
     response.writeHead(200, { 'content-type': contentType }).flushHeaders();
     for (const piece of pieces) {
       if (typeof piece === 'number') await pause(piece);
+      else if (piece instanceof Promise) await piece;
       else response.write(piece);
     }
     if (ending === 'end') response.end();
