@@ -2,7 +2,7 @@
  * Finds the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
  * not act through her.
  */
-import { findReplyTags } from '../chat/roleplay/reply-tags.ts';
+import { ACTING_TAGS, findReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
@@ -26,7 +26,7 @@ export const ONLY_QUOTED: OperationResult = {
 
 /** The reply without the quoted tags for operations and reminders. Other tags do no harm. */
 export function withoutQuotations(run: AgentRun, taggedText: string): string {
-  const tags = findReplyTags(taggedText).filter(({ name }) => ['操作', '任务'].includes(name));
+  const tags = findReplyTags(taggedText).filter(({ name }) => ACTING_TAGS.includes(name));
   if (tags.length === 0) return taggedText;
   const material = foreignTexts(run).join('\n');
   // The persona may quote a page's source or a numbered listing without the markup and the numbers.

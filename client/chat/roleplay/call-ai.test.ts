@@ -177,3 +177,25 @@ test('after a stop in the second stage, the narration is not returned', async ()
   turn.abort();
   await expect(reply).rejects.toMatchObject({ name: 'AbortError' });
 });
+
+test.each([
+  [
+    'an echo in other words',
+    '她应了。[任务:明天 14:00 开会][表情:微笑]',
+    '我应了。[任务：明天14点 提醒我开会][表情:开心]',
+    '我应了。\n[表情:微笑] [任务:明天 14:00 开会]',
+  ],
+  [
+    'two files, one of them dropped',
+    '她写好了。[操作:保存文件 a|1][操作:保存文件 b|1]',
+    '我写。[操作:保存文件 a|1]',
+    '我写。\n[操作:保存文件 a|1] [操作:保存文件 b|1]',
+  ],
+  ['a scene', '<scene>书房</scene>\n她坐下。', '<scene>书房</scene>\n我坐下。', '我坐下。\n<scene>书房</scene>'],
+  ['a tag without an end', '她写。[操作:保存文件 a|[1] 春', '我写好了。', '我写好了。\n[操作:保存文件 a|[1'],
+  ['a retelling without words', '她笑了。[操作:列出文件]', '[操作：列出文件 ]', '她笑了。[操作:列出文件]'],
+])('the narration alone decides what is done: %s', async (_, narration, retelling, reply) => {
+  state.settings.thirdPerson = true;
+  provider.answer(speaks({ text: narration }), speaks({ text: retelling }));
+  expect(await callAI('看')).toBe(reply);
+});

@@ -10,7 +10,7 @@ import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
 import { askModel, type RoleplayCallOptions } from './ask-model.ts';
 import { isPictureRefusal, notePictureRefused, notePictureTaken } from './image-verdict.ts';
-import { extractReplyTags } from './reply-tags.ts';
+import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
 import { relayPicture } from './vision.ts';
 
 /**
@@ -64,8 +64,9 @@ const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTa
   askModel(buildRoleplayMessages(text, { ...options, model }), options, model);
 
 /**
- * Requests a reply in two stages: first a narration in the third person, whose tags and tool calls are carried out,
- * then its retelling in the persona's own voice, which is what the user reads.
+ * Requests a reply in two stages: first a narration in the third person, then its retelling in the persona's own voice,
+ * which is what the user reads. The narration alone decides what is done: the model that retells it knows neither tags
+ * nor tools, so any tag that it writes is an echo.
  */
 async function generateThirdPersonReply(
   text: string,
@@ -79,7 +80,6 @@ async function generateThirdPersonReply(
   try {
     const retelling = await retell(narration, options, model);
     if (!retelling) return narration;
-    // The retelling leaves the tags out, but they have to be carried out.
     return tags ? `${closeVoiceScript(retelling)}\n${tags}` : retelling;
   } catch (error) {
     if (isAbortError(error)) throw error;
@@ -121,7 +121,8 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
     signal: options.signal,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
-  const retelling = (await askModel(retellingMessages(narration, includeVoiceJp), persona, model)).trim();
+  const written = await askModel(retellingMessages(narration, includeVoiceJp), persona, model);
+  const retelling = withoutTagsAndScenes(written, isCutOff(retellingInfo.finishReason));
   if (replyInfo && isCutOff(retellingInfo.finishReason)) replyInfo.finishReason = retellingInfo.finishReason;
   const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
   onPhase?.({ index: 2, title, text: retelling, state: retelling ? 'ok' : 'error' });

@@ -2,6 +2,9 @@
 
 export const TAG_NAMES: readonly string[] = ['表情', '动作', '情绪', '位置', '大小', '背景', '操作', '任务'];
 
+/** The tags by which the persona does something. The others only show her. */
+export const ACTING_TAGS: readonly string[] = ['操作', '任务'];
+
 interface ReplyTag {
   name: string;
   content: string;
@@ -55,7 +58,7 @@ export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
     }
     end = tag.end;
     tag.isWhole &&= isCertain;
-    tag.content = text.slice(tag.start + tag.name.length + 2, end - 1).trim();
+    tag.content = text.slice(tag.start + tag.name.length + 2, text[end - 1] === ']' ? end - 1 : end).trim();
     return true;
   });
 }
@@ -71,10 +74,24 @@ export function stripReplyTags(text: string, isUnfinished = false): string {
   return (visible + text.slice(from)).trim();
 }
 
-/** A reply's tags and scenes, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. */
+const SCENE = /<scene>[^<\r\n]*<\/scene>/gi;
+
+export const withoutTagsAndScenes = (text: string, isUnfinished = false): string =>
+  stripReplyTags(text, isUnfinished).replace(SCENE, '').trim();
+
+/**
+ * A reply's tags and scenes, such as "[表情:微笑]" or `<scene>卧室</scene>`, joined by blanks. If the persona meant to act by a
+ * broken tag, it comes last and stays open: whoever carries the tags out then says that nothing was done.
+ */
 export function extractReplyTags(text: string): string {
-  const whole = findReplyTags(text).filter(({ isWhole }) => isWhole);
+  const all = findReplyTags(text);
+  const whole = all.filter(({ isWhole }) => isWhole);
   const tags = TAG_NAMES.flatMap((name) => whole.filter((tag) => tag.name === name));
-  const scenes = stripReplyTags(text).match(/<scene>[^<\r\n]*<\/scene>/gi) ?? [];
-  return [...tags.map(({ start, end }) => text.slice(start, end)), ...scenes].join(' ');
+  const scenes = stripReplyTags(text).match(SCENE) ?? [];
+  const broken = all.find(({ name, isWhole }) => !isWhole && ACTING_TAGS.includes(name));
+  return [
+    ...tags.map(({ start, end }) => text.slice(start, end)),
+    ...scenes,
+    ...(broken ? [`[${broken.name}:${broken.content.replaceAll(']', '')}`] : []),
+  ].join(' ');
 }
