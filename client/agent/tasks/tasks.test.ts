@@ -43,6 +43,18 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
   expect(notices).toHaveBeenCalledTimes(1);
 });
 
+test('what is promised twice comes once, and a tag without an end isn’t passed over', () => {
+  const promise = '好。[任务:每天 09:00 喝水][任务:每天 09:00 吃药][任务:30分钟后 休息][任务:30分钟后 休息]';
+  extractAndCreateTasks(promise);
+  const again = extractAndCreateTasks('记下了。[任务:每天  09:00 喝水][任务:每天 10:00 喝水][任务:明天 开会');
+  expect(again.failures).toMatchObject([{ text: expect.stringContaining('「明天 开会」') }]);
+  expect(
+    listScheduledTasks()
+      .map(({ content }) => content)
+      .sort(),
+  ).toEqual(['休息', '吃药', '喝水', '喝水']);
+});
+
 const task = (id: string, nextAt: number, intervalMs = 0): ScheduledTask => ({
   id,
   content: id,

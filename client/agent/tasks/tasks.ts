@@ -5,6 +5,7 @@ import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
+import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
@@ -53,10 +54,13 @@ export const cancelScheduledTask = (id: string) =>
 export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: TaskFailure[] } {
   const created: ScheduledTask[] = [];
   const refused: string[] = [];
-  for (const body of taskTags(text)) {
+  const known = loadScheduledTasks();
+  // The persona may promise the same again, in one reply or with the next step.
+  for (const body of new Set(taskTags(text))) {
     const plan = parseTaskTag(body);
-    if (plan) created.push({ id: generateId(), ...plan, createdAt: Date.now() });
-    else refused.push(body);
+    if (!plan) refused.push(body);
+    else if (![...known, ...created].some((task) => isSamePlan(task, plan)))
+      created.push({ id: generateId(), ...plan, createdAt: Date.now() });
   }
   if (created.length > 0) {
     changeScheduledTasks((tasks) => [...tasks, ...created]);
@@ -67,8 +71,21 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
     });
   }
   for (const { content, nextAt } of created) console.log(`[任务] 已创建「${content}」，${formatDueTime(nextAt)}`);
-  return { created, failures: refused.map((body) => failureOf(body, created.length > 0)) };
+  const broken = findReplyTags(text).filter(({ name, isWhole }) => name === '任务' && !isWhole);
+  return {
+    created,
+    failures: [
+      ...refused.map((body) => failureOf(body, created.length > 0)),
+      ...broken.map(({ content }) => ({
+        text: `定时任务「${cutText(content, MAX_QUOTED)}」没有建成：它没有写完整。`,
+        advice: '标签要闭合，里面和后面的方括号要成对。',
+      })),
+    ],
+  };
 }
+
+const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
+  one.content === other.content && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
 function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const now = new Date().toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
