@@ -1,6 +1,7 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { reportsFailure } from '../base/errors/reply-errors.ts';
 import { connectionGap, type Gap } from '../base/gap.ts';
+import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
@@ -102,6 +103,10 @@ export async function requestChat(
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);
+  // Some gateways send a call twice, which must run once.
+  reply.toolCalls = uniqueBy(reply.toolCalls, (call) =>
+    call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
+  );
   if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
   if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
   const text = withOpeningTag(

@@ -199,3 +199,15 @@ test.each([
   provider.answer(speaks({ text: narration }), speaks({ text: retelling }));
   expect(await callAI('看')).toBe(reply);
 });
+
+test('a call that a gateway sends twice is one call', async () => {
+  const replyInfo = freshReplyInfo();
+  const call = (id: string, path: string) => ({ id, name: 'read_file', arguments: JSON.stringify({ path }) });
+  provider.answer(speaks({ toolCalls: [call('1', 'a'), call('1', 'a'), call('1', 'b'), call('2', 'a')] }));
+  await callAI('看', { replyInfo });
+  expect(replyInfo.toolCalls.map(({ id, args }) => [id, args.path])).toEqual([
+    ['1', 'a'],
+    ['1', 'b'],
+    ['2', 'a'],
+  ]);
+});
