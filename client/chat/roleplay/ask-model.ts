@@ -19,6 +19,7 @@ import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import type { TurnPhase } from '../turn/trace.ts';
+import { isEmptyReply } from './empty-reply.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };
@@ -51,7 +52,7 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
 /**
- * Requests one reply. If it reached the output limit or held only reasoning, it is requested once more with a higher
+ * Requests one reply. If it reached the output limit or held nothing for the user, it is requested once more with a higher
  * limit, unless the caller has set one. If the second reply is shorter, the first one is kept.
  */
 export async function askModel(
@@ -73,7 +74,7 @@ export async function askModel(
   } catch (error) {
     if (!(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
     failure = error;
-    console.warn('[Chat] 模型只返回思考内容，用更大输出预算重试一次');
+    console.warn('[Chat] 模型没有写出可见的回复，用更大输出预算重试一次');
   }
 
   const firstInfo = { ...replyInfo };
@@ -97,15 +98,17 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
 }
 
 async function send(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
-  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo } = options;
+  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
-    return await withChatDeadline(
+    const reply = await withChatDeadline(
       (signal) => callChatAPI(messages, { ...request, signal }, model),
       CHAT_CALL_HARD_DEADLINE_MS,
       options.signal,
     );
+    if (replyInfo.toolCalls.length > 0 || !isEmptyReply(reply, options.includeVoiceJp)) return reply;
+    throw new ClientApiError('EMPTY_MODEL_OUTPUT', '模型的回复里只有标记，没有要说的话，请重试。');
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;

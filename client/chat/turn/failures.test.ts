@@ -96,6 +96,7 @@ test.each<[string, Answer | null, number, string, string]>([
     '模型未生成回复',
     '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。',
   ],
+  ['only smiles where nobody sees it', speaks({ text: '[表情:微笑]' }), 2, '模型未生成回复', '模型的回复里只有标记'],
   ['replies with nothing', speaks({ text: '' }), 2, '模型未生成回复', '模型返回了空回复，请重试。'],
   [
     'shows a web page',
