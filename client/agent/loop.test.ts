@@ -28,6 +28,10 @@ const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCal
 });
 const wants = (text = '', name = 'save_file') => speaks({ text, toolCalls: [{ name, arguments: '{}' }] });
 const ok = { ok: true, text: '已保存' };
+const refused = { ok: false, refused: true, text: '用户没有允许' };
+const thrown = (what: unknown) => () => {
+  throw what;
+};
 
 let provider: FakeProvider;
 let conversation: Conversation;
@@ -107,18 +111,20 @@ test('each call and its result reach the model as such, whatever the result says
   ]);
 });
 
-test.each<[string, ToolCall, OperationResult | Error, string, string]>([
+test.each<[string, ToolCall, unknown, string, string]>([
   ['an unknown tool', call('fly'), ok, '没有这项能力：fly。', 'error'],
   ['broken arguments', call('save_file', 'x', {}, true), ok, expect.stringContaining('参数不是合法 JSON'), 'error'],
   ['a failure', call(), { ok: false, text: '磁盘满了' }, '磁盘满了', 'error'],
-  ['an error', call(), new Error('坏了'), '坏了', 'error'],
-  ['a refusal', call(), { ok: false, refused: true, text: '用户没有允许' }, '用户没有允许', 'stopped'],
+  ['an error', call(), thrown(new Error('坏了')), '坏了', 'error'],
+  ['a thrown text', call(), thrown('坏了'), '坏了', 'error'],
+  ['a thrown object', call(), thrown({ code: 5 }), '{"code":5}', 'error'],
+  ['a thrown null', call(), thrown(null), '未知错误', 'error'],
+  ['no result', call(), undefined, '没有返回结果', 'error'],
+  ['a result without words', call(), { ok: true }, '（这一步已完成，没有输出）', 'ok'],
+  ['a refusal', call(), refused, '用户没有允许', 'stopped'],
   ['silence', call(), { ok: true, text: ' ' }, '（这一步已完成，没有输出）', 'ok'],
 ])('every call gets exactly one answer: %s', async (_, toolCall, result, text, rowState) => {
-  write.mockImplementation(async () => {
-    if (result instanceof Error) throw result;
-    return result;
-  });
+  write.mockImplementation(async () => (typeof result === 'function' ? result() : result));
   await act('', [toolCall], speaks({ text: '好。' }));
   expect(results()).toEqual([text]);
   expect(turnTrace(conversation.messages[0]!)!.tools.map(({ state }) => state)).toEqual([rowState]);

@@ -2,7 +2,7 @@
  * Everything that the persona can do, each operation defined once: the model calls it as a tool or by a
  * tag in its reply. Skills are listed beside them; they can be read but never run.
  */
-import { isRecord } from '../base/json.ts';
+import { asText, isRecord } from '../base/json.ts';
 import { inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import type { PromptTurn } from '../chat/services.ts';
@@ -143,7 +143,13 @@ async function execute(operation: OperationEntry, args: Args, context: Operation
     updateTurnTool(context.row, row);
     context.run.showAction(action ?? row.title);
   }
-  return operation.execute!(args, context);
+  return resultOf(await operation.execute!(args, context));
+}
+
+/** What an operation has returned. Those of plug-ins may return anything. */
+function resultOf(given: unknown): OperationResult {
+  if (!isRecord(given)) return { ok: false, text: '没有返回结果' };
+  return { ...given, ok: Boolean(given.ok), text: asText(given.text) };
 }
 
 /** Runs an operation for a plug-in, in sight of the user, who can stop it. */

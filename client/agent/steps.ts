@@ -1,4 +1,5 @@
 /** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
+import { thrownMessage } from '../base/errors/thrown.ts';
 import { cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
@@ -129,7 +130,7 @@ async function attempt(run: AgentRun, operation: () => Promise<OperationResult>)
     return await run.operate('操作', () => unlessStopped(run.signal, operation));
   } catch (error) {
     if (run.signal.aborted) return { ok: false, refused: true, text: '用户中途停止了这一步，它可能只做了一部分。' };
-    return { ok: false, text: (error as Error).message || '执行出错' };
+    return { ok: false, text: thrownMessage(error) };
   }
 }
 

@@ -186,7 +186,10 @@ test('a plug-in opens and closes the video call, and its failure doesn’t keep 
     }),
   };
   pluginHost.provide({ ...NO_PLUGINS, service: () => live2d });
-  expect(dispatchOperations('[操作:结束通话][操作:打开 Live2D][操作:列出文件]')).toEqual([list()]);
+  expect(dispatchOperations('[操作:结束通话][操作:打开 Live2D][操作:列出文件]')).toEqual([
+    { failure: '执行出错：坏了', words: '结束通话' },
+    list(),
+  ]);
   expect([live2d.open.mock.calls.length, live2d.close.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1, 1]);
 });
 

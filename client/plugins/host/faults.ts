@@ -2,6 +2,7 @@
  * Plug-ins run in the page like its own code, so nothing but care keeps their errors apart: every call into a
  * plug-in goes through these guards. One that keeps failing is switched off here, and everything else goes on.
  */
+import { thrownMessage } from '../../base/errors/thrown.ts';
 import { writeModFailure } from './failures.ts';
 import { modsChanged, registry, type ModEntry } from './registry.ts';
 
@@ -16,14 +17,7 @@ interface FaultOptions {
 /** The longest message that is stored and shown, in characters. */
 const LONGEST_MESSAGE = 1000;
 
-/** The message of whatever a plug-in has thrown, even of what can't be made a text. */
-export function messageOf(error: unknown): string {
-  try {
-    return String((error as Error | undefined)?.message || error || '未知错误').slice(0, LONGEST_MESSAGE);
-  } catch {
-    return '未知错误';
-  }
-}
+export const messageOf = (error: unknown): string => thrownMessage(error).slice(0, LONGEST_MESSAGE);
 
 function reportModFault(modId: string, where: string, error: unknown, { count = true }: FaultOptions = {}) {
   const entry = registry.get(modId);
