@@ -138,6 +138,33 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toContain('连续 3 步都没能真正做成任何一步');
 });
 
+test('where all steps of one reply fail, the user reads her words and the reasons', async () => {
+  write.mockImplementation(async ({ path }: { path?: string }) => ({ ok: false, text: `${path} 写不了` }));
+  const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
+  await act('我来写。', calls);
+  expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
+});
+
+test('what the user refuses is no failure: she answers, and nothing urges her on', async () => {
+  write.mockResolvedValue(refused);
+  await act(
+    '我来删。',
+    ['1', '2', '3'].map((id) => call('save_file', id)),
+    speaks({ text: '好，那就留着。' }),
+  );
+  expect([shown(), provider.requests.length]).toEqual([['好，那就留着。'], 1]);
+});
+
+test.each([
+  ['tools', [call()], '', wants()],
+  ['tags', [], '[操作:保存文件 /a]', speaks({ text: '[操作:保存文件 /a]' })],
+])('who keeps asking for what the user refuses comes to an end: %s', async (_, toolCalls, tag, answer) => {
+  write.mockResolvedValue(refused);
+  await act(tag, toolCalls, answer);
+  expect(write).toHaveBeenCalledTimes(3);
+  expect(shown()).toEqual([expect.stringContaining('连续 3 次要做的事，你都没有允许')]);
+});
+
 test('she may wait long for something, looking less and less often, but not for ever', async () => {
   const pauses: number[] = [];
   const later = setTimeout;
@@ -325,6 +352,13 @@ test('she may promise a reminder with any reply to the user, and knows that she 
   expect(listScheduledTasks()).toEqual([]);
 });
 
+test('who only writes a reminder’s tag is asked for a word to the user, also where that reminder is known', async () => {
+  for (const said of ['好，到时候叫你。', '早就记下了。'])
+    await act('[任务:每天 09:00 喝水]', [], speaks({ text: said }));
+  expect([shown(), provider.requests.length]).toEqual([['好，到时候叫你。', '早就记下了。'], 2]);
+  expect(listScheduledTasks()).toHaveLength(1);
+});
+
 test.each([
   ['in her first reply', '好，记下了。[任务:除夕 拜年]', []],
   ['beside a tool', '好，记下了。[任务:除夕 拜年]', [call()]],
@@ -454,7 +488,7 @@ test('a broken tag in the middle of a task isn’t taken for mere talk', async (
 });
 
 test('a refused tag is known to the model, and nothing follows by itself', async () => {
-  write.mockResolvedValue({ ok: false, refused: true, text: '用户没有允许' });
+  write.mockResolvedValue(refused);
   await act('好。[操作:保存文件 /a]', [], speaks());
   expect(provider.requests).toHaveLength(0);
   expect(conversation.messages.at(-1)).toMatchObject({ hidden: true, text: '【AI 操作结果】\n用户没有允许' });

@@ -7,7 +7,7 @@ import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/deliver.ts';
-import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
+import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
 import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
@@ -16,10 +16,12 @@ import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
 import {
+  ARRANGED_NOTICE,
   continueNotice,
   failingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
+  refusedNotice,
   repeatingNotice,
   stoppedNotice,
   supersededNotice,
@@ -37,6 +39,8 @@ import { taskTags } from './tasks/timing.ts';
 
 /** The run ends after this many failures without anything new between them. */
 const AGENT_STALL_FUSE = 3;
+/** The run ends after this many replies of which the user has refused a step, without anything new between them. */
+const AGENT_REFUSAL_FUSE = 3;
 /**
  * The run ends after this many steps that only repeated known results. The persona may be waiting for a download, but
  * some models repeat a step for ever, and each time costs money.
@@ -129,15 +133,26 @@ async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyAction
 /** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */
 async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const callsTools = toolCalls.length > 0;
-  if (callsTools) await runToolCalls(run, toolCalls);
-  const results = callsTools ? [] : await actByTags(run, taggedText);
+  const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
+  if (results.some(({ refused }) => refused)) run.refusedReplies += 1;
   const taskFailures = takeTaskFailures(run);
   if (callsTools || results.some(({ ok }) => ok)) {
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
   const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
-  return failures.length > 0 ? explainAgentFailure(run, failures) : null;
+  if (failures.length > 0) return explainAgentFailure(run, failures);
+  return owesAnswer(run, taggedText, results) ? continueAgentLoop(run) : null;
+}
+
+/** Whether a reply without words has led to nothing that the user or the persona would read about. */
+function owesAnswer(run: AgentRun, taggedText: string, results: readonly OperationResult[]): boolean {
+  if (OstrelTags.strip(taggedText)) return false;
+  // By now, the user has refused all steps that there were.
+  if (results.length > 0) return !results.some(({ isForUser }) => isForUser);
+  const hasPromised = run.step === 0 && run.messageId !== '' && taskTags(taggedText).length > 0;
+  if (hasPromised) insertAgentResult(run, ARRANGED_NOTICE, { asContext: true, foreign: false });
+  return hasPromised;
 }
 
 async function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
@@ -168,11 +183,11 @@ function animatePersona(taggedText: string) {
  */
 async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
-    const isFailing = run.failedSteps >= AGENT_STALL_FUSE;
-    if (isFailing || run.repeatedSteps >= AGENT_REPEAT_FUSE) {
-      const notice = isFailing ? failingNotice(run) : repeatingNotice(run);
+    const notice = stallNotice(run);
+    if (notice) {
       console.warn(`[Agent] 没有进展，停下来：${notice}`);
-      insertAgentResult(run, notice);
+      showToolReply(run.messageId);
+      insertAgentResult(run, notice, { foreign: run.failures.some(({ foreign }) => foreign !== false) });
       return null;
     }
     if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
@@ -190,10 +205,19 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
-    // The persona waits for the user, and a nudge would answer in their place.
-    if (run.hasAsked || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
+    // The persona waits for the user, or accepts their refusal. A nudge would answer in their place.
+    if (run.hasAsked || run.refusedReplies > 0) return null;
+    const hasOnlyPromised = run.known.size === 0;
+    if (hasOnlyPromised || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
   return null;
+}
+
+/** Why the run ends without any progress, for the user; empty while it may go on. */
+function stallNotice(run: AgentRun): string {
+  if (run.failures.length >= AGENT_STALL_FUSE) return failingNotice(run);
+  if (run.refusedReplies >= AGENT_REFUSAL_FUSE) return refusedNotice(run);
+  return run.repeatedSteps >= AGENT_REPEAT_FUSE ? repeatingNotice(run) : '';
 }
 
 /**
@@ -217,7 +241,9 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
     // After the persona's closing words, the task may well be done: she was only asked whether it is.
-    if (run.narrationStreak === 0) insertAgentResult(run, unansweredNotice(error as Error));
+    if (run.narrationStreak > 0) return null;
+    showToolReply(run.messageId);
+    insertAgentResult(run, unansweredNotice(error as Error));
     return null;
   }
 }

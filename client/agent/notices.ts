@@ -1,12 +1,15 @@
 /** What the system says during a run: to the model between its steps, and to the user when the run ends early. */
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
-import { cutText } from '../base/text.ts';
+import { cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
 /** The latest steps of which the model is reminded: the conversation's last messages may not reach back that far. */
 const MAX_STEPS = 30;
+/** How many reasons of failures the user reads, and how much of each. */
+const MAX_REASONS = 5;
+const MAX_REASON = 300;
 
 const RULES = `规则：
 1. 还要接着操作，就现在调用工具，或照常写 [操作:…] 标签（用户看不到），由系统执行。
@@ -36,6 +39,9 @@ export function continueNotice(run: AgentRun, request: string): string {
 export const WAIT_FOR_USER =
   '（系统内部通知：你问了用户，用户还没有回答，这些通知都不是他的回答。要等他点头或选择的事，现在不要做，也不要替他决定；其余的做完了，就停下来等他。）';
 
+/** The result of a reply that only promised reminders, without a word to the user. */
+export const ARRANGED_NOTICE = '定时任务已经安排好了，不用再写。用户还没有听到你说话，用一句话告诉他。';
+
 export function failureNotice(reason: string, mayRetry: boolean): string {
   const retry =
     '\n（如果上面的原因里已经写着正确的位置或写法，就在解释的同时，立刻照着重新发起，照常写出 [操作:…] 或 [任务:…] 标签，用户看不到它；不要只是道歉。）';
@@ -63,8 +69,14 @@ export const stoppedNotice = ({ isStoppedElsewhere }: AgentRun) =>
 export const INTERRUPTED_NOTICE =
   '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
 
-export const failingNotice = ({ failedSteps }: AgentRun) =>
-  `（连续 ${failedSteps} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）`;
+export function failingNotice({ failures }: AgentRun): string {
+  const reasons = new Set(failures.map(({ text }) => cutText(inOneLine(text), MAX_REASON) || '没有说明原因'));
+  const list = [...reasons].slice(-MAX_REASONS).map((reason) => `· ${reason}`);
+  return `（连续 ${failures.length} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）\n没有做成的原因：\n${list.join('\n')}`;
+}
+
+export const refusedNotice = ({ refusedReplies }: AgentRun) =>
+  `（连续 ${refusedReplies} 次要做的事，你都没有允许，先停下来。想让我做什么，就跟我说一声。）`;
 
 export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
   `（连续 ${repeatedSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;

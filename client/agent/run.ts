@@ -21,8 +21,10 @@ export class AgentRun implements TurnKey {
   readonly messageId: string;
   /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
   readonly isOfPlugin: boolean;
-  /** How many steps have failed since a step last brought something new. */
-  failedSteps = 0;
+  /** The steps that have failed since a step last brought something new. */
+  failures: { text: string; foreign?: boolean }[] = [];
+  /** Of how many replies since then the user has refused a step. */
+  refusedReplies = 0;
   /** How many steps have succeeded since then, but only with known results. */
   repeatedSteps = 0;
   /** The steps so far, each with its result. The same pair again is nothing new. */

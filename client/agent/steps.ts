@@ -17,7 +17,8 @@ const MAX_RECALLED_ARGS = 100;
 const MAX_SHOWN = 4000;
 
 /** Runs tool calls one after another. Each gets a result, so that the model sees an answer to every call. */
-export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
+export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): Promise<OperationResult[]> {
+  const results: OperationResult[] = [];
   for (const [at, call] of calls.entries()) {
     const refusal = refusalBy(run);
     if (refusal) {
@@ -27,10 +28,12 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]) {
     }
     const result = await runToolCall(run, call);
     insertToolResults(run, [call], result);
+    results.push(result);
     countOutcome(run, result, [call.name, call.args]);
   }
   finishTurnTrace(run.conversationId, run.messageId);
   agentMarkPendingReply(run.messageId, run.hasSucceeded);
+  return results;
 }
 
 async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
@@ -63,15 +66,19 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   return results;
 }
 
-function countOutcome(run: AgentRun, { ok, text }: OperationResult, step: unknown) {
-  // The user's stop is neither a failure nor a success of the model.
-  if (run.signal.aborted) return;
+function countOutcome(run: AgentRun, result: OperationResult, step: unknown) {
+  const { ok, refused, text } = result;
+  // The user's stop or refusal is neither a failure nor a success of the model.
+  if (run.signal.aborted || refused) return;
   run.hasSucceeded ||= ok;
   run.mayRetry ||= ok;
   const outcome = JSON.stringify([step, text, run.lastSight]);
-  if (!ok) run.failedSteps += 1;
+  if (!ok) run.failures.push(result);
   else if (run.known.has(outcome)) run.repeatedSteps += 1;
-  else run.failedSteps = run.repeatedSteps = 0;
+  else {
+    run.failures = [];
+    run.refusedReplies = run.repeatedSteps = 0;
+  }
   run.known.add(outcome);
 }
 

@@ -50,6 +50,11 @@ export function agentMarkPendingReply(messageId: string, anySucceeded: boolean) 
   if (reply) reply.succeeded = anySucceeded;
 }
 
+/** Shows a held-back reply whatever came of its tools: a notice follows, and no better reply. */
+export function showToolReply(messageId: string) {
+  if (pending.delete(messageId)) changes.conversations.call();
+}
+
 /** Hides the pending reply for good when there is a new one; otherwise shows it if one of its tools succeeded. */
 export function settlePendingToolReply(messageId: string, hasNewReply: boolean) {
   const reply = pending.get(messageId);
