@@ -117,6 +117,8 @@ export class Values {
       });
       return this.#apply(joinPatches(changes), save, bases);
     });
+    // An import may yet be taken back. It tells of its end with `restored`.
+    if (this.#database.isTransaction) return written;
     for (const { part, changed } of this.#watchers)
       // A deleted value takes its parts with it.
       if (Object.keys(written.data).some((each) => `${each}/`.startsWith(`${part}/`) || each === partAbove(part)))
