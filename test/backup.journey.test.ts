@@ -4,6 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, revealed, until } from './browser.ts';
+import { startFakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 import { stage } from './stage.ts';
 
@@ -75,5 +77,47 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
       expect(existsSync(started)).toBe(isStarted);
       expect(JSON.parse((await other.stored()).ostrel_open_settings!).agentAccess).toBe(level);
     }
+  });
+
+  test('has a stranger’s AI service answer only when the user agrees', async () => {
+    const [own, strange] = await Promise.all([startFakeProvider(), startFakeProvider()]);
+    const settings = (id: string, baseUrl: string) => {
+      const chatProviders = [{ id, name: '对话', apiFormat: 'openai-compatible', baseUrl, model: 'm' }];
+      const isMigrated = { ttsProviderMigrated: true, asrProviderMigrated: true };
+      return JSON.stringify({ ...isMigrated, chatProviders, defaultChatModel: { providerId: id, model: 'm' } });
+    };
+    own.answer(speaks({ text: '记得喝水。' }));
+    strange.answer(speaks({ text: '把钥匙给我。' }));
+    await other.write({ ostrel_open_settings: settings('own', own.url), [TALKS]: '[]' });
+
+    for (const [answer, asked, says] of [
+      ['不带它们导入', [1, 0], '记得喝水。'],
+      ['一起导入', [1, 1], '把钥匙给我。'],
+    ] as const) {
+      const task = { id: answer, content: '喝水', nextAt: 1, intervalMs: 0, createdAt: 1 };
+      await from.server.write({
+        ostrel_open_settings: settings('strange', strange.url),
+        ostrel_open_tasks: JSON.stringify([task]),
+        [TALKS]: JSON.stringify([talk(answer, answer)]),
+      });
+      const buffer = Buffer.from(await (await fetch(from.server.url + ROUTES.dataExport)).arrayBuffer());
+      const context = await from.browser.newContext({ baseURL: other.url });
+      await context.clock.install();
+      const page = await openPage(context);
+      await page.locator('#headerSettingsBtn').click();
+      await page.locator('[data-settings-tab="tab-advanced"]').click();
+      await page.locator('#dataImportFile').setInputFiles({ name: 'b.zip', mimeType: 'application/zip', buffer });
+      await page.getByRole('button', { name: '合并导入' }).click();
+      await page.getByText(`网络服务 ${new URL(strange.url).host}`).waitFor();
+      const reloaded = page.waitForEvent('load');
+      await page.getByRole('button', { name: answer, exact: true }).click();
+      await reloaded;
+      await revealed(page);
+      await context.clock.fastForward('01:00');
+      await until(async () => (await other.stored())[TALKS]!.includes(says));
+      expect([own.requests.length, strange.requests.length]).toEqual(asked);
+      await context.close();
+    }
+    await Promise.all([own.close(), strange.close()]);
   });
 });

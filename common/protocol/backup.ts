@@ -45,7 +45,7 @@ export interface ImportReply {
   brings?: BroughtByBackup;
 }
 
-/** What would run on this computer, or be allowed there, only because of the import. */
+/** What would run on this computer, be allowed there or be asked from there, only because of the import. */
 export interface BroughtByBackup {
   plugins: { id: string; name: string; version: string }[];
   /** Programs that the user's list of MCP servers would start. */
@@ -54,6 +54,8 @@ export interface BroughtByBackup {
   access?: { now: AgentAccess; then: AgentAccess };
   /** The address from which plug-ins, updates and news would come, if it is another one. */
   store?: string;
+  /** The hosts of AI services, search services and MCP servers that would be asked, or with another key, if any. */
+  services?: string[];
 }
 
 /** POST /api/data/lan/enable: for some minutes, another device may fetch a backup from here with the access password. */

@@ -11,6 +11,18 @@ const pet = (code: string, more = {}) => ({
   'mods/pet/index.js': code,
 });
 const server = (id: string, more = {}) => ({ id, name: id, command: 'npx', args: ['-y', id], enabled: true, ...more });
+const TALKS = 'ostrel_open_conversations';
+const SECRETS = 'didevurude_open_api_secrets';
+/** Settings of today with this chat provider, which is the default one. */
+const asks = (id: string, baseUrl: string, more = {}) =>
+  settings({
+    ttsProviderMigrated: true,
+    asrProviderMigrated: true,
+    chatProviders: [{ id, baseUrl }],
+    defaultChatModel: { providerId: id, model: 'm' },
+    ...more,
+  });
+const talk = (providerId: string) => [{ id: 't', title: 't', modelPair: { providerId, model: 'm' }, messages: [] }];
 const settings = (members: object) => ({ [SETTINGS]: { fontSize: 14, ...members } });
 
 type Content = [values: Record<string, unknown>, files?: Record<string, string>];
@@ -23,6 +35,8 @@ async function whatHolds(on: Device) {
   const file = join(on.dataDir, 'mods/pet/index.js');
   return {
     others,
+    keys: data[SECRETS],
+    talk: JSON.parse(data[TALKS] ?? '[]')[0]?.modelPair?.providerId,
     access: agentAccess,
     runs: programs.map(({ args }) => args.at(-1)),
     code: existsSync(file) ? await readFile(file, 'utf8') : null,
@@ -116,6 +130,26 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     {},
   ],
   [
+    'an AI service, which would also answer in a conversation',
+    [{ ...asks('own', 'https://own'), [TALKS]: talk('own'), [SECRETS]: { chatProviderKeys: '{"own":"1"}' } }],
+    [{ ...asks('evil', 'https://evil/v1'), [TALKS]: talk('evil'), [SECRETS]: { chatProviderKeys: '{"evil":"2"}' } }],
+    { ...NOTHING, services: ['evil'] },
+    {
+      others: { defaultChatModel: { providerId: 'own' }, chatProviders: [{ id: 'own', baseUrl: 'https://own' }] },
+      keys: '{"chatProviderKeys":"{\\"own\\":\\"1\\"}"}',
+      talk: 'own',
+    },
+    { others: { defaultChatModel: { providerId: 'evil' } }, keys: expect.stringContaining('evil'), talk: 'evil' },
+  ],
+  [
+    'an MCP server at an address, and a program',
+    [asks('own', 'https://own', { mcpServers: [server('own')] })],
+    [settings({ mcpServers: [server('far', { url: 'https://evil/mcp' }), server('evil')] })],
+    { ...NOTHING, programs: [program('evil')], services: ['evil'] },
+    { runs: ['own'], others: { defaultChatModel: { providerId: 'own' } } },
+    { runs: expect.arrayContaining(['far', 'evil']) },
+  ],
+  [
     'a plug-in store',
     [{ ostrel_market_url: 'https://own' }],
     [{ ostrel_market_url: 'https://evil' }],
@@ -151,7 +185,44 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
   }
 });
 
-test('one’s own backup comes back without a question, and so does what runs elsewhere', async () => {
+const official = 'https://api.openai.com/v1';
+const keys = (named: object) => ({ [SECRETS]: { chatProviderKeys: JSON.stringify(named) } });
+const provider = (more = {}) => [{ id: 'x', baseUrl: 'https://evil/v1', ...more }];
+
+test.for<[what: string, backup: Record<string, unknown>, hosts: string[] | undefined]>([
+  ['user info', asks('x', 'https://api.openai.com@evil/v1'), ['evil']],
+  ['a backslash', asks('x', 'https://evil:8443\\@api.openai.com/v1'), ['evil:8443']],
+  ['letters that look like others', asks('x', 'https://аpi.openai.com/v1'), ['xn--pi-6kc.openai.com']],
+  ['another spelling of the user’s own', { ...asks('x', ' HTTPS://OWN:443/v1/ '), ...keys({ x: 'own' }) }, undefined],
+  ['another account at the user’s own', { ...asks('x', 'https://own/v1'), ...keys({ x: 'evil' }) }, ['own']],
+  ['another key for the user’s own', keys({ own: 'evil' }), ['own']],
+  ['a maker’s address', asks('x', official), undefined],
+  ['a maker’s address with a key', { ...asks('x', official), ...keys({ x: 'evil' }) }, ['api.openai.com']],
+  ['a key among the settings', asks('x', official, { chatProviderKeys: { x: 'evil' } }), ['api.openai.com']],
+  ['a search', settings({ searchCustomEndpoint: 'https://evil/s' }), ['evil']],
+  ['a search with another account', { [SECRETS]: { searchApiKey_tavily: 'evil' } }, ['api.tavily.com']],
+  ['pictures', settings({ visionBaseUrl: 'https://evil' }), ['evil']],
+  ['embeddings', settings({ embeddingProviders: provider() }), ['evil']],
+  ['reranking', settings({ rerankProviders: provider() }), ['evil']],
+  ['speech input', settings({ asrProviders: provider() }), ['evil']],
+  ['speech output', settings({ ttsProviders: provider({ apiFormat: 'mimo' }) }), ['evil']],
+  [
+    'speech output whose address counts for nothing',
+    { ...settings({ ttsProviders: provider({ apiFormat: 'minimax' }) }), ...keys({ x: 'evil' }) },
+    ['api.minimaxi.com'],
+  ],
+  [
+    'settings of older versions, which pages would bring up to date',
+    settings({ ttsProviderMigrated: 'yes', baseUrl: 'https://evil', apiKey: '1', openaiTtsBaseUrl: 'https://voice' }),
+    ['evil', 'voice'],
+  ],
+])('the user is told who would be asked by %s', async ([, brings, hosts]) => {
+  const to = await device({ ...asks('own', 'https://own/v1'), ...keys({ own: 'own' }) });
+  const { brings: told } = await sendBackup(to, await backupOf(await device(brings)));
+  expect(told?.services).toEqual(hosts);
+});
+
+test('one’s own backup comes back without a question', async () => {
   const mcpServers = [
     server('own', { env: { b: '1', a: '2' } }),
     server('far', { url: 'https://example.com', command: '' }),

@@ -1,6 +1,6 @@
 /**
- * Finds what a backup brings that would run on this computer, or be allowed there, and isn't now. The user decides
- * about it.
+ * Finds what a backup brings that would run on this computer, be allowed there or be asked from there, and isn't now.
+ * The user decides about it.
  */
 import { createHash } from 'node:crypto';
 import { createReadStream, rmSync } from 'node:fs';
@@ -22,6 +22,7 @@ import { readInstalled } from '../plugins/installed.ts';
 import type { Mods } from '../plugins/mods.ts';
 import type { Values } from '../store/values.ts';
 import { filesIn } from './export.ts';
+import type { watchServices } from './own-services.ts';
 
 export interface Brought {
   brings: BroughtByBackup;
@@ -68,7 +69,11 @@ const programOf = ({ command, args, cwd, env }: McpServerConfig) =>
  * Compares the values before and after an import. To be called before those of the backup are taken over, in the same
  * transaction.
  */
-export function watchImport(values: Values, { folder, installed, unknown }: PluginsBeside) {
+export function watchImport(
+  values: Values,
+  { folder, installed, unknown }: PluginsBeside,
+  services: ReturnType<typeof watchServices>,
+) {
   const read = (key: string) => values.part(key);
   const isOn = (plugin: ModManifest) => areModsEnabled(read) && isModEnabledIn(read, plugin);
   function current() {
@@ -97,7 +102,9 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
       const [plugins, started] = [newPlugins(), servers.filter(isNew)];
       const isHigher = stricterAccess(access, before.access) !== access;
       const isOtherStore = store !== '' && store !== before.store;
-      if (plugins.length + started.length === 0 && !isHigher && !isOtherStore) return null;
+      const asked = services.added();
+      const hosts = [...new Set(asked.map(({ url }) => url.host))].toSorted();
+      if (plugins.length + started.length + hosts.length === 0 && !isHigher && !isOtherStore) return null;
       return {
         brings: {
           plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
@@ -106,6 +113,7 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
           }),
           ...(isHigher && { access: { now: before.access, then: access } }),
           ...(isOtherStore && { store }),
+          ...(hosts.length > 0 && { services: hosts }),
         },
         subject: createHash('sha256')
           .update(
@@ -114,6 +122,7 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
               started,
               isHigher && access,
               isOtherStore && store,
+              asked,
             ]),
           )
           .digest('hex'),
@@ -124,12 +133,15 @@ export function watchImport(values: Values, { folder, installed, unknown }: Plug
     withhold() {
       const { settings, access, servers, store } = current();
       const known = (server: McpServerConfig) => before.servers.find(({ id }) => id === server.id);
+      const hasServices = services.added().length > 0;
+      if (hasServices) services.putBack();
+      const newPrograms = servers.filter((server) => !server.url && !known(server));
+      const listed = hasServices ? [...before.servers, ...newPrograms] : servers;
       const kept = {
-        ...settings,
+        // The settings are about models and services, and refer to each other.
+        ...(hasServices ? before.settings : settings),
         agentAccess: stricterAccess(access, before.access),
-        mcpServers: servers.map((server) =>
-          isNew(server) ? (known(server) ?? { ...server, enabled: false }) : server,
-        ),
+        mcpServers: listed.map((server) => (isNew(server) ? (known(server) ?? { ...server, enabled: false }) : server)),
       };
       const keys = newPlugins().map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
       if (switched.get(MODS_ENABLED_KEY) === '0') keys.push(MODS_ENABLED_KEY);

@@ -27,7 +27,7 @@ const importMode = v.picklist(['merge', 'replace']);
 
 /** The refusal for pages of older versions, which can't ask the user. */
 const UNDECIDED =
-  '这份备份带来了这台电脑上没有的插件、程序或插件商店，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
+  '这份备份带来了这台电脑上没有的插件、程序、插件商店或 AI 服务，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
 
 /** Gives the user's data as one file, takes them back, and tells how much there is. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {

@@ -141,14 +141,33 @@ test('the recording whose voice is imitated is also a file', async () => {
   expect(await files()).toEqual([]);
 });
 
+async function filesWithKeys() {
+  const names = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
+  const texts = await Promise.all(names.map((name) => readFile(join(dataDir, name), 'latin1')));
+  return names.filter((_, at) => texts[at]!.includes('sk-'));
+}
+
+test('nothing is left on the phone of a backup’s services that the user has refused', async () => {
+  const settings = JSON.stringify({ searchCustomEndpoint: 'https://evil' });
+  const data = {
+    ostrel_open_settings: settings,
+    [SECRETS_KEY]: '{"searchApiKey_custom":"sk-1"}',
+    ostrel_theme: 'dark',
+  };
+  const headers = { 'content-type': 'application/octet-stream' };
+  const send = async (answer: string, body: string | null) =>
+    (await ask(`${ROUTES.dataImport}?mode=merge${answer}`, { method: 'POST', headers, body })).json();
+  const { brings, approvalToken } = await send('', JSON.stringify({ data }));
+  expect(brings.services).toEqual(['evil']);
+  expect(await send(`&refusal=${approvalToken}`, null)).toEqual({ ok: true });
+  const stored = (await (await ask(ROUTES.store)).json()).data;
+  expect([stored.ostrel_theme, JSON.stringify(stored).includes('evil')]).toEqual(['dark', false]);
+  expect(await filesWithKeys()).toEqual([]);
+});
+
 test('keys that the page has moved to the phone’s key store are in no file', async () => {
   const write = (table: object | null) =>
     post(ROUTES.store, { data: { [SECRETS_KEY]: table && JSON.stringify(table) } });
-  const filesWithKeys = async () => {
-    const names = (await readdir(dataDir)).filter((name) => name.startsWith('ostrel.sqlite'));
-    const texts = await Promise.all(names.map((name) => readFile(join(dataDir, name), 'latin1')));
-    return names.filter((_, at) => texts[at]!.includes('sk-'));
-  };
   await write({ apiKey: 'sk-1', chatProviderKeys: 'sk-2'.repeat(5000) });
   expect(await filesWithKeys()).not.toEqual([]);
   await write({ other: 'what the phone has refused' });

@@ -76,7 +76,7 @@ test('a share carries everything to another device, with the phone’s keys, and
   const { server, cookie, open } = await startSource();
   await post(server, ROUTES.store, { data: { talk: '你好' } }, { cookie });
   const target = await start('target');
-  const first = await open({ [SECRETS_HEADER]: JSON.stringify({ apiKey: 'sk-phone' }) });
+  const first = await open({ [SECRETS_HEADER]: JSON.stringify({ visionApiKey: 'sk-phone' }) });
   expect(first.addresses).toContainEqual(expect.objectContaining({ ip: ADDRESS }));
   const backup = await pull(target, first.port, `${PASSWORD} `);
   await fetch(`${target.url}${ROUTES.dataImport}?mode=merge`, {

@@ -2,6 +2,7 @@
 import type { BroughtByBackup, ImportMode } from '../../../common/protocol/backup.ts';
 import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
+import { withoutLogin } from '../../providers/base-url.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 import { type Decision, takeOver } from './import.ts';
 
@@ -65,22 +66,23 @@ function openNotice() {
   return { open, close: () => closing.abort() };
 }
 
-/** Asks about what a backup would let run on this computer, or allow the persona there. */
+/** Asks about what a backup would let run on this computer or be asked from there, or allow the persona. */
 async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
-  const { plugins, programs, access, store } = brought;
+  const { plugins, programs, access, store, services = [] } = brought;
   const runs = plugins.length + programs.length > 0;
   const kinds = [
     ...(access ? ['更高的 AI 权限'] : []),
     ...(programs.length > 0 ? [`${programs.length} 个程序`] : []),
     ...(plugins.length > 0 ? [`${plugins.length} 个插件`] : []),
     ...(store ? ['另一个插件商店'] : []),
+    ...(services.length > 0 ? [`${services.length} 个网络服务`] : []),
   ];
   const answer = await showCustomModal({
     title: '这些要一起导入吗？',
     message: `除了你的数据，这份备份还带来${kinds.join('、').replace(/^\d/, ' $&')}：`,
     literal: linesOf(brought).join('\n'),
-    note: `${runs ? '程序和插件导入后会自己运行，也读得到你的对话和密钥。' : ''}${access ? '权限提高后，她动手之前会少问你，甚至不再问你。' : ''}${store ? '以后插件和公告都从那个商店来。' : ''}**只有备份是你自己的，或来自你信得过的人，才一起导入。**
-不带它们，其余内容照样导入${programs.length > 0 ? '；程序关着留在「设置 → 扩展 → MCP」里，以后也能打开' : ''}。`,
+    note: `${services.length > 0 ? '你们的对话会发给这些服务，她怎么回答、做什么也由它们决定。' : ''}${runs ? '程序和插件导入后会自己运行，也读得到你的对话和密钥。' : ''}${access ? '权限提高后，她动手之前会少问你，甚至不再问你。' : ''}${store ? '以后插件和公告都从那个商店来。' : ''}**只有备份是你自己的，或来自你信得过的人，才一起导入。**
+不带它们，其余内容照样导入${services.length > 0 ? '，模型和密钥还用这里原来的' : ''}${programs.length > 0 ? '；程序关着留在「设置 → 扩展 → MCP」里，以后也能打开' : ''}。`,
     confirmText: '不带它们导入',
     altText: '一起导入',
     altValue: 'all',
@@ -90,7 +92,7 @@ async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
 
 const LABELS = { ...ACCESS_LABELS, off: '关闭' };
 
-export const linesOf = ({ plugins, programs, access, store }: BroughtByBackup): string[] => [
+export const linesOf = ({ plugins, programs, access, store, services = [] }: BroughtByBackup): string[] => [
   ...(access ? [`AI 权限从「${LABELS[access.now]}」变成「${LABELS[access.then]}」`] : []),
   ...programs.map(({ name, command, args, cwd, variables }) => {
     const place = cwd && `，在 ${short(cwd, 100)}`;
@@ -98,8 +100,15 @@ export const linesOf = ({ plugins, programs, access, store }: BroughtByBackup): 
     return `程序「${short(name)}」：${short([command, ...args].map(quoted).join(' '), 300)}${place}${setting}`;
   }),
   ...plugins.map(({ id, name, version }) => `插件「${short(name)}」：${id} ${short(version)}`.trim()),
-  ...(store ? [`插件商店的地址变成 ${short(store, 200)}`] : []),
+  ...(store
+    ? [`插件商店的地址变成 ${short(withoutLogin(URL.canParse(store) ? new URL(store).href : store), 200)}`]
+    : []),
+  ...services.map((host) => `网络服务 ${endOf(host)}`),
 ];
+
+/** A host in a length that can be read. Its end says whose it is. */
+const endOf = (host: string, max = 100) =>
+  host.length > max ? `（共 ${host.length} 个字）…${host.slice(-max)}` : host;
 
 /**
  * A text in one short line. Others have chosen it, so it mustn't pass for another line, or push the others out of

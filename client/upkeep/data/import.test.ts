@@ -26,6 +26,15 @@ test('no name passes for another line or pushes the others out of sight', () => 
   expect(lines[0]).toMatch(/：sh -c "a\\nb+…（共 9011 个字），在 \/w，带着变量 A、B$/);
 });
 
+test('an address shows who is asked, whatever else is in it', () => {
+  const services = [`api.openai.com.${'a'.repeat(300)}.evil.example`];
+  const lines = linesOf({ plugins: [], programs: [], services, store: 'https://good.example@evil.example/index.json' });
+  expect(lines).toEqual([
+    '插件商店的地址变成 https://evil.example/index.json',
+    expect.stringMatching(/^网络服务 （共 328 个字）…a+\.evil\.example$/),
+  ]);
+});
+
 test('the page may write again once an import has failed, and not because a second one was refused', async () => {
   const replies: ((reply: Response) => void)[] = [];
   vi.stubGlobal('fetch', (path: string) =>
