@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM, until } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
+import { openSettingsTab } from './settings-panel.ts';
 
 const THEME = 'ostrel_theme';
 
@@ -61,5 +62,48 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await call('ByokSecrets', 'setSecret', { name: 'chatProviderKeys', value: '{"p":"钥匙"}' });
     await call('Simulation', 'loseSecrets');
     await (await stage.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
+  });
+});
+
+describe.skipIf(!CHROMIUM)('the phone app whose service doesn’t start', () => {
+  const stage = phoneStage();
+
+  test('keeps a new user’s provider, key and settings over several starts', async () => {
+    await stage.phone.call('Simulation', 'setFaults', { calls: { 'OstrelNode.start': 'fails' } });
+    const providerIn = (page: Page) => page.locator('.prov-row', { hasText: '星轨' });
+    async function openProviders() {
+      const page = await stage.openApp();
+      await openSettingsTab(page, 'tab-model');
+      await page.click('[data-model-view="providers"]');
+      return page;
+    }
+
+    const first = await openProviders();
+    await first.click('[data-model-add="chat"]');
+    await first.click('[data-ma-custom]');
+    await first.fill('[data-ma-name]', '星轨');
+    await first.fill('[data-ma-url]', `${stage.provider.url}/v1`);
+    await first.fill('[data-ma-key]', 'sk');
+    await first.fill('[data-ma-model-input]', 'm');
+    await first.click('[data-ma-submit]');
+    await expect.poll(() => first.inputValue('.cpc-baseurl')).toBe(`${stage.provider.url}/v1`);
+    // The end of the window in which changes are collected.
+    await first.waitForTimeout(1500);
+    await stage.endApp();
+
+    const second = await openProviders();
+    await providerIn(second).click();
+    await expect.poll(() => second.inputValue('.cpc-key')).toBe('sk');
+    await second.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
+    await second.waitForTimeout(1500);
+    await stage.endApp();
+
+    await stage.phone.call('Simulation', 'setFaults', { calls: {} });
+    const third = await openProviders();
+    await providerIn(third).waitFor();
+    await stage.phone.cached();
+    const stored = await third.evaluate(async () => (await fetch(`${globalThis.__nodeBase}/api/store`)).json());
+    expect(stored.data[THEME]).toBe('dark');
+    expect(stored.data.ostrel_open_settings).toContain('星轨');
   });
 });

@@ -2,6 +2,7 @@
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
 import type { Save } from './backend.ts';
+import type { Blind } from './blind.ts';
 
 /** What the store needs of the browser's local storage. */
 export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -17,6 +18,7 @@ const STAGED = 'ostrel_store_stage';
 /** The key of the fingerprints of the texts that each staged part may replace. */
 const BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
+const ORIGINS = 'ostrel_store_stage_blind_origins';
 
 /** Staged changes by part. A text without its bases would replace whatever is newer on the server. */
 type Staged = Required<Omit<Save, 'id'>>;
@@ -73,11 +75,14 @@ export class Staging {
     this.#keep(BASES, stored.bases);
   }
 
-  blind(): StorePatch {
-    return inOrder({ ...this.#read<StorePatch>(BLIND), ...this.#blindOverflow });
+  blind(): Blind {
+    const patch = inOrder({ ...this.#read<StorePatch>(BLIND), ...this.#blindOverflow });
+    return { patch, origins: this.#read(ORIGINS) };
   }
 
-  setBlind(patch: StorePatch) {
+  setBlind({ patch, origins }: Blind) {
+    // First: the page may end in between, and without its origin a change counts as a default.
+    this.#keep(ORIGINS, origins);
     const fits = partsThatFit(patch, (isShort) => this.#keep(BLIND, pick(patch, isShort)));
     this.#blindOverflow = pick(patch, (part) => !fits(part));
   }

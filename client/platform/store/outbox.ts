@@ -1,6 +1,7 @@
-import { changesToText, isWhole, NEVER_THERE, partAbove, Parts, partsIn } from '../../../common/parts.ts';
+import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
+import { changesBeside } from './blind.ts';
 import { Staging, type LocalStore } from './local.ts';
 
 /** The time for which writes are collected: only the last text of each key is sent. */
@@ -31,6 +32,8 @@ export class Outbox {
   readonly #events: OutboxEvents;
 
   readonly #pending = new Map<string, string | null>();
+  /** Of pending blind changes. */
+  #origins: StorePatch = {};
   #inFlight: { save: Save; isStaged: boolean } | null = null;
   readonly #staging: Staging;
   /** What this page itself has staged; the rest of the staging comes from other tabs. */
@@ -58,7 +61,9 @@ export class Outbox {
     this.#staging = new Staging(this.storage);
   }
 
-  write(patch: StorePatch) {
+  /** `origins`: see `Blind`. */
+  write(patch: StorePatch, origins: StorePatch = {}) {
+    this.#origins = { ...origins, ...this.#origins };
     for (const [part, text] of Object.entries(patch)) this.#pending.set(part, text);
     this.#timer ??= setTimeout(() => this.flush(), WINDOW_MS);
   }
@@ -193,14 +198,14 @@ export class Outbox {
 
   /** Whether anything waits for the server, also what other pages have staged. */
   hasChanges(): boolean {
-    const staged = { ...this.#staging.patch(), ...this.#staging.blind() };
+    const staged = { ...this.#staging.patch(), ...this.#staging.blind().patch };
     return this.#pending.size > 0 || this.#inFlight !== null || Object.keys(staged).length > 0;
   }
 
   /** Gives a function that tells whether a part is dirty: written here and not confirmed. */
   dirty(): (part: string) => boolean {
     const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
-    const blind = this.isOpen ? {} : this.#staging.blind();
+    const blind = this.isOpen ? {} : this.#staging.blind().patch;
     const sent = this.#inFlight?.save.patch ?? {};
     return (part) =>
       this.#pending.has(part) ||
@@ -216,6 +221,11 @@ export class Outbox {
     return Object.fromEntries(staged.filter((entry) => !isDirty(entry[0]) && !isOldStage(entry)));
   }
 
+  /** What earlier pages have written and the server may lack, for a page that starts without any data. */
+  undelivered(): StorePatch {
+    return { ...this.stagedElsewhere(), ...this.#staging.blind().patch };
+  }
+
   /** Stages what the server has lost to damage, unless it was deleted meanwhile. */
   giveBack(lost: StorePatch) {
     this.#staging.stage(lost, () => [NEVER_THERE]);
@@ -229,17 +239,17 @@ export class Outbox {
   }
 
   /**
-   * To be called when the first load has succeeded. Stages those of the blind changes that replace nothing of the
-   * user's data.
+   * To be called when the first load has succeeded. Stages those of the blind changes that count beside the user's
+   * data.
    */
   mergeBlind(data: PartTree) {
     if (!this.isOpen) this.#keepBlind();
     const blind = this.#staging.blind();
-    const count = Object.keys(blind).length;
+    const count = Object.keys(blind.patch).length;
     if (count === 0) return;
     // What an earlier page has staged is on its way to the server.
-    const added = additionsTo({ ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() }, blind);
-    this.#staging.setBlind({});
+    const added = changesBeside({ ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() }, blind);
+    this.#staging.setBlind({ patch: {}, origins: {} });
     this.#staging.stage(added, this.#events.basesOf);
     const dropped = count - Object.keys(added).length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
@@ -248,7 +258,10 @@ export class Outbox {
   /** Keeps what was written before any load had succeeded: the page may end without an event. */
   #keepBlind() {
     const pending = this.#takePending();
-    if (pending) this.#staging.setBlind({ ...this.#staging.blind(), ...pending });
+    if (!pending) return;
+    const { patch, origins } = this.#staging.blind();
+    this.#staging.setBlind({ patch: { ...patch, ...pending }, origins: { ...this.#origins, ...origins } });
+    this.#origins = {};
   }
 
   /** To be called when the live stream has ended. */
@@ -292,17 +305,3 @@ export class Outbox {
 /** Whether an older version has staged this: a whole value that belongs in parts. */
 const isOldStage = ([part, text]: [string, string | null]) =>
   isWhole(part, text) && changesToText(new Parts(), part, text)[part] !== text;
-
-/**
- * The changes that replace nothing in `data`: new values, and new records of lists. Deletions and
- * new members of a known record are not among them.
- */
-function additionsTo(data: StorePatch, changes: StorePatch): StorePatch {
-  const added: StorePatch = {};
-  for (const [part, text] of Object.entries(changes)) {
-    const above = partAbove(part);
-    const fits = !above || above in added || data[above]?.endsWith('[]');
-    if (text !== null && fits && !(part in data)) added[part] = text;
-  }
-  return added;
-}

@@ -238,22 +238,82 @@ test('after an import that the app didn’t survive, the next start waits for th
   expect(next.store.snapshot()).toEqual({ [THEME]: 'from the backup' });
 });
 
-test('without data and server the page starts all the same, and later only adds what is missing', async () => {
-  const fake = fakeServer({ [THEME]: 'dark' });
+/** As the loader does at each start: fills in what is missing, and writes all of it. */
+function startSettings(page: Page) {
+  const read = () => JSON.parse(page.store.getItem(SETTINGS) ?? '{}');
+  const change = (changes: object) => page.store.setItem(SETTINGS, JSON.stringify({ ...read(), ...changes }));
+  const firstProvider = { id: `default${page.store.clientId()}` };
+  change({ size: 1, speed: 1, providers: [firstProvider], ...read() });
+  return { read, change };
+}
+
+const PROFILE = 'ostrel_user_profile';
+
+test.each([
+  ['a new server', {}, { size: 1, speed: 4, providers: [{ id: 'mine', model: 'b' }, { id: 'second' }] }],
+  [
+    'one with the data of a lost cache',
+    { size: 9, speed: 9, providers: [{ id: 'old' }], kept: true },
+    { size: 9, speed: 4, providers: [{ id: 'old' }, { id: 'mine', model: 'b' }, { id: 'second' }], kept: true },
+  ],
+])('what the user changes at several starts without data and server reaches %s', async (_, before, after) => {
+  const old = Object.keys(before).length > 0;
+  const fake = fakeServer(
+    old ? { [SETTINGS]: JSON.stringify(before), [TALKS]: JSON.stringify([talk('old', '1')]), [THEME]: 'dark' } : {},
+  );
+  const app = phone();
+  const isOff = { ...app, ready: Promise.resolve('') };
+
+  const first = await openPage(fake, isOff);
+  let settings = startSettings(first);
+  await settle();
+  settings.change({ speed: 2, providers: [{ id: 'mine', model: 'a' }] });
+  first.store.setItem(TALKS, JSON.stringify([talk('new', '2')]));
+  first.store.setItem(PROFILE, '{"name":"小雨","avatar":""}');
+  // Killed after the end of the window, without an event.
+  await vi.advanceTimersByTimeAsync(1000);
+  first.kill();
+
+  const second = await openPage(fake, isOff);
+  settings = startSettings(second);
+  expect(settings.read()).toMatchObject({ size: 1, speed: 2, providers: [{ id: 'mine', model: 'a' }] });
+  settings.change({ speed: 3, providers: [{ id: 'mine', model: 'b' }, { id: 'second' }] });
+  second.store.setItem(TALKS, JSON.stringify([talk('new', '2', '3')]));
+  second.store.setItem(THEME, 'system');
+  second.close();
+
+  const third = await openPage(fake, isOff);
+  settings = startSettings(third);
+  settings.change({ speed: 4 });
+  third.close();
+
+  const last = await openPage(fake, app);
+  startSettings(last);
+  await settle();
+  expect(JSON.parse(fake.server.data[SETTINGS]!)).toEqual(after);
+  expect(JSON.parse(last.store.getItem(SETTINGS)!)).toEqual(after);
+  const talks = JSON.parse(fake.server.data[TALKS]!);
+  expect(talks).toHaveLength(old ? 2 : 1);
+  expect(talks).toContainEqual(talk('new', '2', '3'));
+  expect(fake.server.data).toMatchObject({ [THEME]: 'system', [PROFILE]: '{"name":"小雨","avatar":""}' });
+});
+
+test('without data and server the page starts all the same, and a plug-in’s defaults replace nothing later', async () => {
+  const fake = fakeServer({ ostrel_plugin_clock: 'mine' });
   fake.server.up = false;
   const page = await openPage(fake, phone());
   let isLoaded = false;
   void page.parts.whenLoaded.then(() => (isLoaded = true));
   await vi.advanceTimersByTimeAsync(0);
   expect(isLoaded).toBe(true);
-  page.store.setItem(THEME, 'light');
+  page.store.setItem('ostrel_plugin_clock', 'default');
   for (const shape of ['round', 'square']) {
     page.store.setItem('ostrel_rd_bubble', shape);
     await settle();
   }
   fake.server.up = true;
   await settle();
-  expect(fake.server.data).toEqual({ [THEME]: 'dark', ostrel_rd_bubble: 'square' });
+  expect(fake.server.data).toEqual({ ostrel_plugin_clock: 'mine', ostrel_rd_bubble: 'square' });
   expect(page.store.snapshot()).toEqual(fake.server.data);
 });
 

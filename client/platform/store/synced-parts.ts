@@ -2,6 +2,7 @@ import { changesTo, isWhole, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import type { ConfirmedState, LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
+import { originsOf } from './blind.ts';
 import { Copy } from './copy.ts';
 import { Histories } from './histories.ts';
 import { isDataKey } from './keys.ts';
@@ -93,8 +94,9 @@ export class SyncedParts {
 
   /** Writes changed parts. `text` is the whole value, when it is known. */
   writePatch(patch: StorePatch, key: string, text?: string) {
+    const origins = this.outbox.isOpen ? {} : originsOf(patch, (part) => this.copy.parts.get(part));
     this.copy.write(patch, key, text);
-    if (isDataKey(key)) this.outbox.write(patch);
+    if (isDataKey(key)) this.outbox.write(patch, origins);
   }
 
   /** Loads the values, once for all callers. Never rejects: without a server there are none until a later load. */
@@ -120,6 +122,8 @@ export class SyncedParts {
       this.#absorb(loaded);
       this.outbox.open();
     } else {
+      // Otherwise this page would write its defaults over what earlier ones have kept.
+      this.copy.write(this.outbox.undelivered(), '');
       if (this.#backend.start) this.#firstLoad.resolve();
       this.#retryLater(RETRY_DELAYS_MS);
     }
