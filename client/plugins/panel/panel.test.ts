@@ -216,8 +216,12 @@ test('an upload tells whether the new code runs, and else what to do', async () 
   await show(put({ id: 'c', after: ['b'] }), put({ id: 'b' }));
   expect(await upload(Response.json({ ok: true, id: 'c' }))).toBe('✅ 已安装，在「插件」栏打开开关就能用');
   expect(await upload(Response.json({ ok: true, id: 'b' }))).toBe('✅ 已安装，需要它的插件会把它一起打开');
-  await show(put({ id: 'd', after: ['absent'] }));
-  expect(await upload(Response.json({ ok: true, id: 'd' }))).toBe('✅ 已安装，但它需要的插件还不齐（见它的卡片）');
+  // All that it needs is there and merely off.
+  await show(put({ id: 'e', after: ['c'] }));
+  expect(await upload(Response.json({ ok: true, id: 'e' }))).toBe('✅ 已安装，在「插件」栏打开开关就能用');
+  await show(put({ id: 'd', after: ['absent'] }), put({ id: 'f', after: ['d'] }), put({ id: 'g', after: ['f'] }));
+  for (const id of ['d', 'f', 'g'])
+    expect(await upload(Response.json({ ok: true, id }))).toBe('✅ 已安装，但它需要的插件还不齐（见它的卡片）');
   expect(await upload(Response.json({ ok: false, message: 'zip 为空' }, { status: 400 }))).toBe('安装失败：zip 为空');
   expect(await upload(new Response('<html>', { status: 502 }))).toBe('安装失败：HTTP 502');
   expect(await upload(new TypeError('Failed to fetch'))).toBe('安装失败：没有回应（服务没在运行？）');

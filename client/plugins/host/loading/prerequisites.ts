@@ -59,10 +59,16 @@ export function findMissingDeps(manifests: readonly ModManifest[]): Map<string, 
     });
     if (lacks.length > 0) missing.set(id, lacks);
   }
-  for (const lacks of missing.values())
-    for (const lack of lacks)
-      if (lack.reason === OFF && missing.has(index.get(lack.id)!.id))
+  const isHopeless = (lacks: readonly MissingDep[]) => lacks.some(({ fixable }) => !fixable);
+  const hopeless = new Set([...missing.keys()].filter((id) => isHopeless(missing.get(id)!)));
+  // The loop also reaches what is added to the set meanwhile. What is merely off is switched on together.
+  for (const id of hopeless)
+    for (const [dependent, lacks] of missing)
+      for (const lack of lacks) {
+        if (lack.reason !== OFF || index.get(lack.id)!.id !== id) continue;
         Object.assign(lack, { reason: LACKS_ITSELF, fixable: false });
+        hopeless.add(dependent);
+      }
   return missing;
 }
 
