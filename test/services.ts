@@ -9,7 +9,7 @@ export function provideAgent(owner: Partial<AgentService> = {}): AgentService {
     resetAgentContinueBudget() {},
     maybeAutoExpression: () => false,
     carryOut() {},
-    detectAgentRoots: async () => {},
+    learnAboutDevice: async () => {},
     ...owner,
   };
   agent.provide(whole);

@@ -8,8 +8,9 @@ import { COMPUTER_OPERATIONS } from './operations/computer/operations.ts';
 import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
+import { askForMissingTools } from './operations/mcp/registration.ts';
 import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
-import { startBackendChecks } from './operations/phone/backends.ts';
+import { askSilentPhone, startBackendChecks } from './operations/phone/backends.ts';
 import { PHONE } from './operations/phone/operation.ts';
 import { startOverlay } from './operations/phone/overlay.ts';
 import { startPhoneSettings } from './operations/phone/settings/index.ts';
@@ -18,7 +19,7 @@ import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 import { startRunBar } from './run-bar.ts';
 import { startSkillPanel } from './skills/panel.ts';
-import { syncSkillKnowledge } from './skills/skills.ts';
+import { installedSkills, syncSkillKnowledge } from './skills/skills.ts';
 
 /** The persona's own operations, in the order in which the model reads of them. */
 export const OPERATIONS = [
@@ -44,7 +45,7 @@ export function startAgent() {
     agentToolOptions,
     promptTexts: agentPromptTexts,
     hasOperation: (name) => OstrelOps.get(name) !== null,
-    detectAgentRoots,
+    learnAboutDevice,
     resetAgentContinueBudget: interruptForNewMessage,
     maybeAutoExpression,
     carryOut,
@@ -53,4 +54,11 @@ export function startAgent() {
   void detectAgentRoots();
   if (OPERATES_PHONE) startBackendChecks();
   void syncSkillKnowledge();
+}
+
+/** Asks again for what hasn't been answered yet. A message waits only for what its prompt can't do without. */
+async function learnAboutDevice() {
+  if (!installedSkills()) void syncSkillKnowledge();
+  askForMissingTools();
+  await Promise.all([detectAgentRoots(), OPERATES_PHONE && askSilentPhone()]);
 }

@@ -81,8 +81,8 @@ export interface AgentService {
   promptTexts(place: AgentPromptPlace, turn: PromptTurn): string[];
   /** Whether an operation, such as `web_search`, exists at all, whatever the settings allow. */
   hasOperation(name: string): boolean;
-  /** Finds the paths of the computer's folders for the prompt. */
-  detectAgentRoots(): Promise<unknown>;
+  /** Finds out what the prompt says of this device, if that isn't known yet. */
+  learnAboutDevice(): Promise<unknown>;
   /**
    * Call this when the user has written again: what the persona still does for their previous message gets no further
    * step.

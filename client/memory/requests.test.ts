@@ -1,5 +1,6 @@
-import { afterEach, expect, test, vi } from 'vitest';
-import { memoryItemsFetch, memoryItemsProbe, probeMemoryAgain } from './requests.ts';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import type * as requests from './requests.ts';
+import { memoryItemsFetch } from './requests.ts';
 
 const answers = (reply: () => Promise<Response>) => vi.stubGlobal('fetch', vi.fn(reply));
 afterEach(() => void vi.unstubAllGlobals());
@@ -18,14 +19,21 @@ test.each([
   await expect(memoryItemsFetch('/api/memory/core')).rejects.toMatchObject(error);
 });
 
-test('a server without an answer isn’t asked for each turn, but once it is reached', async () => {
+test.each([
+  ['once it is reached', ({ probeMemoryAgain }: typeof requests) => probeMemoryAgain()],
+  ['half a minute later', async () => void vi.advanceTimersByTime(30_000)],
+])('a server without an answer isn’t asked for each turn, but %s', async (_, wait) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.resetModules();
+  const page = await import('./requests.ts');
   answers(() => Promise.reject(new TypeError('offline')));
-  expect(await memoryItemsProbe()).toBe(false);
+  expect(await page.memoryItemsProbe()).toBe(false);
   answers(async () => Response.json({ ok: true }));
-  expect(await memoryItemsProbe()).toBe(false);
-  await probeMemoryAgain();
-  expect(await memoryItemsProbe()).toBe(true);
-  await probeMemoryAgain();
-  await memoryItemsProbe();
+  expect(await page.memoryItemsProbe()).toBe(false);
+  await wait(page);
+  expect(await page.memoryItemsProbe()).toBe(true);
+  await wait(page);
+  await page.memoryItemsProbe();
   expect(fetch).toHaveBeenCalledOnce();
 });

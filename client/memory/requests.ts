@@ -34,13 +34,20 @@ export async function memoryItemsFetch<Reply>(
 
 let probe: Promise<boolean> | null = null;
 
-/** Whether the server has a memory: asked once, since every turn would wait for the answer. */
+/** How long a failure counts. Without that, every turn would wait for an answer. */
+const FAILURE_MS = 30_000;
+
+/** Whether the server has a memory. */
 export const memoryItemsProbe = (): Promise<boolean> =>
   (probe ??= memoryItemsFetch(`${ROUTES.memoryIndex}/status`, undefined, MEMORY_ITEMS_PROBE_TIMEOUT_MS)
     .then(() => true)
-    .catch(() => false));
+    .catch(() => {
+      const failed = probe;
+      setTimeout(() => probe === failed && (probe = null), FAILURE_MS);
+      return false;
+    }));
 
-/** Lets the next caller ask again after a failure: the server may have been busy, or not there yet. */
+/** Lets the next caller ask again at once after a failure: the server may have been busy, or not there yet. */
 export async function probeMemoryAgain() {
   if (!(await memoryItemsProbe())) probe = null;
 }

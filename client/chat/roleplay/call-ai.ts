@@ -57,7 +57,7 @@ async function showPicture(
  * Fills the caches from which the prompt is built synchronously. Without them, the prompt only lacks some of its texts.
  */
 async function prefetchForPrompt(query: RecallQuery) {
-  await Promise.allSettled([agent.current?.detectAgentRoots(), memory.current?.prefetchMemoryVectorRecall(query)]);
+  await Promise.allSettled([agent.current?.learnAboutDevice(), memory.current?.prefetchMemoryVectorRecall(query)]);
 }
 
 const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> =>

@@ -212,7 +212,7 @@ test.each<[string, Partial<Settings>, Answer[], () => boolean]>([
     'while the computer is asked for its folders',
     {},
     [speaks()],
-    () => Boolean(provideAgent({ detectAgentRoots: never })),
+    () => Boolean(provideAgent({ learnAboutDevice: never })),
   ],
   ['while the vision model looks', SEES, [silence], () => provider.requests.length === 1],
   ['before the reply begins', {}, [silence], () => provider.requests.length === 1],

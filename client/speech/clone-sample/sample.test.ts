@@ -99,12 +99,12 @@ test('the built-in sample comes by itself once, and not again after the user has
   expect(fetch).toHaveBeenCalledTimes(1);
 });
 
-test('without the server’s answer the user is told, and may try again', async () => {
+test('without the server’s answer the user is told, and the next call tries again', async () => {
   vi.mocked(fetch).mockResolvedValueOnce(new Response('', { status: 404 }));
   const told = vi.fn();
   sample.builtinSampleFailed.add(told);
   expect(await sample.ensureBuiltinMimoCloneSample()).toBe(false);
   expect(told).toHaveBeenCalledOnce();
-  expect(await sample.loadBuiltinMimoCloneSample()).toBe(true);
+  expect(await sample.ensureBuiltinMimoCloneSample()).toBe(true);
   expect(levels(stored())).toEqual([32767]);
 });

@@ -81,12 +81,17 @@ export function loadBuiltinMimoCloneSample(): Promise<boolean> {
 }
 
 /**
- * Loads the built-in sample if the user has none, but only once per page, so that the user can clear it. Never rejects.
+ * Loads the built-in sample if the user has none, but only once per page, so that the user can clear it. Never rejects; the
+ * next call tries again.
  */
 export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;
   if (before.trim()) return false;
-  return (automaticLoad ??= loadBuiltin((...sample) => replaceUnchanged(before, ...sample)));
+  const choice = lastChoice;
+  return (automaticLoad ??= loadBuiltin((...sample) => replaceUnchanged(before, ...sample)).then((isLoaded) => {
+    if (!isLoaded && choice === lastChoice) automaticLoad = undefined;
+    return isLoaded;
+  }));
 }
 
 async function loadBuiltin(keep: typeof storeSample): Promise<boolean> {

@@ -8,7 +8,7 @@ import { openOverlay } from '../../../state/view.ts';
 import { elements } from '../../../ui/elements.ts';
 import { OstrelOps } from '../../ops.ts';
 import { startMcp } from './index.ts';
-import { OstrelMcp } from './registration.ts';
+import { askForMissingTools, OstrelMcp } from './registration.ts';
 
 /**
  * By id: how many tools an MCP server has, or why it doesn't start. A server that is missing here is still starting.
@@ -121,6 +121,19 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect(asked.length).toBe(4));
   settle('slow', 1);
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
+});
+
+test('after a question that has failed, the next message asks again', async () => {
+  fates.set('files', 1);
+  isUp = false;
+  await setServers(server('files'));
+  expect(await OstrelMcp.registerMcpOps()).toMatchObject({ ok: false });
+  isUp = true;
+  askForMissingTools();
+  await vi.waitFor(() => expect(offered()).toEqual(['files__t1']));
+  asked.length = 0;
+  askForMissingTools();
+  expect(asked).toEqual([]);
 });
 
 test('whoever comes back to the page reads that a server has ended meanwhile', async () => {

@@ -3,6 +3,7 @@ import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { saveNow } from '../../../platform/store/index.ts';
+import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { OstrelOps } from '../../ops.ts';
 import { opName, parseOpName } from './names.ts';
@@ -27,6 +28,7 @@ let registeredNames: string[] = [];
 /** The id of the server of each tool beyond the limit. */
 let leftOut: string[] = [];
 let lastServers: McpServerTools[] = [];
+let hasFailed = false;
 let result: McpRegistrationResult;
 
 /** Aborted by the next call of `registerMcpOps`. */
@@ -43,6 +45,7 @@ export const mcpChanged = port<[]>('[MCP] 面板没有更新:');
 async function registerMcpOps(): Promise<McpRegistrationResult> {
   latest.abort();
   latest = new AbortController();
+  hasFailed = false;
   result = { ok: false, count: registeredNames.length, message: '本机服务没有回答' };
   settled = Promise.race([followServers(latest.signal), pause(ANSWER_MS)]);
   let awaited;
@@ -70,6 +73,7 @@ async function followServers(signal: AbortSignal) {
  */
 function replaceTools(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
+  hasFailed = !servers;
   lastServers = servers ?? lastServers;
   const tools = (servers ?? [])
     .filter(({ ok }) => ok)
@@ -82,6 +86,11 @@ function replaceTools(servers: McpServerTools[] | null, message = '') {
   const count = registeredNames.length;
   result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
   mcpChanged.call();
+}
+
+/** Asks once more if the last question for the tools has failed. */
+export function askForMissingTools() {
+  if (hasFailed && !agentAccessDisabled()) void registerMcpOps();
 }
 
 /**

@@ -2,6 +2,7 @@
  * The ways in which she can operate the phone, called backends: the system's accessibility service, on the screen that the
  * user sees, or a system module, on a second display.
  */
+import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
 import { answered } from '../../../platform/phone/answered.ts';
@@ -36,8 +37,8 @@ export const AGENT_BACKENDS: readonly Backend[] = [
 ];
 
 export interface BackendStatusEntry {
-  /** "pending": this edition can't find out. */
-  state: 'ready' | 'unavailable' | 'pending';
+  /** "pending": this edition can't find out. "silent": the phone hasn't answered, so nobody knows. */
+  state: 'ready' | 'unavailable' | 'pending' | 'silent';
   /** Why, for the user. */
   text: string;
 }
@@ -53,6 +54,10 @@ export const backendDeviceInfo = { model: '', android: '' };
 
 const isBackendReady = (id: BackendId) => backendStatus[id]?.state === 'ready';
 export const readyBackends = (): BackendId[] => AGENT_BACKENDS.map(({ id }) => id).filter(isBackendReady);
+
+/** Whether the phone hasn't said yet, or not the last time, what can be used. */
+export const isPhoneSilent = () =>
+  AGENT_BACKENDS.every(({ id }) => (backendStatus[id]?.state ?? 'silent') === 'silent');
 
 /** The backend that the user has chosen as the usual one; empty before. */
 export function currentBackendId(): BackendId | '' {
@@ -90,7 +95,7 @@ async function detectWithoutShell(id: BackendId): Promise<BackendStatusEntry> {
 }
 
 function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStatusEntry {
-  if (!status) return { state: 'unavailable', text: '原生设备层没有响应，重启一下应用再试' };
+  if (!status) return { state: 'silent', text: '原生设备层没有响应，重启一下应用再试' };
   const item = status[id];
   if (!item || typeof item !== 'object') return { state: 'unavailable', text: '这个版本里没有这种实现方式' };
   return item.available === true
@@ -103,18 +108,47 @@ function describeAnswer(status: DeviceStatus | null, id: BackendId): BackendStat
  * they may have set something up.
  */
 export function startBackendChecks() {
-  void refreshBackendStatus();
+  void look();
   document.addEventListener('visibilitychange', () => {
     const isNothingReady = AGENT_BACKENDS.every(({ id }) => backendStatus[id]?.state === 'unavailable');
-    if (!document.hidden && isNothingReady) void refreshBackendStatus();
+    if (!document.hidden && (isNothingReady || isPhoneSilent())) void refreshBackendStatus();
   });
 }
+
+let looking: Promise<unknown> | null = null;
+const look = () => (looking ??= refreshBackendStatus().finally(() => (looking = null)));
+
+/** How long a message waits for a phone that hasn't answered before. */
+const MESSAGE_MS = 1500;
+let mayWait = true;
+
+/**
+ * Asks the phone again before a message is answered, if it hasn't said what can be used. Of a phone that stays silent only
+ * the first message waits.
+ */
+export async function askSilentPhone() {
+  // The shell may bring its plug-in after the first look.
+  const isLate = deviceBridge()?.status && AGENT_BACKENDS.some(({ id }) => backendStatus[id]?.state === 'pending');
+  if (!isLate && !isPhoneSilent()) {
+    mayWait = true;
+    return;
+  }
+  const answer = look().then(() => true);
+  if (mayWait) mayWait = await Promise.race([answer, pause(MESSAGE_MS).then(() => false)]);
+}
+
+let questions = 0;
+let lastAnswered = 0;
 
 /** Looks at all backends anew, and returns those that can be used. What was known holds meanwhile: she may be at work. */
 export async function refreshBackendStatus(): Promise<BackendId[]> {
   const device = deviceBridge();
   if (device?.status) {
+    const question = ++questions;
     const status = await askDevice(device);
+    if (status) lastAnswered = question;
+    // A later question has been answered meanwhile.
+    else if (lastAnswered > question) return readyBackends();
     for (const { id } of AGENT_BACKENDS) backendStatus[id] = describeAnswer(status, id);
   } else {
     for (const { id } of AGENT_BACKENDS) backendStatus[id] = await detectWithoutShell(id);

@@ -7,7 +7,7 @@ import { OVERTAKEN_STEP } from '../../notices.ts';
 import type { OperationResult } from '../../ops.ts';
 import type { AgentRun } from '../../run.ts';
 import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
-import { readyBackends, refreshBackendStatus } from './backends.ts';
+import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
@@ -21,6 +21,8 @@ const NO_COMMANDS = `「手机命令」已经不可用：无障碍方式不执�
 需要操作手机可以用「手机打开 / 手机点击 / 手机滑动 / 手机输入 / 手机按键」；确实要跑系统命令的话，得换到电脑端。`;
 const NO_BACKEND =
   '已跳过：这台设备上没有任何可用的实现方式，AI 现在不能操作手机。请到「设置 → 能力 → 手机操作」点「选择实现方式」配置一种（无障碍门槛最低）。';
+const SILENT =
+  '没有执行：手机的原生设备层没有响应，不知道现在能不能操作手机。这不是用户没有设置好。可以过一会儿再试，或者请用户重启一下应用。';
 
 /** The persona takes a step on the phone. */
 export const phoneStepTaken = port<[action: string]>('[Agent] 手机操作没能记下:');
@@ -44,12 +46,14 @@ const notTaken = (text: string, more: Partial<OperationResult> = {}): OperationR
   ...more,
 });
 
+const noBackend = () => notTaken(isPhoneSilent() ? SILENT : NO_BACKEND);
+
 export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promise<OperationResult> {
   const step = parsePhoneOperation(raw);
   if (!step) return { ok: false, text: `无法识别的手机操作：${raw.trim()}`, advice: `\n${PHONE_USAGE}` };
   if (!state.settings.agentPhoneEnabled) return notTaken(SWITCHED_OFF);
   if (step.action === '手机命令') return notTaken(NO_COMMANDS);
-  if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return notTaken(NO_BACKEND);
+  if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return noBackend();
 
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
@@ -57,7 +61,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
     step.args = target;
   }
   const mode = SCREEN_ACTIONS.includes(step.action) ? await pickPhoneRunMode(run) : null;
-  if (mode === 'none') return notTaken(NO_BACKEND);
+  if (mode === 'none') return noBackend();
   if (mode === 'cancelled')
     return notTaken(
       `已跳过「${step.action}」：你没有选择运行方式（前台 / 后台）。要我做的话跟我说一声，我会再问一次。`,

@@ -4,13 +4,16 @@ import { type Answer, type FakeProvider, json, startFakeProvider } from '../../.
 import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
-import type { DeviceExecResult, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
+import { agent } from '../../../chat/services.ts';
+import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
+import { chatSettingsOf } from '../../../providers/models/pairs.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { requestApproval } from '../../approvals.ts';
 import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
+import { agentPromptTexts } from '../../prompt-texts.ts';
 import { AgentRun, stopRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 
@@ -363,6 +366,40 @@ test('as long as the phone can’t be operated, she isn’t reminded; once it ca
   const checked = refreshBackendStatus();
   expect(readyBackends()).toEqual(['accessibility']);
   await checked;
+});
+
+test('a phone that has failed to answer is asked again before a message, and only the first waits for a silent one', async () => {
+  const status = vi
+    .spyOn(device, 'status')
+    .mockRejectedValueOnce(new Error('忙'))
+    .mockRejectedValueOnce(new Error('忙'));
+  onTestFinished(() => status.mockRestore());
+  await refreshBackendStatus();
+  const prompt = () => agentPromptTexts('phone', { text: '', conversation: null, model: chatSettingsOf(null) }).join();
+  expect(prompt()).toMatch(/暂时没有回应[^]*手机状态/);
+  expect(prompt()).not.toContain('选择实现方式');
+  await act('[操作:手机状态]', [json({ error: { message: '余额不足' } }, 402)]);
+  expect(shownIn('a')).toEqual([expect.stringContaining('原生设备层没有响应')]);
+
+  const { learnAboutDevice } = agent.current!;
+  await learnAboutDevice();
+  expect(prompt()).toContain('当前方式：无障碍');
+  status.mockClear();
+  await learnAboutDevice();
+  expect(status).not.toHaveBeenCalled();
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const id of ['accessibility', 'module'] as const) delete backendStatus[id];
+  const late = Promise.withResolvers<DeviceStatus>();
+  status.mockReturnValueOnce(late.promise);
+  const first = learnAboutDevice();
+  await vi.advanceTimersByTimeAsync(1500);
+  await first;
+  await learnAboutDevice();
+  expect(status).toHaveBeenCalledOnce();
+  late.resolve({ module: { available: true } });
+  await vi.waitFor(() => expect(prompt()).toContain('当前方式：模块'));
 });
 
 test('after the reminder she acts', async () => {

@@ -3,17 +3,19 @@ import type { PromptTurn } from '../../../chat/services.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
 import { state } from '../../../state/app-state.ts';
 import { shouldTeachTags } from '../../prompt-texts.ts';
-import { type BackendId, backendNameOf, readyBackends } from './backends.ts';
+import { type BackendId, backendNameOf, isPhoneSilent, readyBackends } from './backends.ts';
 
 /** Tells the model how to operate the phone, or why it can't now; empty where the shell doesn't offer it. */
 export function agentPhoneSkillText({ model }: PromptTurn): string {
   if (!deviceBridge()) return '';
   const ready = readyBackends();
   const isOn = state.settings.agentPhoneEnabled;
-  if (!isOn || ready.length === 0) return notEnabledText(isOn);
-  if (shouldTeachTags(model)) return enabledText(ready, TAG_INTRO);
+  const isSilent = isPhoneSilent();
+  if (!isOn || (ready.length === 0 && !isSilent)) return notEnabledText(isOn);
+  const textWith = (intro: string) => (isSilent ? silentText(intro) : enabledText(ready, intro));
+  if (shouldTeachTags(model)) return textWith(TAG_INTRO);
   // A reply that calls tools loses its tags, so the same steps are shown without them.
-  return enabledText(ready, TOOL_INTRO)
+  return textWith(TOOL_INTRO)
     .replace(/\[操作:((?:\[.*?\]|[^\]])*)\]/g, '「$1」')
     .replace('输出标签', '操作');
 }
@@ -26,6 +28,12 @@ const notEnabledText = (isOn: boolean) => `# Agent Skill：手机操作（当前
 这台设备支持手机操作，但用户还没有在「设置 → 能力 → 手机操作」里选好「实现方式」${isOn ? '' : '，或「允许 AI 操作手机」总开关是关闭的'}。
 因此你现在**不能**操作手机，也**不要**输出 [操作:手机…] 标签（会被系统直接拒绝，等于白说）。
 如果用户希望你操作手机，请如实说明还没有启用，并引导他去「设置 → 能力 → 手机操作」点「选择实现方式」选一种（无障碍门槛最低），并确认「允许 AI 操作手机」已勾选。`;
+
+const silentText = (intro: string) => `# Agent 能力：手机操作（手机暂时没有回应）
+手机刚才没有回应，所以还不知道现在能不能操作它。这不等于用户没有设置好：不要说没有启用，也不要让用户去设置。
+用户要你操作手机时，先做下面这一步，会再问一次手机；还是没有回应，就如实说手机暂时没有回应，可以过一会儿再试，或者重启一下应用。
+${intro}
+· [操作:手机状态] —— 查询设备与当前后端状态`;
 
 const FEW_KEYS = '\n· 按键只支持「返回 / 主页 / 最近任务」三个，其它按键需要「模块」方式（其余能力不受影响）。';
 const USER_CHOOSES =

@@ -12,6 +12,7 @@ import {
   backendStatus,
   type BackendStatusEntry,
   currentBackendId,
+  isPhoneSilent,
   refreshBackendStatus,
 } from '../backends.ts';
 
@@ -19,6 +20,7 @@ const BADGES: Readonly<Record<BackendStatusEntry['state'], [tone: string, text: 
   ready: ['ok', '已就绪'],
   unavailable: ['warn', '不可用'],
   pending: ['accent', '仅 APK'],
+  silent: ['warn', '没有回应'],
 };
 
 export function backendStatusBadge(status?: BackendStatusEntry) {
@@ -70,13 +72,14 @@ function describeChoice(): [Tone, string] {
   const status = backendStatus[id];
   if (!status) return ['warn', `当前实现方式：${backendNameOf(id)}（检测中）`];
   const isReady = status.state === 'ready';
-  const word = isReady ? '已就绪' : '现在还不能用';
+  const word = isReady ? '已就绪' : status.state === 'silent' ? '不知道能不能用' : '现在还不能用';
   const detail = detailOf(status);
   return [isReady ? 'ok' : 'warn', `当前实现方式：${backendNameOf(id)}（${word}${detail && `：${detail}`}）`];
 }
 
 function describeBridge(): [Tone, string] {
   if (!deviceBridge()) return ['warn', '原生设备层：不在（当前是网页版，手机操作只能在安卓版 App 里用）'];
+  if (backendStatus.accessibility && isPhoneSilent()) return ['warn', '原生设备层：没有响应'];
   const { model, android } = backendDeviceInfo;
   return ['ok', `原生设备层：已连接${model && `（${model} / Android ${android}）`}`];
 }

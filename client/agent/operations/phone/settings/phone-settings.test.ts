@@ -83,7 +83,7 @@ test('a phone on which every call fails leaves no question open', async () => {
   });
   state.settings.agentBackend = 'accessibility';
   settingsSections.opened.call();
-  await vi.waitFor(() => expect(words('settingBackendSummary')).toContain('原生设备层没有响应'));
+  await vi.waitFor(() => expect(words('settingBackendSummary')).toContain('不知道能不能用：原生设备层没有响应'));
   expect([words('overlayStatusText'), new Set(dots())]).toEqual(['检测失败', new Set(['无法检测'])]);
   press('#agentFolderPickBtn');
   press('[data-perm-act="sms"]');
