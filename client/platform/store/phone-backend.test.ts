@@ -249,22 +249,22 @@ function startSettings(page: Page) {
 
 const PROFILE = 'ostrel_user_profile';
 
-test.each([
-  ['a new server', {}, { size: 1, speed: 4, providers: [{ id: 'mine', model: 'b' }, { id: 'second' }] }],
-  [
-    'one with the data of a lost cache',
-    { size: 9, speed: 9, providers: [{ id: 'old' }], kept: true },
-    { size: 9, speed: 4, providers: [{ id: 'old' }, { id: 'mine', model: 'b' }, { id: 'second' }], kept: true },
-  ],
-])('what the user changes at several starts without data and server reaches %s', async (_, before, after) => {
-  const old = Object.keys(before).length > 0;
-  const fake = fakeServer(
-    old ? { [SETTINGS]: JSON.stringify(before), [TALKS]: JSON.stringify([talk('old', '1')]), [THEME]: 'dark' } : {},
-  );
-  const app = phone();
-  const isOff = { ...app, ready: Promise.resolve('') };
+const NEW_PROVIDERS = [{ id: 'mine', model: 'b' }, { id: 'second' }];
+const OLD = { size: 9, speed: 9, providers: [{ id: 'old' }], kept: true };
+const JOINED = { size: 9, speed: 4, providers: [...OLD.providers, ...NEW_PROVIDERS], kept: true };
 
-  const first = await openPage(fake, isOff);
+test.each([
+  ['a new server', 'at the next start', null, { size: 1, speed: 4, providers: NEW_PROVIDERS }],
+  ['a new server', 'while the page is open', null, { size: 1, speed: 4, providers: NEW_PROVIDERS }],
+  ['the server of a lost cache', 'at the next start', OLD, JOINED],
+  ['the server of a lost cache', 'while the page is open', OLD, JOINED],
+])('what the user changes at several starts without data reaches %s that comes %s', async (_, when, old, joined) => {
+  const data = { [SETTINGS]: JSON.stringify(old), [TALKS]: JSON.stringify([talk('old', '1')]), [THEME]: 'dark' };
+  const fake = fakeServer(old ? data : {});
+  fake.server.up = false;
+  const app = phone();
+
+  const first = await openPage(fake, app);
   let settings = startSettings(first);
   await settle();
   settings.change({ speed: 2, providers: [{ id: 'mine', model: 'a' }] });
@@ -274,28 +274,28 @@ test.each([
   await vi.advanceTimersByTimeAsync(1000);
   first.kill();
 
-  const second = await openPage(fake, isOff);
+  const second = await openPage(fake, app);
   settings = startSettings(second);
   expect(settings.read()).toMatchObject({ size: 1, speed: 2, providers: [{ id: 'mine', model: 'a' }] });
-  settings.change({ speed: 3, providers: [{ id: 'mine', model: 'b' }, { id: 'second' }] });
+  settings.change({ speed: 3, providers: NEW_PROVIDERS });
   second.store.setItem(TALKS, JSON.stringify([talk('new', '2', '3')]));
   second.store.setItem(THEME, 'system');
   second.close();
 
-  const third = await openPage(fake, isOff);
-  settings = startSettings(third);
-  settings.change({ speed: 4 });
-  third.close();
-
-  const last = await openPage(fake, app);
+  let last = await openPage(fake, app);
+  startSettings(last).change({ speed: 4 });
+  if (when === 'at the next start') last.close();
+  fake.server.up = true;
+  if (when === 'at the next start') last = await openPage(fake, app);
+  await settle();
   startSettings(last);
   await settle();
-  expect(JSON.parse(fake.server.data[SETTINGS]!)).toEqual(after);
-  expect(JSON.parse(last.store.getItem(SETTINGS)!)).toEqual(after);
-  const talks = JSON.parse(fake.server.data[TALKS]!);
-  expect(talks).toHaveLength(old ? 2 : 1);
-  expect(talks).toContainEqual(talk('new', '2', '3'));
-  expect(fake.server.data).toMatchObject({ [THEME]: 'system', [PROFILE]: '{"name":"小雨","avatar":""}' });
+  for (const stored of [fake.server.data, last.store.snapshot()]) {
+    expect(JSON.parse(stored[SETTINGS]!)).toEqual(joined);
+    expect(JSON.parse(stored[TALKS]!)).toHaveLength(old ? 2 : 1);
+    expect(JSON.parse(stored[TALKS]!)).toContainEqual(talk('new', '2', '3'));
+    expect(stored).toMatchObject({ [THEME]: 'system', [PROFILE]: '{"name":"小雨","avatar":""}' });
+  }
 });
 
 test('without data and server the page starts all the same, and a plug-in’s defaults replace nothing later', async () => {
