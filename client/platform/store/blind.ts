@@ -52,8 +52,7 @@ export function changesBeside(data: StorePatch, { patch, origins }: Blind): Stor
 
 /** Makes the change from `origin` to `ours` in another list, entry by entry. Null when these aren't lists. */
 function mergeLists(origin: string, ours: string, theirs: string): string | null {
-  const lists = [origin, ours, theirs].map(entriesIn);
-  const [before, after, merged] = lists;
+  const [before, after, merged] = [origin, ours, theirs].map(entriesIn);
   if (!before || !after || !merged) return null;
   for (const id of before.keys()) if (!after.has(id)) merged.delete(id);
   for (const [id, entry] of after) if (before.get(id) !== entry) merged.set(id, entry);

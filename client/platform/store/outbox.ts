@@ -249,6 +249,8 @@ export class Outbox {
     if (count === 0) return;
     // What an earlier page has staged is on its way to the server.
     const added = changesBeside({ ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() }, blind);
+    // Staged first, since the page may end in between, and once more when the blind changes have made room.
+    this.#staging.stage(added, this.#events.basesOf);
     this.#staging.setBlind({ patch: {}, origins: {} });
     this.#staging.stage(added, this.#events.basesOf);
     const dropped = count - Object.keys(added).length;

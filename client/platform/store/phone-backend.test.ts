@@ -298,6 +298,33 @@ test.each([
   }
 });
 
+test.each([0, 1, 2, 3, 4, 5, 6])('an app that ends after %i steps of handing these over loses none', async (steps) => {
+  const fake = fakeServer({ [SETTINGS]: JSON.stringify(OLD) });
+  fake.server.up = false;
+  const app = phone();
+  const first = await openPage(fake, app);
+  startSettings(first);
+  await settle();
+  startSettings(first).change({ speed: 4, providers: NEW_PROVIDERS });
+  first.close();
+
+  // It loads, and its save doesn't arrive any more.
+  Object.assign(fake.server, { up: true, refuse: () => ({ kind: 'unreachable' }) });
+  let done = 0;
+  const once =
+    <Args extends string[]>(step: (...args: Args) => void) =>
+    (...args: Args) =>
+      void (done++ < steps && step(...args));
+  const ended = await openPage(fake, { ...app, setItem: once(app.setItem), removeItem: once(app.removeItem) });
+  ended.kill();
+  fake.server.refuse = null;
+
+  const last = await openPage(fake, app);
+  await settle();
+  expect(JSON.parse(fake.server.data[SETTINGS]!)).toEqual(JOINED);
+  expect(JSON.parse(last.store.getItem(SETTINGS)!)).toEqual(JOINED);
+});
+
 test('without data and server the page starts all the same, and a plug-in’s defaults replace nothing later', async () => {
   const fake = fakeServer({ ostrel_plugin_clock: 'mine' });
   fake.server.up = false;

@@ -77,14 +77,10 @@ function selectBackend(id: BackendId) {
   console.info('[Agent] 实现方式已选为:', id);
   const status = backendStatus[id];
   if (!status || status.state === 'ready') return;
-  if (status.state === 'silent')
-    return void showCustomAlert(
-      `已选择「${backendNameOf(id)}」，但还不知道它能不能用：${status.text}`,
-      '手机没有回应',
-      {
-        plain: true,
-      },
-    );
+  if (status.state === 'silent') {
+    const text = `已选择「${backendNameOf(id)}」，但还不知道它能不能用：${status.text}`;
+    return void showCustomAlert(text, '手机没有回应', { plain: true });
+  }
   const notice = `已选择「${backendNameOf(id)}」，但它现在还不能用：${status.text || '状态未知'}`;
   const advice = `点这张卡片右侧的「${BACKEND_SETUP[id].label}」完成授权，然后点「重新检测」。`;
   // In a browser, nothing that the user could set up would help.
