@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { rmSync } from './patience.ts';
 import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
-import { SQLITE, sqliteCode } from './sqlite-errors.ts';
-import { STEPS } from './tables.ts';
+import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
+import { STEPS, TOO_NEW } from './tables.ts';
 
 /** How long a server waits for a previous one that is still shutting down. */
 const BUSY_TIMEOUT_MS = 2000;
@@ -86,9 +86,7 @@ function open(file: string): DatabaseSync {
 /** Brings the tables to their newest version, each step in a transaction with its number. */
 export function migrate(database: DatabaseSync): DatabaseSync {
   const version = Number(database.prepare('PRAGMA user_version').get()!.user_version);
-  if (version > STEPS.length) {
-    throw new Error('它来自更新的版本，这个版本读不了。文件没有改动，请更新程序后再启动。');
-  }
+  if (version > STEPS.length) throw new Error(TOO_NEW);
   for (const [index, step] of STEPS.entries()) {
     if (index < version) continue;
     transaction(database, () => {
@@ -133,7 +131,7 @@ export function transaction<T>(database: DatabaseSync, work: () => T): T {
 }
 
 function explain(file: string, error: unknown): string {
-  switch (sqliteCode(error)) {
+  switch (isFull(error) ? SQLITE.FULL : sqliteCode(error)) {
     case SQLITE.BUSY:
       return `数据正被另一个服务使用：${file}\n请先关掉已经在运行的那个，或用 OSTREL_DATA_DIR 指定另一个目录。`;
     case SQLITE.FULL:

@@ -1,5 +1,5 @@
 /** The primary result codes of SQLite that the server reacts to. */
-export const SQLITE = { BUSY: 5, IO_ERROR: 10, CORRUPT: 11, FULL: 13, NOT_A_DATABASE: 26 } as const;
+export const SQLITE = { ERROR: 1, BUSY: 5, IO_ERROR: 10, CORRUPT: 11, FULL: 13, NOT_A_DATABASE: 26 } as const;
 
 /** The extended code of a read beyond the end of the file. Other I/O errors blame the disk, this one the file. */
 const SHORT_READ = 522;

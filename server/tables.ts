@@ -4,9 +4,21 @@ import { changesToText, partAbove, Parts } from '../common/parts.ts';
 /**
  * The migrations that lead from an empty database to today's tables. `openDatabase` runs those that a file hasn't had
  * yet, in order. To add or change a table, append a step. Never edit a released step: existing files wouldn't get the
- * change.
+ * change, and would be taken for damaged.
+ *
+ * Damage can also lower the number of steps that a file says it has had, so a step must do no harm when it is repeated.
+ * Rows without a schema are recognised by the number and the types of their values: no two tables may have the same.
  */
 export const STEPS: readonly ((database: DatabaseSync) => void)[] = [createStore, createMemory, createImports];
+
+/** No newer version is so many steps ahead. A higher number is damage. */
+const STEPS_AHEAD = 100;
+
+/** Whether a file with this number of steps is of a newer version. */
+export const isNewer = (version: number) => version > STEPS.length && version <= STEPS.length + STEPS_AHEAD;
+
+/** Tells the user about a file of a newer version. */
+export const TOO_NEW = '它来自更新的版本，这个版本读不了。文件没有改动，请更新程序后再启动。';
 
 /**
  * Creates the store's tables. The first versions kept no number, so a file may have them already, or those of an
@@ -38,10 +50,10 @@ function splitValues(database: DatabaseSync) {
 function createMemory(database: DatabaseSync) {
   // With AUTOINCREMENT no revision or build is used twice, even after a rescue.
   database.exec(`
-    CREATE TABLE memory_entries (member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL, UNIQUE (member, id));
-    CREATE TABLE memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT, save TEXT);
-    CREATE TABLE memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
-    CREATE TABLE memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
+    CREATE TABLE IF NOT EXISTS memory_entries (member TEXT NOT NULL, id TEXT NOT NULL, place INTEGER NOT NULL, value TEXT NOT NULL, UNIQUE (member, id));
+    CREATE TABLE IF NOT EXISTS memory_revisions (rev INTEGER PRIMARY KEY AUTOINCREMENT, save TEXT);
+    CREATE TABLE IF NOT EXISTS memory_buckets (build INTEGER PRIMARY KEY AUTOINCREMENT, fingerprint TEXT NOT NULL UNIQUE, dims INTEGER NOT NULL);
+    CREATE TABLE IF NOT EXISTS memory_vectors (fingerprint TEXT NOT NULL, id TEXT NOT NULL, hash TEXT NOT NULL, vector TEXT NOT NULL, UNIQUE (fingerprint, id));
   `);
 }
 
@@ -50,5 +62,5 @@ function createMemory(database: DatabaseSync) {
  * be finished.
  */
 function createImports(database: DatabaseSync) {
-  database.exec('CREATE TABLE last_import (id TEXT NOT NULL, rev INTEGER NOT NULL)');
+  database.exec('CREATE TABLE IF NOT EXISTS last_import (id TEXT NOT NULL, rev INTEGER NOT NULL)');
 }

@@ -1,11 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import { Hono } from 'hono';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Rescue, RescueReply } from '../../common/protocol/server.ts';
 import { renameSync, rmSync } from '../patience.ts';
-import { isDamage } from '../sqlite-errors.ts';
+import { isDamaged } from './check.ts';
 import { copyReadable, NOTHING } from './copy.ts';
 
 /** Where a damaged database is put until it has been rescued. */
@@ -28,8 +27,11 @@ export function rescueDamaged(file: string) {
   for (const empty of [file, aside]) if (wasNeverFilled(empty, dirname(file))) rmSync(empty);
   if (existsSync(file) && isDamaged(file)) setAside(file);
   if (!existsSync(aside)) return;
-  const kept = keptAt(dirname(aside));
-  if (!existsSync(file)) rescue(file, aside, kept);
+  const isRescued = existsSync(file);
+  // A rescue that was killed at its end has told the user of a folder already.
+  const told = isRescued && readNotice(dirname(file))?.folder;
+  const kept = told && !existsSync(told) ? told : keptAt(dirname(aside));
+  if (!isRescued) rescue(file, aside, kept);
   renameSync(dirname(aside), kept);
 }
 
@@ -39,24 +41,6 @@ export function rescueDamaged(file: string) {
  */
 const wasNeverFilled = (file: string, dataDir: string) =>
   existsSync(file) && sizeOf(file) + sizeOf(`${file}-wal`) === 0 && !existsSync(join(dataDir, 'logs'));
-
-/**
- * Whether the database is damaged. The whole file is read (0.2 s for 200 MB), so that damage is found before it spreads
- * and gets into backups.
- */
-function isDamaged(file: string): boolean {
-  // SQLite would open an empty file as a new database.
-  if (sizeOf(file) === 0) return true;
-  // A connection that can write would change the file when it closes.
-  const database = new DatabaseSync(file, { readOnly: true });
-  try {
-    return database.prepare('PRAGMA quick_check(1)').get()?.quick_check !== 'ok';
-  } catch (error) {
-    return isDamage(error);
-  } finally {
-    database.close();
-  }
-}
 
 /** Moves a damaged database away. The next start rescues it. */
 export function setAside(file: string) {
