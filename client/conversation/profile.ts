@@ -4,7 +4,7 @@ import { requestUserImpression } from '../chat/impression.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { MAX_USER_NAME, saveUserProfile, userProfileInitial } from '../state/profile.ts';
-import { showCustomAlert } from '../ui/dialogs.ts';
+import { leaveForm, showCustomAlert } from '../ui/dialogs.ts';
 import { byId, elements } from '../ui/elements.ts';
 import { onFileChosen } from '../ui/file-input.ts';
 import { isComposingKey } from '../ui/keyboard.ts';
@@ -62,9 +62,14 @@ export function startProfilePanel() {
 export function openProfilePanel() {
   panel ??= buildProfilePanel();
   // Unsaved edits of the name are dropped.
-  byId<HTMLInputElement>('profileNameInput').value = state.userProfile.name;
+  nameField().value = shownName = state.userProfile.name;
   panel.open();
 }
+
+const nameField = () => byId<HTMLInputElement>('profileNameInput');
+/** The name when the panel was opened. */
+let shownName = '';
+const isNameEdited = () => nameField().value !== shownName;
 
 function buildProfilePanel(): ClosablePanel {
   overlay = Object.assign(document.createElement('div'), { id: 'profileOverlay', className: 'modal-overlay hidden' });
@@ -74,7 +79,7 @@ function buildProfilePanel(): ClosablePanel {
   onFileChosen(byId('profileAvatarInput'), (file) => {
     changeAvatar(file).catch((error: Error) => showCustomAlert(error.message, '头像更换失败'));
   });
-  return closablePanel(overlay, byId('profileCloseBtn'));
+  return closablePanel(overlay, byId('profileCloseBtn'), () => leaveForm(isNameEdited(), panel!.close));
 }
 
 const refreshProfilePanel = () => draw(overlay, profilePanel());
@@ -153,7 +158,7 @@ function saveByEnter(event: KeyboardEvent) {
 }
 
 function saveName() {
-  state.userProfile.name = cutText(byId<HTMLInputElement>('profileNameInput').value.trim(), MAX_USER_NAME);
+  state.userProfile.name = cutText(nameField().value.trim(), MAX_USER_NAME);
   saveUserProfile();
   panel!.close();
 }

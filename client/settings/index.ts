@@ -13,6 +13,7 @@ import { leavePluginTab, startSettingsTabs, toggleExtBranch } from './frame/tabs
 import { openMissingField, openVisionChoice } from './models/detail-fields.ts';
 import { startModelsPage, stepBackOnModelsPage } from './models/index.ts';
 import { resetModelSectionPage } from './models/navigation.ts';
+import { leaveWizard } from './models/wizard/index.ts';
 import { startPersonaForm } from './persona-form.ts';
 import { startPlainSettings } from './plain.ts';
 import { saveOnLeaving, saveSettings, startAutoSave } from './save.ts';
@@ -73,5 +74,5 @@ function startSettingsPanel() {
  */
 function stepBackOrClose() {
   const hasSteppedBack = isNarrow() && (stepBackOnModelsPage() || leavePluginTab());
-  if (!hasSteppedBack) closeSettingsPanel();
+  if (!hasSteppedBack) leaveWizard(closeSettingsPanel);
 }

@@ -1,7 +1,7 @@
 /** Notices and questions to the user. Only one dialog is open at a time, and each request waits for those before it. */
 import { oneAtATime } from '../base/one-at-a-time.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { cancelled, openCustomModal, type ModalOptions } from './modal/modal.ts';
+import { cancelled, DISCARD_QUESTION, openCustomModal, type ModalOptions } from './modal/modal.ts';
 
 export { showToast } from './toast.ts';
 
@@ -28,4 +28,13 @@ export async function showCustomConfirm(message: string, title = '确认', optio
 export async function showCustomPrompt(message: string, defaultValue = '', placeholder = ''): Promise<string | null> {
   const answer = await showCustomModal({ title: '输入', message, input: true, defaultValue, placeholder });
   return typeof answer === 'string' ? answer : null;
+}
+
+/**
+ * Leaves a form. If the user has written something there that would be lost, they are asked first. For all ways out of
+ * it but the button that says so, "取消".
+ */
+export function leaveForm(isWritten: boolean, leave: () => void) {
+  if (!isWritten) return leave();
+  void showCustomModal(DISCARD_QUESTION).then((isSure) => isSure === true && leave());
 }

@@ -108,6 +108,28 @@ test.each<[string, ModalOptions, unknown[]]>([
     answers.push(await Promise.race([asked, new Promise((done) => setTimeout(done, 20, 'open'))]));
     withdrawn.abort();
     await asked;
+    await vi.waitFor(() => expect(openLayers()).toEqual([]));
   }
   expect(answers).toEqual(expected);
+});
+
+test('whoever leaves a question for a text is asked before what they wrote is thrown away', async () => {
+  const field = elements.customModalPlainInput as HTMLInputElement;
+  const press = (button: 'customModalConfirmBtn' | 'customModalCancelBtn') => elements[button]!.click();
+  const leave = () => openLayers().at(-1)!.leave!();
+  const asksFor = (title: string) => vi.waitFor(() => expect(elements.customModalTitle!.textContent).toBe(title));
+  const asked = showCustomModal({ title: '新文件夹', input: true });
+  await asksFor('新文件夹');
+  field.value = '旅途';
+  for (const stay of [leave, () => press('customModalCancelBtn')]) {
+    leave();
+    await asksFor('放弃填写的内容？');
+    stay();
+    await asksFor('新文件夹');
+    expect(field.value).toBe('旅途');
+  }
+  leave();
+  await asksFor('放弃填写的内容？');
+  press('customModalConfirmBtn');
+  expect(await asked).toBe(null);
 });

@@ -130,6 +130,8 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement | n
     'click',
     ({ target, detail }) => (pressedBeside || detail === 0) && target === overlay && onLeave(),
   );
+  // The panel may stay open, and the user goes on in its field.
+  overlay.addEventListener('mousedown', (event) => event.target === overlay && event.preventDefault());
   layerOf(overlay).leave = onLeave;
   return { open, close };
 }

@@ -6,7 +6,7 @@ import { conversationBotAvatar, conversationBotName } from '../../state/cards/bi
 import { UNNAMED } from '../../state/cards/index.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
+import { leaveForm, showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
@@ -66,10 +66,14 @@ const choices = ({ cardId, avatar }: Draft): Choices => ({
 });
 
 let draft: Draft | null = null;
+/** What the dialog showed when it was opened. */
+let shownFirst = '';
+const isEdited = () => draft !== null && JSON.stringify(choices(draft)) !== shownFirst;
 let panel: ClosablePanel;
 
 export function startConversationPromptEditor() {
-  panel = closablePanel(elements.conversationPromptOverlay!, elements.conversationPromptCancelBtn!);
+  panel = closablePanel(elements.conversationPromptOverlay!, null, () => leaveForm(isEdited(), panel.close));
+  elements.conversationPromptCancelBtn!.addEventListener('click', () => panel.close());
   elements.conversationPromptSaveBtn!.addEventListener('click', saveConversationPrompt);
   for (const text of [world, character]) text.addEventListener('input', updateConversationPromptCount);
   card.addEventListener('change', () => draft && (draft.cardId = card.value));
@@ -92,6 +96,7 @@ export function openConversationPromptEditor() {
   character.value = stored.characterPrompt;
   name.value = stored.botName;
   draft = { conversation, cardId: stored.cardId, avatar: conversationBotAvatar(conversation), stored };
+  shownFirst = JSON.stringify(choices(draft));
   refreshConversationBotEditor();
   updateConversationPromptCount();
   panel.open();

@@ -10,6 +10,7 @@ import { elements } from '../../ui/elements.ts';
 import { playAnimation } from '../../ui/motion.ts';
 import { findProvider } from '../models/kinds.ts';
 import { modelsPage, modelsPageMoved, type ModelView, resetModelSectionPage } from '../models/navigation.ts';
+import { leaveWizard } from '../models/wizard/index.ts';
 import { settingsSections } from './sections.ts';
 import { closeSettingsSubpage, subpageTitle } from './subpage.ts';
 
@@ -17,10 +18,13 @@ export function startSettingsTabs() {
   elements.settingsPanel!.addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#settingsTabNav .settings-tab-btn, .ext-nav-btn');
     const { settingsTab, extTab } = button?.dataset ?? {};
-    const wasBranchOpen = isExtBranchOpen();
-    if (extTab) switchExtTab(extTab as ExtTab);
-    if (settingsTab || extTab) switchSettingsTab(settingsTab ?? 'tab-mods');
-    if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen);
+    if (!settingsTab && !extTab) return;
+    leaveWizard(() => {
+      const wasBranchOpen = isExtBranchOpen();
+      if (extTab) switchExtTab(extTab as ExtTab);
+      switchSettingsTab(settingsTab ?? 'tab-mods');
+      if (settingsTab === 'tab-mods') toggleExtBranch(!wasBranchOpen);
+    });
   });
   // The panel reopens at the tab where it was closed.
   settingsSections.opened.add(unfoldExtBranch);

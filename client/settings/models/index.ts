@@ -21,7 +21,7 @@ import { renderModelOverview, startModelOverview } from './overview.ts';
 import { startModelPreferences } from './preferences.ts';
 import { providerList } from './provider-list.ts';
 import { closeModelAddPage, openModelAddPage } from './wizard/draft.ts';
-import { startModelWizard } from './wizard/index.ts';
+import { leaveWizard, startModelWizard } from './wizard/index.ts';
 
 const VIEW_PANES: Readonly<Record<ModelView, string>> = {
   overview: 'modelOverviewPane',
@@ -67,7 +67,9 @@ export function startModelsPage() {
 
   dropStrayClicks(tab);
   for (const button of tabButtons)
-    button.addEventListener('click', () => setModelSectionView(button.dataset.modelView as ModelView));
+    button.addEventListener('click', () =>
+      leaveWizard(() => setModelSectionView(button.dataset.modelView as ModelView)),
+    );
   for (const button of tab.querySelectorAll<HTMLElement>('[data-model-add]'))
     button.addEventListener('click', () => openModelAddPage(button.dataset.modelAdd as ModelKind));
   byId('modelAddModelBtn').addEventListener('click', () => openModelAddPage());
@@ -137,7 +139,7 @@ function recoverFocus(lastOpenId: string) {
 /** Leaves the wizard or a provider's detail. Returns false if neither is open. */
 export function stepBackOnModelsPage(): boolean {
   if (!tab.classList.contains('active-panel')) return false;
-  if (modelsPage.view === 'add') closeModelAddPage();
+  if (modelsPage.view === 'add') leaveWizard(closeModelAddPage);
   else if (isDetailOpen()) backFromModelDetail();
   else return false;
   return true;

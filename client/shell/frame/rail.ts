@@ -1,5 +1,6 @@
 /** The navigation at the left edge, which marks the page that is shown. */
 import { enterNotesMode } from '../../conversation/notes/notes-page.ts';
+import { leaveWizard } from '../../settings/models/wizard/index.ts';
 import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
@@ -7,10 +8,13 @@ import { elements } from '../../ui/elements.ts';
 import { expandSidebarPanel, isCollapsed } from './side-panel.ts';
 
 export function startRail() {
-  elements.railChatBtn!.addEventListener('click', openChat);
-  elements.notesBtn!.addEventListener('click', enterNotesMode);
-  elements.manageCategoriesBtn!.addEventListener('click', () => controls.achievements.press());
-  elements.railMemoryBtn!.addEventListener('click', () => controls.memoryPage.press());
+  for (const [button, go] of [
+    [elements.railChatBtn, openChat],
+    [elements.notesBtn, enterNotesMode],
+    [elements.manageCategoriesBtn, () => controls.achievements.press()],
+    [elements.railMemoryBtn, () => controls.memoryPage.press()],
+  ] as const)
+    button!.addEventListener('click', () => leaveWizard(go));
   changes.view.add(syncRailActive);
   syncRailActive();
 }

@@ -19,6 +19,8 @@ export interface ModalOptions {
   /** Whether the dialog asks for a line of text. The text is then the answer, or null when the user cancels. */
   input?: boolean;
   defaultValue?: string;
+  /** The text that may be lost without a question, if it isn't `defaultValue`. */
+  savedValue?: string;
   placeholder?: string;
   /** Whether the field has several lines with numbers, for JSON and the like. Only with `input`. */
   editor?: boolean;
@@ -62,9 +64,42 @@ editorField.addEventListener('scroll', () => (gutter.style.transform = `translat
 
 export const cancelled = ({ input }: ModalOptions) => (input ? null : false);
 
+/** Asks the user who leaves a form in which they have written something. */
+export const DISCARD_QUESTION: ModalOptions = {
+  title: '放弃填写的内容？',
+  message: '内容还没有保存，现在离开就没有了。',
+  confirmText: '放弃',
+  cancelText: '继续填写',
+};
+
+/** The answer of a user who goes back. They may have written something. */
+const LEFT = Symbol('left');
+
 export async function openCustomModal(options: ModalOptions): Promise<unknown> {
-  if (options.signal?.aborted) return cancelled(options);
   const focusedBefore = document.activeElement;
+  const { signal } = options;
+  let { defaultValue = '' } = options;
+  try {
+    while (!signal?.aborted) {
+      const { answer, text } = await ask({ ...options, defaultValue });
+      if (answer !== LEFT) return answer;
+      if (!isLoss(text, options)) break;
+      const { answer: isSure } = await ask({ ...DISCARD_QUESTION, ...(signal && { signal }) });
+      if (isSure === true) break;
+      defaultValue = text;
+    }
+    return cancelled(options);
+  } finally {
+    closeOverlayPanel(modal);
+    giveFocusBack(focusedBefore);
+  }
+}
+
+const isLoss = (text: string, { defaultValue = '', savedValue = defaultValue, presets = [] }: ModalOptions) =>
+  text.trim() !== '' && ![savedValue, ...presets.map(({ value }) => value)].includes(text);
+
+/** Fills the dialog, and returns its answer and what is written in its field by then. */
+async function ask(options: ModalOptions): Promise<{ answer: unknown; text: string }> {
   const settled = new AbortController();
   try {
     const field = fillModal(options);
@@ -75,11 +110,10 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
     const text = elements.customModalMessage!;
     text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1;
     takeFocus(options, field, settled.signal);
-    return await nextAnswer(options, field, settled.signal);
+    const answer = await nextAnswer(options, field, settled.signal);
+    return { answer, text: field?.value ?? '' };
   } finally {
     settled.abort();
-    closeOverlayPanel(modal);
-    giveFocusBack(focusedBefore);
   }
 }
 
@@ -217,7 +251,8 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     );
     const layer = layerOf(modal);
     layer.leave = () => {
-      if (field || showCancel) resolve(cancelled(options));
+      if (field) resolve(LEFT);
+      else if (showCancel) resolve(false);
       // A notice without buttons stays open.
       else if (confirmText) resolve(true);
     };

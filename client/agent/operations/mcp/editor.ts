@@ -81,6 +81,7 @@ async function askForText(defaultValue: string, edited: McpServerConfig | null):
     rows: 14,
     presets: MCP_PRESETS,
     defaultValue,
+    savedValue: mcpEditorDefaultValue(edited),
     extraAction: makeMcpTestAction(closed.signal),
   });
   closed.abort();

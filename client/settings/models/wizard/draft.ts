@@ -56,6 +56,14 @@ export const draftChanged = port<[]>('[Settings] 添加模型页更新时出错:
  */
 export const currentDraft = () => (modelsPage.view === 'add' ? latest : null);
 
+/** Whether the user has entered something that the service's own data don't have. */
+export function isDraftWritten(): boolean {
+  const draft = currentDraft();
+  const texts = ['name', 'url', 'key'] as const;
+  const given: Partial<Draft> = { name: draft?.service?.name ?? '', url: draft?.service?.url ?? '' };
+  return draft !== null && texts.some((text) => draft[text].trim() !== '' && draft[text] !== given[text]);
+}
+
 export function openModelAddPage(kind?: ModelKind) {
   if (modelsPage.view !== 'add') returnView = modelsPage.view;
   latest = {

@@ -1,7 +1,7 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
 import { isNarrow } from '../../../base/layout.ts';
-import { showToast } from '../../../ui/dialogs.ts';
+import { leaveForm, showToast } from '../../../ui/dialogs.ts';
 import { closeLayer, openLayer } from '../../../ui/layers.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
@@ -22,6 +22,7 @@ import {
   dropDraft,
   fetchModelAddModels,
   findGap,
+  isDraftWritten,
   modelAddInput,
   modelAddSupportsFetch,
   protocolStatus,
@@ -46,10 +47,15 @@ const CHIP_LIMIT = 60;
 const body = () => document.getElementById('modelAddBody')!;
 const inputOf = (text: DraftText) => body().querySelector<HTMLInputElement>(INPUTS[text]);
 
+/** Does what ends the wizard, if it is open. What the user has entered there would be lost, so they are asked first. */
+export const leaveWizard = (leave: () => void) => leaveForm(isDraftWritten(), leave);
+
+const goBack = () => (currentDraft()?.step === 1 ? leaveWizard(stepBack) : stepBack());
+
 export function startModelWizard() {
   let shownStep = 0;
   /** Each step is a layer, so that going back leads through all of them, and not out of the settings. */
-  const layers = STEPS.map(() => ({ element: body(), leave: stepBack }));
+  const layers = STEPS.map(() => ({ element: body(), leave: goBack }));
 
   function drawWizard() {
     const draft = currentDraft();
@@ -64,7 +70,7 @@ export function startModelWizard() {
 
   modelsPageMoved.add(drawWizard);
   draftChanged.add(drawWizard);
-  document.getElementById('modelAddBackBtn')!.addEventListener('click', closeModelAddPage);
+  document.getElementById('modelAddBackBtn')!.addEventListener('click', () => leaveWizard(closeModelAddPage));
   for (const end of [settingsSections.closing, settingsSections.tabChosen])
     end.add(() => {
       dropDraft();
@@ -98,7 +104,7 @@ const title = (text: string, note: string) =>
   html`<div class="model-add-section-title"><strong>${text}</strong><span>${note}</span></div>`;
 
 const backButton = () =>
-  html`<button type="button" class="btn btn-plain" data-ma-back @click=${stepBack}>← 上一步</button>`;
+  html`<button type="button" class="btn btn-plain" data-ma-back @click=${goBack}>← 上一步</button>`;
 
 // Each step has a root element of its own, so that screen readers announce it when it takes the focus.
 
