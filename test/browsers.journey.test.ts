@@ -143,6 +143,26 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.until(() => document.activeElement!.matches('#initialComposerMoreBtn:focus-visible'));
     });
 
+    test('lets the mouse lead to the composer, and a finger only to the conversation', async () => {
+      const page = await open();
+      await page.click('#newConversationBtn');
+      await page.type('a b c');
+      await page.click('[data-conv-id="sea"]');
+      await page.type('d e');
+      const seen = () => ({
+        written: ['initialTextInput', 'textInput'].map((id) => (document.getElementById(id) as HTMLInputElement).value),
+        conversations: document.querySelectorAll('#folderList [data-conv-id]').length,
+        focused: document.activeElement!.id,
+      });
+      expect(await page.evaluate(seen)).toEqual({ written: ['d e', 'd e'], conversations: 3, focused: 'textInput' });
+      // Its driver on Linux takes a finger for a mouse.
+      if (name === 'WebKit') return;
+      await page.click('#showSidebar');
+      await page.tap('[data-conv-id="long"]');
+      await page.until(() => document.querySelector('[data-conv-id="long"].sidebar-item-active') !== null);
+      expect((await page.evaluate(seen)).focused).not.toBe('textInput');
+    });
+
     test('leaves the input method its Enter', async () => {
       const page = await open();
       provider.answer(speaks({ text: '走吧。' }));

@@ -77,7 +77,13 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     // The browser's own search and a selection reach across all of it.
     const found = await page.evaluate(
       (last) => {
-        const isFound = (window as unknown as { find(text: string): boolean }).find('第1夜的回信');
+        // It begins where the user writes, below all messages, and goes on from the top.
+        const isFound = (window as unknown as { find(...how: unknown[]): boolean }).find(
+          '第1夜的回信',
+          false,
+          false,
+          true,
+        );
         getSelection()!.selectAllChildren(document.getElementById('conversationHistory')!);
         const text = getSelection()!.toString();
         return [isFound, text.includes('第0夜'), text.includes(last)];

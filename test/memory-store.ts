@@ -56,6 +56,7 @@ export const parts = {
     if (put(changesTo(held, part, value, json)).length > 0) written.push(valueKeyOf(part));
   },
   changed: port<[parts: string[]]>(''),
+  refresh: async () => true,
   loadHistory: async (list: string) => bringHistory(list),
   historiesArrived: port<[lists: string[]]>(''),
 };

@@ -54,7 +54,8 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
       const { setItem } = Storage.prototype;
       Storage.prototype.setItem = function (key, text) {
         setItem.call(this, key, text);
-        void (window as any).noteStaged(text);
+        // What isn't saved waits apart from that.
+        if (!/unsent|sending/.test(key)) void (window as any).noteStaged(text);
       };
     });
   }
@@ -81,7 +82,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     await page.close();
   }
 
-  test('has every message that was saved, once', { timeout: 60_000 + TIMES * 10_000 }, async () => {
+  test('has each message once, saved or unsent', { timeout: 60_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {
       const serviceDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
       await stage.phone.call('Simulation', 'setFaults', { serviceDelay });
@@ -105,5 +106,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     expect(words.toSorted(), `OSTREL_ENDED_SEED=${SEED}`).toEqual([...new Set(words)].toSorted());
     expect([...saved].filter((word) => !words.includes(word))).toEqual([]);
     expect(saved.size).toBeGreaterThan(0);
+    const unsent = await page.evaluate(() => localStorage.getItem('ostrel_unsent_words') ?? '');
+    expect([...shown].filter((word) => !words.includes(word) && !unsent.includes(word))).toEqual([]);
   });
 });

@@ -93,7 +93,8 @@ function findFault({ written, isTouched }: { written: string[]; isTouched: boole
 
   const fields = [...document.querySelectorAll<HTMLTextAreaElement>('#textInput, #initialTextInput')];
   const said = state.conversations.flatMap(({ messages }) => messages.map(({ text }) => text));
-  const words = [...fields.map(({ value }) => value), ...said].join('\n');
+  const unsent = localStorage.getItem('ostrel_unsent_words');
+  const words = [...fields.map(({ value }) => value), unsent, ...said].join('\n');
   const lost = written.filter((word) => !words.includes(word));
   return lost.length > 0 ? `lost: ${lost}` : '';
 }

@@ -2,6 +2,7 @@
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
 import { isRecord } from '../base/json.ts';
+import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
@@ -9,6 +10,7 @@ import { changes } from './changes.ts';
 import { addEarlierMessages, withValidTypes, readConversations } from './conversation-records.ts';
 import type { ChatMessage, Conversation, Favorite } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
+import { forgetUnsent } from './unsent.ts';
 
 export function saveConversations() {
   parts.write(CONVERSATIONS_KEY, state.conversations, withoutRequestImage);
@@ -42,6 +44,8 @@ export function loadConversations() {
   readCategories();
   const lastOpen = findConversation(Store.getItem(OPEN_CONVERSATION_KEY));
   if (lastOpen) state.currentConversationId = lastOpen.id;
+  // Other devices may have deleted some. The phone app's cache may lack the newest, and a page without its server all.
+  if (!HAS_EMBEDDED_SERVER && state.conversations.length > 0) forgetUnsent((id) => !findConversation(id));
   changes.conversations.call();
 }
 
@@ -76,7 +80,10 @@ function readCategories() {
 parts.changed.add((changed) => {
   const ofConversations = changed.filter((part) => part.startsWith(CONVERSATIONS_KEY));
   if (ofConversations.length === 0) return;
+  const before = new Set(state.conversations.map(({ id }) => id));
   readList(ofConversations);
+  for (const { id } of state.conversations) before.delete(id);
+  if (before.size > 0) forgetUnsent((id) => before.has(id));
   changes.conversations.call();
 });
 parts.historiesArrived.add((lists) => {

@@ -3,6 +3,16 @@ export function isComposingKey({ isComposing, keyCode }: Pick<KeyboardEvent, 'is
   return isComposing || keyCode === 229;
 }
 
+let isLastTouch = false;
+for (const type of ['pointerdown', 'keydown'] as const)
+  addEventListener(type, (event) => (isLastTouch = (event as PointerEvent).pointerType === 'touch'), { capture: true });
+
+/**
+ * Whether the user has last touched the screen, and used neither mouse nor keys. The click itself doesn't say so in every
+ * browser.
+ */
+export const isTouching = () => isLastTouch;
+
 /** Lets Escape empty a search field. In an empty field, Escape leaves the layer that the field is in. */
 export function emptyByEscape(field: HTMLInputElement, emptied: () => void) {
   field.addEventListener('keydown', (event) => {

@@ -44,10 +44,7 @@ export type TurnEvent = TurnKey & TurnNews;
 /** The events of all turns, for screens. */
 export const turnEvents = port<[TurnEvent]>('[Chat] 显示回合时出错:');
 
-/**
- * The abort handle of every running turn, by conversation and message. While there is one, the send buttons are stop
- * buttons.
- */
+/** The abort handle of every running turn, by conversation and message. */
 export const activeReplyAborts = new Map<string, AbortController>();
 
 export function stopAiReply(): void {
@@ -57,9 +54,16 @@ export function stopAiReply(): void {
   console.log('[Chat] 用户停止了 AI 回复');
 }
 
+const repliesOf = (conversationId: string) =>
+  [...activeReplyAborts].flatMap(([key, turn]) => (key.startsWith(`${conversationId}:`) ? [turn] : []));
+
+/** Whether a reply in this conversation is running. */
+export const isReplying = (conversationId: string | null): boolean =>
+  conversationId !== null && repliesOf(conversationId).length > 0;
+
 /** Stops the running replies of a deleted conversation. */
 export function stopRepliesOf(conversationId: string): void {
-  for (const [key, turn] of activeReplyAborts) if (key.startsWith(`${conversationId}:`)) turn.abort();
+  for (const turn of repliesOf(conversationId)) turn.abort();
 }
 
 /** One turn. The user can stop it until it is released. */

@@ -3,6 +3,7 @@ import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { openUnsent } from '../../state/unsent.ts';
 import { closeOverlay, openDraft, openOverlay, view } from '../../state/view.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText, takeSpokenWords } from './composer.ts';
@@ -59,7 +60,7 @@ test('what was said is sent also where the open conversation is gone, and the sp
 
 test('what was said waits in its field while the user looks at something else', () => {
   openOverlay('settings');
-  takeSpokenWords('明天再说', state.currentConversationId);
+  takeSpokenWords('明天再说', openUnsent());
   expect([view.overlay, document.querySelector<HTMLTextAreaElement>('#textInput')!.value]).toEqual([
     'settings',
     '明天再说',

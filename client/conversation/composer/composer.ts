@@ -2,23 +2,24 @@
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
-import { activeReplyAborts, stopAiReply, turnEvents } from '../../chat/turn/turn.ts';
+import { activeReplyAborts, isReplying, stopAiReply, turnEvents } from '../../chat/turn/turn.ts';
+import { leaving } from '../../platform/store/index.ts';
 import { state, getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { keepWhileSending, startGivingBack } from '../../state/sending.ts';
+import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/unsent.ts';
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { isComposingKey } from '../../ui/keyboard.ts';
+import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
-import { keepPlace, unsentText } from '../left-off.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { beginConversation } from '../lifecycle/conversations.ts';
 import {
   consumePendingComposerImage,
   isProcessingPicture,
   pendingComposerImage,
-  pictureChanged,
   attachComposerImageToMessage,
 } from './picture.ts';
 import { startToolsMenu } from './tools-menu.ts';
@@ -42,9 +43,16 @@ const conversation = {
   microphone: elements.inputBar!.querySelector<HTMLElement>('.mic-btn')!,
 };
 
+/** What waits in the composer that shows, and the text that both fields were last given. */
+let unsent = openUnsent();
+let filledWith = '';
+
 export function startComposer() {
   for (const { input, button, microphone } of [home, conversation]) {
-    input.addEventListener('input', updateComposerSendVisibility);
+    input.addEventListener('input', () => {
+      showUnsent();
+      keepUnsent();
+    });
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
       event.preventDefault();
@@ -54,7 +62,7 @@ export function startComposer() {
     for (const pressed of [button, microphone])
       pressed.addEventListener('mousedown', (event) => event.preventDefault());
     button.addEventListener('click', ({ timeStamp }) => {
-      if (activeReplyAborts.size === 0) {
+      if (!isStopButton()) {
         submittedAt = timeStamp;
         submit();
       } else if (timeStamp - submittedAt > DOUBLE_TAP_MS) stopAiReply();
@@ -71,21 +79,49 @@ export function startComposer() {
     leavePage();
     shown().input.focus();
   });
-  startToolsMenu();
-  pictureChanged.add(updateComposerSendVisibility);
+  startToolsMenu(focusComposer);
   turnEvents.add((event) => {
     const { type } = event;
     // After a failure, a dialog covers the buttons, and whoever stops a reply has pressed already.
     if (type === 'voice' || (type === 'end' && event.outcome === 'replied')) repliedAt = performance.now();
     if (type === 'begin' || type === 'voice' || type === 'end') updateComposerSendVisibility();
   });
+  for (const change of [changes.view, unsentChanged]) change.add(showUnsent);
   changes.view.add(() => {
     syncComposerPlaceholder();
-    moveDraft();
+    // The field is visible, and has a height, once all listeners have handled the change of view.
+    queueMicrotask(updateComposerSendVisibility);
   });
   syncComposerPlaceholder();
-  keepPlace(() => shown().input.value);
-  shown().input.value ||= unsentText;
+  leaving.add(() => {
+    readFields();
+    keepUnsent();
+  });
+  showUnsent();
+  startGivingBack();
+}
+
+/** Lets the user write, except after a touch: a phone's keyboard would cover what they want to see. */
+export function focusComposer() {
+  if (!isTouching()) shown().input.focus();
+}
+
+/** Takes what the fields hold. Plug-ins may write into them without an event. */
+function readFields() {
+  const changed = [shown(), home, conversation].find(({ input }) => input.value !== filledWith);
+  if (changed) unsent.text = filledWith = changed.input.value;
+}
+
+function fillFields() {
+  filledWith = unsent.text;
+  for (const { input } of [home, conversation]) if (input.value !== filledWith) input.value = filledWith;
+}
+
+/** Shows what is unsent in the open conversation, in both fields. */
+function showUnsent() {
+  readFields();
+  unsent = openUnsent();
+  fillFields();
   updateComposerSendVisibility();
 }
 
@@ -100,28 +136,32 @@ function submit() {
   const { input, button } = shown();
   // After a tap on the button alone, the phone's keyboard stays closed.
   const isWriting = document.activeElement === input || document.activeElement === button;
-  const text = input.value;
-  input.value = '';
-  if (!submitText(text)) input.value = text;
+  showUnsent();
+  const written = unsent;
+  const { text } = written;
+  written.text = '';
+  fillFields();
+  if (!submitText(text)) written.text = text;
   else if (isWriting) conversation.input.focus();
-  updateComposerSendVisibility();
+  showUnsent();
 }
 
 /**
  * Sends what the user has said, if they still have that conversation before them. Otherwise, or when nothing can be sent
- * now, the words are added to the text field: sending them would close what the user has opened meanwhile.
+ * now, the words are added to what is unsent there: sending them would close what the user has opened meanwhile.
  */
-export function takeSpokenWords(words: string, conversationId: string | null) {
+export function takeSpokenWords(words: string, spokenIn: Unsent) {
   const focused = document.activeElement;
-  const isStillThere = conversationId === state.currentConversationId && !view.page && !view.cover;
+  const isStillThere = spokenIn === openUnsent() && !view.page && !view.cover;
   if (isStillThere && processVoiceInput(words)) {
     if (focused === home.input) conversation.input.focus();
     if (focused === home.microphone) conversation.microphone.focus();
     return;
   }
-  const { input } = shown();
-  input.value = [input.value, words].filter(Boolean).join(' ');
-  updateComposerSendVisibility();
+  showUnsent();
+  spokenIn.text = [spokenIn.text, words].filter(Boolean).join(' ');
+  showUnsent();
+  keepUnsent();
 }
 
 /** A text that is sent again within this time was sent twice by accident. */
@@ -159,8 +199,10 @@ export const processVoiceInput = (text: string): boolean => text.trim() !== '' &
 
 /** Sends a message to the open conversation, or to a new one. */
 function sendMessage(text: string) {
-  const message = attachComposerImageToMessage(userMessage(text), consumePendingComposerImage());
-  postMessage(message, getCurrentConversation() ?? beginConversation());
+  const picture = consumePendingComposerImage();
+  const message = attachComposerImageToMessage(userMessage(text), picture);
+  const to = getCurrentConversation() ?? beginConversation();
+  keepWhileSending({ conversationId: to.id, messageId: message.id, text, picture }, () => postMessage(message, to));
 }
 
 export const userMessage = (text: string): ChatMessage => ({
@@ -179,34 +221,32 @@ export function postMessage(message: ChatMessage, conversation: Conversation) {
   switchConversation(conversation.id);
 }
 
-/** Moves the unsent text into the composer that shows now. */
-function moveDraft() {
-  const other = shown() === home ? conversation : home;
-  if (!other.input.value) return;
-  shown().input.value ||= other.input.value;
-  other.input.value = '';
-  // The field is visible, and has a height, once all listeners have handled the change of view.
-  queueMicrotask(updateComposerSendVisibility);
-}
+/**
+ * Whether a press on the send button stops the running replies. Beside one in another conversation, the user may send
+ * what they have written here.
+ */
+const isStopButton = () => activeReplyAborts.size > 0 && (isReplying(state.currentConversationId) || !hasUnsent());
 
-/** Shows, hides and labels the send buttons. While a reply is on its way, they stop it. */
+const hasUnsent = () => pendingComposerImage() !== null || shown().input.value.trim() !== '';
+
+/** Shows, hides and labels the send buttons. */
 function updateComposerSendVisibility() {
-  const isReplying = activeReplyAborts.size > 0;
+  const isStopping = isStopButton();
+  const isVisible = isStopping || hasUnsent();
+  const label = isStopping ? '停止生成' : '发送';
   for (const { input, button } of [home, conversation]) {
-    const isVisible = isReplying || pendingComposerImage() !== null || input.value.trim() !== '';
-    const label = isReplying ? '停止生成' : '发送';
     if (!isVisible && document.activeElement === button) input.focus();
     button.classList.toggle('is-hidden', !isVisible);
-    button.classList.toggle('is-stopping', isReplying);
+    button.classList.toggle('is-stopping', isStopping);
     button.disabled = isProcessingPicture();
     button.ariaBusy = String(isProcessingPicture());
     button.ariaHidden = String(!isVisible);
     button.tabIndex = isVisible ? 0 : -1;
     button.title = label;
     button.ariaLabel = label;
-    button.querySelector('use')!.setAttribute('href', isReplying ? '#i-pause' : '#i-arrow-r');
+    button.querySelector('use')!.setAttribute('href', isStopping ? '#i-pause' : '#i-arrow-r');
     const words = button.querySelector('.send-label');
-    if (words) words.textContent = isReplying ? '停止' : '发送';
+    if (words) words.textContent = isStopping ? '停止' : '发送';
     fitHeight(input);
   }
 }

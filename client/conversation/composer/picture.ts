@@ -1,7 +1,7 @@
 /** The picture attached to the next message. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
+import { type ComposerImage, keepUnsent, openUnsent, unsentChanged } from '../../state/unsent.ts';
 import { openPicture, paintJpeg } from '../../ui/picture.ts';
 
 const MAX_COMPOSER_IMAGE_SOURCE_BYTES = 12 * 1024 * 1024;
@@ -11,16 +11,6 @@ const LEAST_SIDE = 720;
 const QUALITIES = [0.84, 0.76, 0.68, 0.58];
 const PREVIEW = { side: 360, quality: 0.72 };
 
-interface ComposerImage {
-  /** The picture for the model. */
-  dataUrl: string;
-  /** A smaller picture for the conversation. */
-  previewDataUrl: string;
-  name: string;
-  width: number;
-  height: number;
-}
-
 /** Reduces a picture file to the size that is sent. Rejects with a message for the user. */
 async function compressComposerImage(file: File): Promise<ComposerImage> {
   if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
@@ -28,11 +18,11 @@ async function compressComposerImage(file: File): Promise<ComposerImage> {
   const image = await openPicture(file, { unreadable: '图片读取失败', undecodable: '无法解析这张图片' });
   let side = FIRST_SIDE;
   for (const quality of QUALITIES) {
-    const picture = scaled(image, side, quality);
-    if (picture.dataUrl.length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
+    const dataUrl = scaled(image, side, quality);
+    if (dataUrl.length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
       return {
-        ...picture,
-        previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality).dataUrl,
+        dataUrl,
+        previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality),
         name: file.name || 'image.jpg',
       };
     }
@@ -41,47 +31,50 @@ async function compressComposerImage(file: File): Promise<ComposerImage> {
   throw new Error('图片压缩后仍然过大，请选择尺寸更小的图片');
 }
 
-function scaled(image: HTMLImageElement, side: number, quality: number) {
+function scaled(image: HTMLImageElement, side: number, quality: number): string {
   const { naturalWidth, naturalHeight } = image;
   const scale = Math.min(1, side / Math.max(naturalWidth, naturalHeight));
   const [width, height] = [naturalWidth, naturalHeight].map((length) => Math.max(1, Math.round(length * scale))) as [
     number,
     number,
   ];
-  return {
-    width,
-    height,
-    dataUrl: paintJpeg(width, height, quality, (context) => context.drawImage(image, 0, 0, width, height)),
-  };
+  return paintJpeg(width, height, quality, (context) => context.drawImage(image, 0, 0, width, height));
 }
 
-let pending: ComposerImage | null = null;
-let processing = false;
+export const pendingComposerImage = () => openUnsent().picture;
+export const isProcessingPicture = () => openUnsent().isReadingPicture;
 
-export const pictureChanged = port<[]>('[Composer] 待发送的图片没有显示好:');
-
-export const pendingComposerImage = () => pending;
-export const isProcessingPicture = () => processing;
-
-/** Attaches a picture to the next message. Rejects with a message for the user; no picture is attached then. */
+/**
+ * Attaches a picture to the next message of the open conversation, whatever is open when the picture has been read.
+ * Rejects with a message for the user; no picture is attached then.
+ */
 export async function attachPicture(file: File) {
-  processing = true;
-  pictureChanged.call();
+  const unsent = openUnsent();
+  unsent.isReadingPicture = true;
+  unsentChanged.call();
   try {
-    pending = await compressComposerImage(file);
+    unsent.picture = await compressComposerImage(file);
   } catch (error) {
-    pending = null;
+    unsent.picture = null;
     throw error;
   } finally {
-    processing = false;
-    pictureChanged.call();
+    unsent.isReadingPicture = false;
+    keepUnsent();
+    unsentChanged.call();
   }
 }
 
+export function removePicture() {
+  consumePendingComposerImage();
+  keepUnsent();
+}
+
+/** Takes the picture for a message. It stays in the storage until that is saved. */
 export function consumePendingComposerImage(): ComposerImage | null {
-  const taken = pending;
-  pending = null;
-  pictureChanged.call();
+  const unsent = openUnsent();
+  const taken = unsent.picture;
+  unsent.picture = null;
+  unsentChanged.call();
   return taken;
 }
 

@@ -1,4 +1,6 @@
 /** The menu behind the plus button of each composer: a picture for the message, and actions on the conversation. */
+import { changes } from '../../state/changes.ts';
+import { unsentChanged } from '../../state/unsent.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
@@ -6,13 +8,7 @@ import { onFileChosen } from '../../ui/file-input.ts';
 import { closePopup, togglePopup } from '../../ui/popup.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import { openConversationPromptEditor } from '../own-settings/editor.ts';
-import {
-  attachPicture,
-  consumePendingComposerImage,
-  isProcessingPicture,
-  pendingComposerImage,
-  pictureChanged,
-} from './picture.ts';
+import { attachPicture, isProcessingPicture, pendingComposerImage, removePicture } from './picture.ts';
 
 const home = {
   button: elements.initialComposerMoreBtn!,
@@ -31,7 +27,8 @@ const conversation = {
   preview: elements.composerImagePreview!,
 };
 
-export function startToolsMenu() {
+/** `chosen` is called when the user has chosen a picture, which is still to be read. */
+export function startToolsMenu(chosen: () => void) {
   const fileInput = elements.composerImageInput as HTMLInputElement;
   for (const { button, menu, memory, prompt, picture } of [home, conversation]) {
     button.addEventListener('click', () => togglePopup(menu, button, { align: 'left', gap: 16 }));
@@ -43,11 +40,13 @@ export function startToolsMenu() {
     });
   }
   onFileChosen(fileInput, (file) => {
+    chosen();
     attachPicture(file).catch((error: Error) =>
       showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
     );
   });
-  pictureChanged.add(drawPicture);
+  for (const change of [unsentChanged, changes.view]) change.add(drawPicture);
+  drawPicture();
 }
 
 export function closeComposerToolsMenu() {
@@ -62,7 +61,7 @@ function drawPicture() {
           type="button"
           class="composer-image-remove"
           aria-label="移除图片"
-          @click=${() => consumePendingComposerImage()}
+          @click=${removePicture}
         >
           ×
         </button>`

@@ -2,9 +2,11 @@
 import { generateId } from '../../base/ids.ts';
 import { memory } from '../../chat/services.ts';
 import { stopRepliesOf } from '../../chat/turn/turn.ts';
+import { saveNow } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { saveConversations, saveFavorites } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
+import { beginUnsent, forgetUnsent, keepUnsent } from '../../state/unsent.ts';
 import { leaveConversation, setCurrentConversation, showInitialState } from '../../state/view.ts';
 import { UNTITLED } from './auto-title.ts';
 
@@ -12,13 +14,19 @@ import { UNTITLED } from './auto-title.ts';
 export function createConversation(categoryId = state.activeCategoryId): Conversation {
   const conversation = beginConversation(categoryId);
   saveConversations();
+  // The page may end before the conversation is saved.
+  void saveNow().then(keepUnsent);
   showInitialState();
   return conversation;
 }
 
-/** Adds a conversation as the open one, for a message that is about to be added. The caller saves and shows it. */
+/**
+ * Adds a conversation as the open one, for a message that is about to be added. What the user has written without a
+ * conversation belongs to it. The caller saves and shows it.
+ */
 export function beginConversation(categoryId = state.activeCategoryId): Conversation {
   const conversation = addConversation(categoryId);
+  beginUnsent(conversation.id);
   setCurrentConversation(conversation.id);
   return conversation;
 }
@@ -56,7 +64,7 @@ export const togglePin = (id: string) =>
 export const toggleStar = (id: string) =>
   changeConversation(id, (conversation) => (conversation.isStarred = !conversation.isStarred));
 
-/** Deletes conversations, with their favourites and diary entries. */
+/** Deletes conversations, with their favourites, diary entries and what wasn't sent. */
 export function removeConversations(ids: ReadonlySet<string>) {
   state.conversations = state.conversations.filter(({ id }) => !ids.has(id));
   saveConversations();
@@ -68,5 +76,6 @@ export function removeConversations(ids: ReadonlySet<string>) {
   // The home view may show an empty conversation, which is open, too.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
+  forgetUnsent((id) => ids.has(id));
   void memory.current?.forgetConversations(ids);
 }

@@ -6,6 +6,7 @@ import { elements } from '../../ui/elements.ts';
 import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import { focusComposer } from '../composer/composer.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
 import { moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
@@ -31,7 +32,10 @@ const rowsSeen = new Set<string>();
 const drag = { id: '', folderId: '' };
 
 export function startFolderList() {
-  elements.newConversationBtn!.addEventListener('click', () => createConversation());
+  elements.newConversationBtn!.addEventListener('click', () => {
+    createConversation();
+    focusComposer();
+  });
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
   bindSearch();
   whenNearScreen(list, (row) => {
@@ -143,16 +147,16 @@ function conversationRow(conversation: Conversation, isActive: boolean): Templat
     aria-current=${isActive}
     tabindex="-1"
     draggable="true"
-    @click=${({ target }: Event) => (target as Element).closest('button') ?? switchConversation(id)}
-    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(id)}
+    @click=${({ target }: Event) => (target as Element).closest('button') ?? open(id)}
+    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && open(id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
   >${rowsSeen.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
 }
 
-function openByKey(id: string) {
+function open(id: string) {
   switchConversation(id);
-  elements.textInput!.focus();
+  focusComposer();
 }
 
 /**

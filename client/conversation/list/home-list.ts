@@ -9,6 +9,7 @@ import { onLongPress } from '../../ui/long-press.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
+import { focusComposer } from '../composer/composer.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { movedToFolder, UNFILED } from '../lifecycle/folders.ts';
 import { personaFace } from '../persona-face.ts';
@@ -195,7 +196,7 @@ function conversationRow(conversation: Conversation, isComplete: boolean): Templ
     data-conv-id=${id}
     aria-pressed=${isSelecting() ? isSelected(id) : nothing}
     tabindex="-1"
-    @click=${({ detail }: MouseEvent) => press(id, detail === 0)}
+    @click=${() => press(id)}
   >
     <span class="conv-row-avatar"
       >${isComplete ? personaFace(conversation, { image: 'conv-avatar-img', letter: 'conv-avatar-chip' }) : nothing}<span
@@ -211,9 +212,8 @@ function conversationRow(conversation: Conversation, isComplete: boolean): Templ
   </button>`;
 }
 
-function press(id: string, isByKey: boolean) {
+function press(id: string) {
   if (isSelecting()) return toggleSelected(id);
   switchConversation(id);
-  // The row is out of sight. A finger that opens a conversation wants to read, and no keyboard over it.
-  if (isByKey) elements.textInput!.focus();
+  focusComposer();
 }

@@ -4,6 +4,7 @@ import { json, silence, stream, type Answer } from '../../../test/fake-provider.
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { Turn } from '../../chat/turn/turn.ts';
+import { startComposer } from '../../conversation/composer/composer.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
@@ -69,6 +70,7 @@ beforeAll(() => {
   vi.stubGlobal('OfflineAudioContext', FakeDecoder);
   Object.assign(navigator, { mediaDevices: { getUserMedia: () => permission() } });
   addEventListener('voice-state', (event) => voiceStates.push((event as CustomEvent).detail.state));
+  startComposer();
   startDictation();
 });
 
@@ -281,17 +283,20 @@ test('her voice falls silent when a recording begins', async () => {
 
 const lookElsewhere: Answer = async (...asked) => {
   state.currentConversationId = 'other';
+  showInitialState();
   await speaks({ text: '刚才说到哪了', key: 'sk' })(...asked);
 };
 test.each([
   ['while a picture is prepared', () => (composer.preparesPicture = true)],
   ['when the user has opened another conversation', () => vendors.answer(lookElsewhere)],
-])('%s, words stay in the text field, after what is typed there', async (_, prepare) => {
+])('%s, words wait where they were said, after what is typed there', async (_, prepare) => {
   prepare();
   control('initialTextInput').value = '看这张图';
   await beginRecording();
   handleMicClick();
   await over();
+  state.currentConversationId = null;
+  showInitialState();
   expect([said(), control('initialTextInput').value]).toEqual([[], expect.stringMatching(/^看这张图 ./)]);
 });
 

@@ -11,7 +11,8 @@ import {
   holdsSpeech,
   transcribeRecordedAudioWithCloud,
 } from '../../providers/speech/input.ts';
-import { state, setVoiceState } from '../../state/app-state.ts';
+import { setVoiceState } from '../../state/app-state.ts';
+import { openUnsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
@@ -86,7 +87,7 @@ function showTurnState(otherwise: 'idle' | 'error') {
 }
 
 async function submit(sound: Blob, target: AsrTarget) {
-  const conversationId = state.currentConversationId;
+  const spokenIn = openUnsent();
   isRecognising = true;
   setVoiceState('thinking');
   let words = '';
@@ -98,7 +99,7 @@ async function submit(sound: Blob, target: AsrTarget) {
     if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
   }
   isRecognising = false;
-  if (words) takeSpokenWords(words, conversationId);
+  if (words) takeSpokenWords(words, spokenIn);
   showTurnState('idle');
   if (failure) showClientApiError(failure, { kind: 'asr', id: activeAsrProvider()?.id ?? '' });
   else if (!words) showToast(NOTHING_HEARD);

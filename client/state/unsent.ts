@@ -1,0 +1,149 @@
+/**
+ * What the user has written and not sent, with the picture they have chosen, by conversation. It stays in this browser,
+ * also when the page ends, and all its tabs show the same.
+ */
+import { isRecord, parseJson } from '../base/json.ts';
+import { port } from '../base/port.ts';
+import { browserStorage } from '../platform/store/local.ts';
+import { state } from './app-state.ts';
+
+export interface ComposerImage {
+  /** The picture for the model. */
+  dataUrl: string;
+  /** A smaller picture for the conversation. */
+  previewDataUrl: string;
+  name: string;
+}
+
+/**
+ * Whoever adds something later, such as a picture that is still being read, keeps this object: the conversation that it
+ * is for may begin meanwhile.
+ */
+export interface Unsent {
+  text: string;
+  picture: ComposerImage | null;
+  isReadingPicture: boolean;
+}
+
+/** What is kept, and the key of the browser's storage for each. */
+const KEYS = { text: 'ostrel_unsent_words', picture: 'ostrel_unsent_pictures' } as const;
+type Kept = keyof typeof KEYS;
+type ByConversation = Record<string, unknown>;
+
+/**
+ * The most characters that each may take of the 5 million that browsers allow, since the store needs some, too. What is
+ * oldest goes first, and then lives as long as its page.
+ */
+const ROOM: Record<Kept, number> = { text: 300_000, picture: 1_900_000 };
+
+/** Stands for the conversation that begins with the next message. */
+const TO_BEGIN = '';
+
+const blank = (): Unsent => ({ text: '', picture: null, isReadingPicture: false });
+const known = new Map<string, Unsent>();
+/** What this page has last given to the storage or taken from it: whatever differs from it in `known` was changed here. */
+const settled: Record<Kept, ByConversation> = { text: {}, picture: {} };
+/** What the storage then had. Whatever differs from it there was changed by another tab. */
+const seen: Record<Kept, ByConversation> = { text: {}, picture: {} };
+
+/** Another tab has changed something, or a picture has come or gone. */
+export const unsentChanged = port<[]>('[Composer] 未发送的内容没有显示好:');
+
+/** What waits in a conversation; with null, in the one that begins with the next message. */
+export function unsentIn(conversationId: string | null): Unsent {
+  const id = conversationId ?? TO_BEGIN;
+  const unsent = known.get(id) ?? blank();
+  if (known.has(id)) return unsent;
+  known.set(id, unsent);
+  for (const kept of ['text', 'picture'] as const) take(unsent, kept, id, stored(kept)[id]);
+  return unsent;
+}
+
+/** What waits in the open conversation. */
+export const openUnsent = () => unsentIn(state.currentConversationId);
+
+/** Gives what was written for a new conversation to it. */
+export function beginUnsent(conversationId: string) {
+  known.set(conversationId, unsentIn(null));
+  known.set(TO_BEGIN, blank());
+}
+
+/** Forgets what was written in deleted conversations. */
+export function forgetUnsent(isGone: (conversationId: string) => boolean) {
+  const ids = new Set([...known.keys(), ...Object.keys(stored('text')), ...Object.keys(stored('picture'))]);
+  const gone = [...ids].filter((id) => id !== TO_BEGIN && isGone(id));
+  if (gone.length === 0) return;
+  for (const id of gone) {
+    unsentIn(id);
+    known.set(id, blank());
+  }
+  keepUnsent();
+  for (const id of gone) known.delete(id);
+}
+
+/** Stores what has changed here. */
+export function keepUnsent() {
+  keep('text');
+  keep('picture');
+}
+
+function keep(kept: Kept) {
+  const changed = [...known].filter(([id, unsent]) => !isSame(unsent[kept], settled[kept][id]));
+  if (changed.length === 0) return;
+  const all = stored(kept);
+  for (const [id, unsent] of changed) {
+    settled[kept][id] = unsent[kept];
+    // The newest is the last.
+    delete all[id];
+    if (unsent[kept]) all[id] = unsent[kept];
+  }
+  const written = new Set([...changed.map(([id]) => id), ...dropOldest(all, ROOM[kept])]);
+  try {
+    if (Object.keys(all).length > 0) browserStorage.setItem(KEYS[kept], JSON.stringify(all));
+    else browserStorage.removeItem(KEYS[kept]);
+    for (const id of written) seen[kept][id] = all[id];
+  } catch {
+    // Local storage is forbidden or full.
+  }
+}
+
+/** Removes what there is no room for, and returns the ids. */
+function dropOldest(all: ByConversation, room: number): string[] {
+  const lengths = Object.entries(all).map(([id, value]) => ({ id, length: JSON.stringify(value).length }));
+  let left = room;
+  const dropped = lengths.toReversed().flatMap(({ id, length }) => ((left -= length) < 0 ? [id] : []));
+  for (const id of dropped) delete all[id];
+  return dropped;
+}
+
+/** Takes what other tabs have changed. */
+function catchUp() {
+  for (const kept of ['text', 'picture'] as const) {
+    const all = stored(kept);
+    for (const [id, unsent] of known) if (!isSame(all[id], seen[kept][id])) take(unsent, kept, id, all[id]);
+  }
+  unsentChanged.call();
+}
+
+function take(unsent: Unsent, kept: Kept, id: string, value: unknown) {
+  if (kept === 'text') unsent.text = typeof value === 'string' ? value : '';
+  else unsent.picture = isRecord(value) ? (value as object as ComposerImage) : null;
+  settled[kept][id] = seen[kept][id] = value;
+}
+
+function stored(kept: Kept): ByConversation {
+  try {
+    const all: unknown = parseJson(browserStorage.getItem(KEYS[kept]) ?? '');
+    return isRecord(all) ? all : {};
+  } catch {
+    // The browser may forbid the page to store anything.
+    return {};
+  }
+}
+
+const isSame = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one || null) === JSON.stringify(other || null);
+
+addEventListener('storage', ({ key }) => (key === KEYS.text || key === KEYS.picture) && catchUp());
+// A page in the back/forward cache hears of nothing.
+addEventListener('pageshow', ({ persisted }) => persisted && catchUp());

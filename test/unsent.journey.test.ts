@@ -1,0 +1,203 @@
+import type { BrowserContext, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { CHROMIUM, openPage } from './browser.ts';
+import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { phoneStage } from './phone-stage.ts';
+import { speaks } from './provider-dialects.ts';
+import { stage } from './stage.ts';
+
+const conversation = (id: string) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text: id }] });
+
+const PICTURE = {
+  name: 'sea.png',
+  mimeType: 'image/png',
+  buffer: Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAIAAAACUFjqAAAAEklEQVR4nGP4z8CABzGMSjNgCRYAt8pjnQuW8k0AAAAASUVORK5CYII=',
+    'base64',
+  ),
+};
+
+const composer = (page: Page) => page.locator('#textInput, #initialTextInput').locator('visible=true');
+const picture = (page: Page) => page.locator('#composerImagePreview img').locator('visible=true');
+const button = (page: Page) => page.locator('#conversationSendBtn:not(.is-hidden)');
+async function go(page: Page, id: string) {
+  if (await page.locator('.rd-sidebar-collapsed').count()) await page.click('#showSidebar');
+  await page.click(`#folderList [data-conv-id="${id}"]`);
+}
+
+describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage();
+  let profile: BrowserContext;
+  const open = () => openPage(profile);
+
+  beforeEach(async () => {
+    provider.answer(speaks({ text: '好。' }));
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      }),
+      ostrel_open_conversations: JSON.stringify(['sea', 'hill', 'town'].map(conversation)),
+      ostrel_open_current_conv: 'sea',
+    });
+    profile = await shared.browser.newContext({ baseURL: shared.server.url, viewport: { width: 1280, height: 800 } });
+  });
+
+  test('stays with its conversation, also in a new page, until it is sent', async () => {
+    let page = await open();
+    await go(page, 'sea');
+    await page.keyboard.type('浪有多高');
+    await page.setInputFiles('#composerImageInput', PICTURE);
+    // It is still being read.
+    await go(page, 'hill');
+    expect(await composer(page).inputValue()).toBe('');
+    await page.keyboard.type('山上冷吗');
+    await page.waitForFunction(() => localStorage.getItem('ostrel_unsent_pictures') !== null);
+    expect(await picture(page).count()).toBe(0);
+    await page.close();
+
+    page = await open();
+    await go(page, 'hill');
+    expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['山上冷吗', 0]);
+    await go(page, 'sea');
+    expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['浪有多高', 1]);
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item-user', { hasText: '浪有多高' }).locator('img').waitFor();
+    await page.locator('.message-item-ai').waitFor();
+    // The model can't see pictures, says a notice.
+    await page.click('#customModalCancelBtn');
+
+    await page.hover('#folderList [data-conv-id="hill"]');
+    await page.click('#folderList [data-conv-id="hill"] [data-action="delete"]');
+    await page.click('#customModalConfirmBtn');
+    await page.waitForFunction(() => Object.keys(localStorage).every((key) => !/unsent|sending/.test(key)));
+    await page.close();
+    page = await open();
+    await go(page, 'sea');
+    expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['', 0]);
+  });
+
+  test('goes from the home view into the conversation that begins there', async () => {
+    await shared.server.write({ ostrel_open_conversations: '[]', ostrel_open_current_conv: '' });
+    const page = await open();
+    await page.click('#initialTextInput');
+    await page.keyboard.type('先想一想');
+    await page.click('#newConversationBtn');
+    await page.keyboard.type(' 再说');
+    expect(await composer(page).inputValue()).toBe('先想一想 再说');
+    await page.click('#newConversationBtn');
+    expect(await composer(page).inputValue()).toBe('');
+    expect(await page.locator('#folderList [data-conv-id]').count()).toBe(2);
+    await page.locator('#folderList [data-conv-id]').nth(1).click();
+    expect(await composer(page).inputValue()).toBe('先想一想 再说');
+  });
+
+  test('is the same in all tabs', async () => {
+    const [one, other] = [await open(), await open()];
+    for (const page of [one, other]) await go(page, 'sea');
+    await one.keyboard.type('一半');
+    await expect.poll(() => composer(other).inputValue()).toBe('一半');
+    await other.keyboard.type('，另一半');
+    await expect.poll(() => composer(one).inputValue()).toBe('一半，另一半');
+    await other.keyboard.press('Enter');
+    await expect.poll(() => composer(one).inputValue()).toBe('');
+    await one.locator('.message-item-user', { hasText: '一半，另一半' }).waitFor();
+  });
+
+  test('can be sent while a reply runs in another conversation', async () => {
+    const page = await open();
+    await go(page, 'sea');
+    provider.answer(speaks({ text: '慢慢说来。', chunks: 4, pauseMs: 700 }));
+    await page.keyboard.type('讲个长故事');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: '停止生成' }).waitFor();
+    await go(page, 'town');
+    expect(await button(page).getAttribute('title')).toBe('停止生成');
+    await page.keyboard.type('城里呢');
+    expect(await button(page).getAttribute('title')).toBe('发送');
+    await button(page).click();
+    await page.locator('.message-item-user', { hasText: '城里呢' }).waitFor();
+    expect(await button(page).getAttribute('title')).toBe('停止生成');
+    await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
+    await go(page, 'sea');
+    await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
+  });
+
+  const byScript = (page: Page, ...selectors: string[]) =>
+    page.evaluate((all) => {
+      for (const selector of all) document.querySelector<HTMLElement>(selector)!.click();
+    }, selectors);
+
+  test.each<[string, string[], string]>([
+    ['the settings of a conversation', ['#composerPromptBtn'], '#conversationWorldInput'],
+    ['the profile', ['#railProfileBtn'], '#profileNameInput'],
+    ['an MCP server', ['#headerSettingsBtn', '[data-ext-tab="ext-mcp"]', '#mcpAddBtn'], '#customModalInput'],
+    [
+      'a new provider',
+      [
+        '#headerSettingsBtn',
+        '[data-settings-tab="tab-model"]',
+        '#modelAddModelBtn',
+        '.model-add-kind-grid button',
+        '#modelAddBody [data-ma-preset]',
+      ],
+      '[data-ma-key]',
+    ],
+  ])('in the form for %s isn’t thrown away without a question', async (_, way, selector) => {
+    const page = await open();
+    await page.setViewportSize({ width: 390, height: 844 });
+    await byScript(page, ...way);
+    const field = page.locator(selector);
+    const question = page.getByRole('dialog', { name: '放弃填写的内容？' });
+    await field.click();
+    await page.keyboard.insertText('写了很久');
+    const text = await field.inputValue();
+    for (let time = 0; !(await question.isVisible()); time += 1) {
+      // The wizard first goes back through its steps.
+      expect(time).toBeLessThan(3);
+      await page.waitForTimeout(100);
+      await page.evaluate(() => history.back());
+      await page.waitForTimeout(300);
+    }
+    await page.getByRole('button', { name: '继续填写' }).click();
+    await question.waitFor({ state: 'hidden' });
+    if (selector === '[data-ma-key]') return;
+    expect(await field.inputValue()).toBe(text);
+    await page.evaluate(() => history.back());
+    await page.getByRole('button', { name: '放弃' }).click();
+    await field.waitFor({ state: 'hidden' });
+  });
+});
+
+describe.skipIf(!CHROMIUM)('in the phone app', () => {
+  const stage = phoneStage();
+
+  test('half a sentence is still where it was written when the app has been ended', async () => {
+    let app = await stage.openApp();
+    const records = JSON.stringify(['sea', 'hill'].map(conversation));
+    await app.evaluate((text) => window.Store.setItem('ostrel_open_conversations', text), records);
+    await stage.phone.cached();
+    await stage.endApp();
+    app = await stage.openApp();
+    await app.tap('[data-conv-id="sea"]');
+    await app.tap('#textInput');
+    await app.keyboard.insertText('浪有多高');
+    await app.tap('#mobileBackBtn');
+    await app.tap('.initial-composer-shell');
+    await app.keyboard.insertText('新的话题');
+    await stage.endApp();
+
+    app = await stage.openApp();
+    expect(await composer(app).inputValue()).toBe('新的话题');
+    await app.tap('[data-conv-id="hill"]');
+    expect(await composer(app).inputValue()).toBe('');
+    await app.tap('#mobileBackBtn');
+    await app.tap('[data-conv-id="sea"]');
+    expect(await composer(app).inputValue()).toBe('浪有多高');
+    // No keyboard covers what a finger has opened.
+    expect(await app.evaluate(() => document.activeElement!.id)).not.toBe('textInput');
+  });
+});
