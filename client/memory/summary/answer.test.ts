@@ -11,6 +11,10 @@ test.each([
   ['with a comma too many', '{"promise": ["每周日通话",],}'],
   ['with a row that is an object', '{"promise": [{"content": "每周日通话"}, null, {}, ["x"]]}'],
   ['with rows that say nothing', '{"promise": ["约定", "暂无明确约定", "每周日通话", " ", "每周日通话"]}'],
+  [
+    'beside lists without a text',
+    '{"promise": ["每周日通话"], "preference": [[]], "plan": [null, {}], "motivation": ["动机"]}',
+  ],
   ['beside a list that is none', '{"promise": ["每周日通话"], "preference": "用户养猫", "plan": null}'],
 ])('a list is read %s', (_, reply) => {
   expect(read(reply)).toEqual({ promise: ['每周日通话'] });
@@ -40,6 +44,14 @@ test.each([
   const diary = read(JSON.stringify({ diary: [{ date, content: '看海' }] }))!.diary;
   vi.useRealTimers();
   expect(diary).toEqual([{ date: expected, content: '看海', essences: [] }]);
+});
+
+test('what was removed is named in any form', () => {
+  const removed = ['用户住在上海', { date: '待定', content: '考驾照' }, '去掉的旧内容', null];
+  expect(read(JSON.stringify({ promise: [], removed }))).toEqual({
+    promise: [],
+    removed: ['用户住在上海', '待定 · 考驾照'],
+  });
 });
 
 test('texts may break the rules of JSON', () => {

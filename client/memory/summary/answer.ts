@@ -5,6 +5,7 @@ import {
   type MemoryCore,
   type MemoryKind,
   type PlanEntry,
+  planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
@@ -18,7 +19,11 @@ import { TEMPLATE_WORDS } from './prompts.ts';
 export type DiaryRow = Pick<DiaryEntry, 'date' | 'content' | 'essences'>;
 
 /** The lists of a model's answer. One that the answer lacks is missing here too. */
-export type Summary = Partial<Omit<MemoryCore, 'diary'>> & { diary?: DiaryRow[] };
+export type Summary = Partial<Omit<MemoryCore, 'diary'>> & {
+  diary?: DiaryRow[];
+  /** Older entries that the tidied memory no longer has, in their own words. */
+  removed?: string[];
+};
 
 const MAX_TEXT = 1000;
 const MAX_DIARY_TEXT = 4000;
@@ -36,10 +41,13 @@ export function readSummary(reply: string, persona: string): Summary | null {
   const rows = (kind: MemoryKind) => (Array.isArray(answer[kind]) ? (answer[kind] as unknown[]) : undefined);
   const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan: rows('plan')?.flatMap(planRow) };
   for (const kind of TEXT_KINDS) summary[kind] = rows(kind) && normalizeMemoryStringList(rows(kind));
+  if (Array.isArray(answer.removed)) summary.removed = answer.removed.flatMap(planRow).map(planText);
   // A preference that begins with the persona's name is her own, not the user's.
   summary.preference = summary.preference?.filter((text) => !text.startsWith(persona) || text.includes('用户'));
-  const isEmptied = MEMORY_KINDS.some((kind) => rows(kind)?.length) && summaryIsEmpty(summary);
-  return isEmptied ? null : summary;
+  // Rows that say nothing don't mean, as an empty list does, that nothing is left.
+  const emptied = MEMORY_KINDS.filter((kind) => rows(kind)?.length && !summary[kind]?.length);
+  for (const kind of emptied) delete summary[kind];
+  return emptied.length > 0 && summaryIsEmpty(summary) ? null : summary;
 }
 
 export const summaryIsEmpty = (summary: Summary): boolean => MEMORY_KINDS.every((kind) => !summary[kind]?.length);

@@ -1,10 +1,11 @@
 /** Merges one list of the memory, but for the diary. */
-import { type MemoryKind, memoryCoreEntryId } from '../../../common/memory.ts';
+import { memoryCoreEntryId } from '../../../common/memory.ts';
 import { uniqueBy } from '../../base/unique.ts';
-import { likeness, ownPairs, pairsOf } from './likeness.ts';
+import { denies, keyOf } from './wording.ts';
+import type { ListKind, Verdict } from './verdict.ts';
 
 export interface Lists<Entry> {
-  kind: Exclude<MemoryKind, 'diary'>;
+  kind: ListKind;
   now: readonly Entry[];
   /** The list as the model was shown it. */
   shown: readonly Entry[];
@@ -12,73 +13,54 @@ export interface Lists<Entry> {
   fresh?: readonly Entry[];
   /** What the model has made of both, the list and the new entries. Missing when that failed. */
   tidied?: readonly Entry[];
+  /** What the model has meant by its whole answer. Missing when there was none. */
+  verdict?: Verdict;
   /** By entry, how much speaks against it (`MemoryCore`). Brought up to date by the merge. */
   leftOut: Map<string, number>;
-  /** The most entries that are taken from one answer. */
+  /** The most entries that one answer may add. */
   cap: number;
   textOf(entry: Entry): string;
   /** Whether the time of an entry has passed, so that nobody misses it. */
   isOver?(entry: Entry): boolean;
 }
 
-const REWORDED = 0.5;
-/** The least length of a new wording, compared to the entry: a much shorter text tells something else, or nothing. */
-const SHORTEST = 1 / 3;
-
-/**
- * An entry goes once as much speaks against it. A list that lacks half of the old ones or more may be a bad answer, and
- * counts for less.
- */
+/** An entry goes once as much speaks against it. */
 const ENOUGH = 4;
-const LACKS_FEW = 2;
-const LACKS_MANY = 1;
 /** With more entries missing than this, each counts for less: some models cut every long list short. */
 const SOME = 8;
 
 /**
- * An entry stays if the tidied list has it, or if the model didn't know it. Of those that the list lacks,
- * - one that is over, or that a new entry tells in other words, goes at once;
- * - each of the others goes once two such lists in a row lack it, or four if they lack half of the old ones, and
- *   later still if that is a lot.
+ * An entry stays if the tidied list has it, or if the model didn't know it. Of the others,
+ * - one that is over, that a new entry denies, or that the answer names as removed or has in other words, goes at once;
+ * - each of the others goes once two answers in a row lack it, though they have most of the rest, or later if they lack
+ *   more.
  */
 export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
-  const { kind, now, shown, fresh = [], tidied, leftOut, cap, textOf, isOver = () => false } = lists;
-  const keyOf = (entry: Entry) =>
-    textOf(entry)
-      .replace(/\s|[。.！!]+$/g, '')
-      .toLowerCase();
-  const keysOf = (entries: readonly Entry[]) => new Set(entries.map(keyOf));
+  const { kind, now, shown, fresh = [], tidied, verdict, leftOut, cap, textOf, isOver = () => false } = lists;
+  const key = (entry: Entry) => keyOf(textOf(entry));
+  const keysOf = (entries: readonly Entry[]) => new Set(entries.map(key));
 
   const added = fresh.slice(0, cap);
-  const all = uniqueBy([...now, ...added], keyOf);
-  if (!tidied) return all;
+  const isDenied = (entry: Entry) => added.some((other) => denies(textOf(other), textOf(entry)));
+  const all = uniqueBy([...now.filter((entry) => !isDenied(entry)), ...added], key);
+  if (!verdict) return all;
 
-  const [given, kept] = [keysOf([...shown, ...added]), keysOf(tidied)];
-  const isMissing = (entry: Entry) => given.has(keyOf(entry)) && !kept.has(keyOf(entry));
+  const [given, kept] = [keysOf([...shown, ...added]), keysOf(tidied ?? [])];
+  const weight = verdict.weight(kind);
+  const isMissing = (entry: Entry) => given.has(key(entry)) && !kept.has(key(entry));
+  const isReplaced = (entry: Entry) => isOver(entry) || (weight > 0 && verdict.told.has(key(entry)));
+  const lost = shown.filter((entry) => isMissing(entry) && !isReplaced(entry)).length;
+  const doubt = weight * Math.min(1, SOME / lost);
 
-  const reworded = tidied.filter((entry) => !given.has(keyOf(entry))).slice(0, cap);
-  const rewordings = reworded.map((entry) => pairsOf(textOf(entry)));
-  const own = ownPairs(all.map(textOf));
-  const isReworded = (entry: Entry) => {
-    const pairs = own(textOf(entry));
-    const isSame = (other: ReadonlySet<string>) =>
-      other.size >= pairs.size * SHORTEST && likeness(pairs, other) >= REWORDED;
-    return pairs.size > 0 && rewordings.some(isSame);
-  };
-
-  const old = shown.filter((entry) => !isOver(entry));
-  const lost = old.filter((entry) => isMissing(entry) && !isReworded(entry));
-  const share = lost.length > 1 && lost.length * 2 >= old.length ? LACKS_MANY : LACKS_FEW;
-  const weight = share * Math.min(1, SOME / lost.length);
-
-  for (const key of kept) leftOut.delete(memoryCoreEntryId(kind, key));
+  for (const text of kept) leftOut.delete(memoryCoreEntryId(kind, text));
   const stays = (entry: Entry) => {
     if (!isMissing(entry)) return true;
-    if (isOver(entry) || isReworded(entry)) return false;
-    const id = memoryCoreEntryId(kind, keyOf(entry));
-    const doubt = (leftOut.get(id) ?? 0) + weight;
-    leftOut.set(id, doubt);
-    return doubt < ENOUGH;
+    if (tidied && isReplaced(entry)) return false;
+    const id = memoryCoreEntryId(kind, key(entry));
+    const against = verdict.removed.has(key(entry)) ? ENOUGH : (leftOut.get(id) ?? 0) + doubt;
+    if (against > 0) leftOut.set(id, against);
+    return against < ENOUGH;
   };
-  return uniqueBy([...all.filter(stays), ...reworded], keyOf);
+  const reworded = verdict.replaces ? (tidied ?? []).filter((entry) => !given.has(key(entry))) : [];
+  return uniqueBy([...all.filter(stays), ...reworded.slice(0, Math.max(cap, shown.length))], key);
 }

@@ -45,15 +45,16 @@ test.each<[string, string[], string[], string[] | null, string[]]>([
   ['emptied', [CAT, TEA], [], [], [CAT, TEA]],
   ['only the new', [CAT, TEA], [NUTS, SWIM], [NUTS, SWIM], [CAT, TEA, NUTS, SWIM]],
   ['only the old', [CAT, TEA], [NUTS], [CAT, TEA], [CAT, TEA, NUTS]],
-  [
-    'less than half',
-    [CAT, TEA, JAZZ, SWIM],
-    [NUTS],
-    [CAT, '用户热爱生活'],
-    [CAT, TEA, JAZZ, SWIM, NUTS, '用户热爱生活'],
-  ],
+  ['less than half', [CAT, TEA, JAZZ, SWIM], [NUTS], [CAT, '用户热爱生活'], [CAT, TEA, JAZZ, SWIM, NUTS]],
   ['a row that says next to nothing', [CAT, TEA, NUTS], [], ['1', CAT], [CAT, TEA, NUTS, '1']],
   ['longer than one answer may be', many(120), [], many(120), many(120)],
+  [
+    'long, and in other words',
+    many(120),
+    [],
+    many(120).map((text) => `${text}吧`),
+    many(120).map((text) => `${text}吧`),
+  ],
   ['the first, and too long', [], many(120), null, many(100)],
 ])('preferences, tidied: %s', (_, shown, fresh, tidied, expected) => {
   const preference = merge({ preference: shown }, { preference: fresh }, tidied && { preference: tidied }).preference;
@@ -91,12 +92,75 @@ test('however much of a list is no longer true, it leaves in the end and doesn�
   expect(listAfter([outdated[0]!], [CAT, outdated[0]!])).toContain(outdated[0]);
 });
 
-test('a model that cuts a long list short each time doesn’t soon empty it', () => {
+const YOUNG = {
+  promise: ['每周日晚上通话'],
+  preference: ['用户住在上海', NUTS, CAT],
+  motivation: ['用户想跑完半程马拉松'],
+  plan: [{ date: '待定', content: '考驾照' }],
+};
+const MOVED = '用户搬到了北京';
+const NO_NUTS = '用户不是对花生过敏，是对虾过敏';
+
+test.each<[string, string, Summary, Summary]>([
+  ['only what is new', MOVED, { preference: [MOVED] }, { preference: [...YOUNG.preference, MOVED] }],
+  [
+    'only what is new and what has ended',
+    MOVED,
+    { preference: [MOVED], removed: ['用户住在上海'] },
+    { preference: [NUTS, CAT, MOVED] },
+  ],
+  [
+    'only what is new, and calls the rest removed',
+    MOVED,
+    { preference: [MOVED], removed: [...YOUNG.promise, ...YOUNG.preference, '考驾照'] },
+    { preference: [...YOUNG.preference, MOVED] },
+  ],
+  [
+    'only what is new, which denies the old',
+    NO_NUTS,
+    { preference: [NO_NUTS] },
+    { preference: ['用户住在上海', CAT, NO_NUTS] },
+  ],
+  [
+    'only the lists that change',
+    MOVED,
+    { promise: [], preference: [NUTS, CAT, MOVED], motivation: [], plan: [] },
+    { preference: [NUTS, CAT, MOVED] },
+  ],
+  ['with the whole', MOVED, { ...YOUNG, preference: [NUTS, CAT, MOVED] }, { preference: [NUTS, CAT, MOVED] }],
+  [
+    'with the whole, and a plan has ended',
+    MOVED,
+    { ...YOUNG, preference: [NUTS, CAT, MOVED], removed: ['考驾照', '用户住在上海'], plan: [] },
+    { preference: [NUTS, CAT, MOVED], plan: [] },
+  ],
+  [
+    'in other words',
+    MOVED,
+    {
+      promise: ['双方约定周日晚上通话'],
+      preference: ['用户花生过敏', '用户养着猫', '用户现在搬到北京'],
+      motivation: ['用户希望跑完半马'],
+      plan: YOUNG.plan,
+    },
+    {
+      promise: ['双方约定周日晚上通话'],
+      preference: ['用户花生过敏', '用户养着猫', '用户现在搬到北京'],
+      motivation: ['用户希望跑完半马'],
+    },
+  ],
+])('a young memory and a model that twice answers %s', (_, said, answer, expected) => {
+  merge(YOUNG, { preference: [said] }, answer);
+  const { leftOut, ...core } = state.memoryCore;
+  expect(merge(core, {}, answer, { ...core, leftOut } as Summary)).toMatchObject({ ...YOUNG, ...expected });
+});
+
+test('a model that cuts a long list short each time doesn’t empty it', () => {
   const preference = many(50);
   merge({ preference }, {}, null);
-  const again = () => merge({ preference }, {}, { preference: preference.slice(0, 10) }, state.memoryCore).preference;
-  const sizes = Array.from({ length: 20 }, () => again().length);
-  expect([sizes[15], sizes[19]]).toEqual([50, 10]);
+  for (let time = 0; time < 20; time++)
+    merge({ preference }, {}, { preference: preference.slice(0, 10) }, state.memoryCore);
+  expect(state.memoryCore.preference).toEqual(preference);
 });
 
 test('what has moved to another list leaves the first', () => {
@@ -113,13 +177,14 @@ test('what has changed while the model was thinking stays so', () => {
 });
 
 test('plans end with their day, or when they are left out twice', () => {
+  const preference = [CAT];
   const plan = [
     { date: '2026年8月10日', content: '体检' },
     { date: '2026年8月12日', content: '面试' },
   ];
   expect(merge({ plan }, {}, null).plan).toEqual(plan);
-  expect(merge({ plan }, {}, { plan: [] }).plan).toEqual([plan[1]]);
-  expect(merge({ plan: [plan[1]!] }, {}, { plan: [] }, state.memoryCore).plan).toEqual([]);
+  expect(merge({ plan, preference }, {}, { plan: [], preference }).plan).toEqual([plan[1]]);
+  expect(merge({ plan: [plan[1]!], preference }, {}, { plan: [], preference }, state.memoryCore).plan).toEqual([]);
 });
 
 const entry = (conversationId: string, date: string, content: string, id = ''): DiaryEntry => ({

@@ -1,6 +1,6 @@
 /**
  * Lays what a model has noted down into the memory. Models forget, repeat themselves and mix things up, so only what
- * they were shown can vanish, and no list by one bad answer.
+ * they were shown can vanish, and not by an answer that lacks nearly everything.
  */
 import {
   emptyMemoryCore,
@@ -14,9 +14,9 @@ import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
 import { planIsOver } from '../day-hint.ts';
 import type { Summary } from './answer.ts';
-import { likeness, pairsOf } from './likeness.ts';
 import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';
+import { verdictOf } from './verdict.ts';
 
 interface Notes {
   /** What the model has noted down of the conversation. */
@@ -33,18 +33,18 @@ interface Notes {
 export const CAPS = { promise: 60, preference: 100, motivation: 60, pivotal_memory: 60, plan: 80 };
 
 /** Merges the notes into the memory. Returns the entries that are new in it, and those that it no longer has. */
-export function saveMemoryCoreFromSummary({ fresh, shown, tidied: answer, source }: Notes) {
-  const tidied = answer && !hasOnlyNew(answer, fresh, shown) ? answer : null;
+export function saveMemoryCoreFromSummary({ fresh, shown, tidied, source }: Notes) {
+  const verdict = tidied ? verdictOf(tidied, fresh, shown) : undefined;
   const before = state.memoryCore;
   const core = { ...before };
   const leftOut = new Map(Object.entries(core.leftOut ?? {}));
   for (const kind of TEXT_KINDS) {
     const lists = { kind, now: core[kind], shown: shown[kind], fresh: fresh[kind], tidied: tidied?.[kind] };
-    core[kind] = mergeList({ ...lists, leftOut, cap: CAPS[kind], textOf: (text) => text });
+    core[kind] = mergeList({ ...lists, verdict, leftOut, cap: CAPS[kind], textOf: (text) => text });
   }
   const plans = { now: core.plan, shown: shown.plan, fresh: fresh.plan, tidied: tidied?.plan };
   const isOver = (entry: MemoryCore['plan'][number]) => planIsOver(entry);
-  core.plan = mergeList({ ...plans, kind: 'plan', leftOut, cap: CAPS.plan, textOf: planText, isOver });
+  core.plan = mergeList({ ...plans, verdict, kind: 'plan', leftOut, cap: CAPS.plan, textOf: planText, isOver });
   if (source) {
     const diaries = { now: core.diary, shown: shown.diary, fresh: fresh.diary ?? [], tidied: tidied?.diary ?? [] };
     core.diary = mergeDiary(diaries, source);
@@ -53,26 +53,6 @@ export function saveMemoryCoreFromSummary({ fresh, shown, tidied: answer, source
   state.memoryCore = core;
   void saveMemoryCore();
   return { added: without(core, before), gone: without(before, core) };
-}
-
-/** The number of entries that are never all outdated at once. */
-const MANY = 5;
-const ALIKE = 0.5;
-
-/**
- * Whether the answer lacks the old memory. Some models answer with what is new, or with nothing at all, however often
- * they are asked for the whole.
- */
-function hasOnlyNew(tidied: Summary, fresh: Summary, shown: MemoryCore): boolean {
-  const textsIn = ({ plan = [], ...lists }: Summary) => [
-    ...TEXT_KINDS.flatMap((kind) => lists[kind] ?? []),
-    ...plan.map(planText),
-  ];
-  const added = textsIn(fresh);
-  const old = new Set(textsIn(shown).filter((text) => !added.includes(text)));
-  const isNew = (text: string) =>
-    !old.has(text) && added.some((each) => likeness(pairsOf(text), pairsOf(each)) >= ALIKE);
-  return old.size > MANY && textsIn(tidied).every(isNew);
 }
 
 /** The entries of a memory that the other one doesn't have, or not in these words. */

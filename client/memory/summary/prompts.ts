@@ -18,6 +18,7 @@ const CONSOLIDATION_TEMPLATE = template({
   plan: [{ date: '时间', content: '内容' }],
   motivation: ['动机'],
   pivotal_memory: ['关键记忆'],
+  removed: ['去掉的旧内容'],
 });
 
 function template(lists: Record<string, unknown[]>): string {
@@ -68,7 +69,8 @@ export const CONSOLIDATION_PROMPT = `你是一个本地聊天应用的记忆整�
 
 # 整合要求
 旧记忆和新记忆在时间上前后相接。输出整合之后的全部记忆，不是只输出新的部分：保留仍然有效、有事实依据的内容，去掉重复，让措辞更紧凑；不扩写，不推测。
-六个列表都要输出。没有写进输出的旧内容会被忘掉，所以仍然成立的要逐条写上；一条也不剩的列表写空数组。
+六个记忆列表都要输出。没有写进输出的旧内容会被忘掉，所以仍然成立的要逐条写上；一条也不剩的列表写空数组。
+removed：照抄去掉的旧内容，也就是不再成立的、重复的和换了说法的；没有就写空数组。
 
 ## 日记处理
 ### 较早日记：
