@@ -1,5 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
-import { until } from '../test/browser.ts';
+import { until, whenSaved } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess } from '../test/server-process.ts';
@@ -72,10 +72,9 @@ async function measure(browser: Browser, provider: FakeProvider, messages: numbe
 export async function turn(page: Page, rest: () => Promise<void>, provider: FakeProvider, ...keepers: number[]) {
   await page.evaluate(watchBlocks);
   let [endedAt, keptAt, sent] = [0, 0, 0];
-  page.on('requestfinished', async (request) => {
-    const body = request.url().endsWith('/api/store') ? (request.postDataBuffer()?.toString() ?? '') : '';
-    sent += Buffer.byteLength(body);
-    if (body.includes(REPLY)) keptAt ||= Date.now();
+  await whenSaved(page, (save) => {
+    sent += Buffer.byteLength(save);
+    if (save.includes(REPLY)) keptAt ||= Date.now();
   });
   provider.answer(async (request, response) => {
     await speaks({ text: REPLY, pauseMs: 50 })(request, response);

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, BrowserContext } from 'playwright-core';
+import { sealedFetch } from '../client/platform/phone/sealed-fetch.ts';
 import { ROUTES } from '../common/protocol/routes.ts';
-import { APP_FOLDERS, APP_KEY_FILE, APP_KEY_HEADER } from '../common/protocol/server.ts';
+import { APP_FOLDERS, APP_KEY_FILE } from '../common/protocol/server.ts';
 import { until } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { phoneProcess } from '../test/phone-process.ts';
@@ -60,9 +61,10 @@ async function openDevices(browser: Browser, provider: FakeProvider, messages: n
   };
   await service.restart(0);
   const address = `http://127.0.0.1:${await service.port()}${ROUTES.store}`;
-  const key = readFileSync(join(phone.dataDir, 'DATA', APP_FOLDERS.server, APP_KEY_FILE), 'utf8');
-  const headers = { 'content-type': 'application/json', [APP_KEY_HEADER]: key };
-  await fetch(address, { method: 'POST', headers, body: JSON.stringify({ data }) });
+  const keyFile = join(phone.dataDir, 'DATA', APP_FOLDERS.server, APP_KEY_FILE);
+  const ask = sealedFetch(fetch, async () => readFileSync(keyFile, 'utf8'));
+  const headers = { 'content-type': 'application/json' };
+  await ask(address, { method: 'POST', headers, body: JSON.stringify({ data }) });
 
   const open = (baseURL: string) => browser.newContext({ baseURL, viewport: { width: 390, height: 844 } });
   const [app, web] = await Promise.all([open(phone.url), open(computer.url)]);

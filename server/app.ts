@@ -86,7 +86,7 @@ async function start(config: Config): Promise<RunningServer> {
   });
 
   const app = new Hono();
-  const listener = openListener(app, config, access.hasPassword, log);
+  const listener = openListener(config.appOrigin ? appGuard(app, config) : app, config, access.hasPassword, log);
   const ownPorts = listener.ports;
   const browser = browserRoutes({ ...config, values, log, ownPorts });
   const mcp = mcpRoutes({ ...config, values, log });
@@ -100,7 +100,7 @@ async function start(config: Config): Promise<RunningServer> {
     exportBackup: (secrets) => exportBackup(data, secrets),
   });
 
-  app.use(config.appOrigin ? appGuard(config) : guard(access));
+  if (!config.appOrigin) app.use(guard(access));
   app.use('/api/*', apiHeaders);
   app.get(ROUTES.serverInfo, (c) =>
     c.json({

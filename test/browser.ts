@@ -67,3 +67,20 @@ export async function until(condition: () => boolean | Promise<boolean>, limitMs
     await new Promise((wait) => setTimeout(wait, 25));
   }
 }
+
+/**
+ * Calls `hear` with each save that the server has confirmed to the page from now on. On the network, those of the phone app
+ * can't be read.
+ */
+export async function whenSaved(page: Page, hear: (save: string) => void) {
+  await page.exposeFunction('noteSave', hear);
+  await page.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = async (input, request) => {
+      const reply = await fetch(input, request);
+      const save = reply.ok && String(input).endsWith('/api/store') && request?.body;
+      if (save) void (window as any).noteSave(await new Response(save).text());
+      return reply;
+    };
+  });
+}

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, until } from './browser.ts';
+import { CHROMIUM, until, whenSaved } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { randomFrom } from './random.ts';
@@ -43,12 +43,10 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     await stage.endApp();
   });
 
-  /** Notes what the page keeps, by itself and at its service. */
-  async function watchSaves(page: Page) {
-    const note = (text: string) => text.match(WORD)?.forEach((word) => saved.add(word));
-    page.on('response', (reply) => {
-      if (reply.url().endsWith('/api/store') && reply.ok()) note(reply.request().postData() ?? '');
-    });
+  const note = (text: string) => text.match(WORD)?.forEach((word) => saved.add(word));
+
+  /** Notes what the page keeps by itself. */
+  async function watchStaging(page: Page) {
     await page.exposeFunction('noteStaged', note);
     await page.addInitScript(() => {
       const { setItem } = Storage.prototype;
@@ -86,7 +84,8 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     for (let time = 0; time < TIMES; time += 1) {
       const serviceDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
       await stage.phone.call('Simulation', 'setFaults', { serviceDelay });
-      const page = await stage.openApp(watchSaves);
+      const page = await stage.openApp(watchStaging);
+      await whenSaved(page, note);
       // It goes on until the page is gone.
       const writing = write(page).catch(() => {});
       await pause(random() * LONGEST_LIFE_MS);

@@ -101,10 +101,9 @@ export interface NodeStaticMount {
 export const APP_FOLDERS = { server: 'ostrel-data/main', mods: 'mods' } as const;
 
 /**
- * The header by which the server inside the phone app knows the app's own page. Any other app can reach its port, and name
- * any origin, but can't read the key: it lies in the file `APP_KEY_FILE` of the server's folder.
+ * The file in the server's folder with the key by which the phone app's page and the server know each other (see
+ * `sealed-requests.ts`). No other app can read it.
  */
-export const APP_KEY_HEADER = 'X-Ostrel-App';
 export const APP_KEY_FILE = 'app-key';
 
 /** The setting with the recording whose voice is imitated. */

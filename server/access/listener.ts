@@ -59,6 +59,8 @@ export function openListener({ fetch }: Hono, config: Config, hasPassword: () =>
     close,
     /** Listens on the network after a password change, and closes connections that were opened before. */
     async restart() {
+      // Inside the phone app, nothing changes, and another app could take the port.
+      if (config.appOrigin) return;
       const ports = [plain.port(), httpsPort() || config.httpsPort] as const;
       await close();
       try {

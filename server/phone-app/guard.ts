@@ -1,31 +1,51 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import type { HttpBindings } from '@hono/node-server';
-import type { MiddlewareHandler } from 'hono';
+import { type Context, Hono } from 'hono';
 import type { Refusal } from '../../common/protocol/routes.ts';
-import { APP_KEY_FILE, APP_KEY_HEADER } from '../../common/protocol/server.ts';
+import { APP_KEY_FILE } from '../../common/protocol/server.ts';
+import { NONCE, openSeal, PROOF_HEADER, randomName, RUN_HEADER } from '../../common/sealed-requests.ts';
 import { writePrivately } from '../access/private-file.ts';
 import type { Config } from '../config.ts';
 
 /**
- * Middleware in front of every route inside the phone app, in place of the usual guard. The app's page has an origin of its
- * own and no login. Any other app can reach the port and name that origin, so the page proves itself by a key that lies in
- * the app's own folder.
+ * Stands in front of the server inside the phone app, in place of the usual guard. The app's page has an origin of its own
+ * and no login. Any other app can reach the port and name that origin, so only requests that the page has sealed come
+ * through.
  */
-export function appGuard({ appOrigin, dataDir }: Pick<Config, 'appOrigin' | 'dataDir'>): MiddlewareHandler {
-  const key = digest(openKey(join(dataDir, APP_KEY_FILE)));
-  return async (c, next) => {
-    const { origin = appOrigin, [APP_KEY_HEADER.toLowerCase()]: given = '' } = c.req.header();
-    if (origin !== appOrigin) return c.json(REFUSAL, 403);
+export function appGuard(app: Hono, { appOrigin, dataDir }: Pick<Config, 'appOrigin' | 'dataDir'>): Hono {
+  const key = openKey(join(dataDir, APP_KEY_FILE));
+  const run = randomName();
+
+  async function answer(c: Context<{ Bindings: HttpBindings }>): Promise<Response> {
+    const { incoming, outgoing } = c.env;
+    if ((c.req.header('origin') ?? appOrigin) !== appOrigin) return c.json(REFUSAL, 403);
     // Some routes write their replies past the framework, which would leave out headers set with `c.header`.
-    const { outgoing } = c.env as HttpBindings;
     for (const [name, value] of Object.entries(SHARED)) outgoing.setHeader(name, value);
     outgoing.setHeader('access-control-allow-origin', appOrigin);
-    // Browsers ask without the key whether they may send it.
     if (c.req.method === 'OPTIONS') return c.body(null, 204);
-    return timingSafeEqual(digest(given), key) ? next() : c.json(REFUSAL, 403);
-  };
+
+    const seal = openSeal(key, run, incoming.socket.localPort!);
+    const nonce = c.req.query(NONCE) ?? '';
+    const prove = async () => outgoing.setHeader(PROOF_HEADER, await seal.proof(nonce));
+    // The page asks who is there, before it says anything.
+    if (c.req.method === 'GET') {
+      await prove();
+      return c.body(null, 204, { [RUN_HEADER]: run });
+    }
+    const opened = await seal.unseal(nonce, incoming).catch(() => null);
+    if (!opened) return c.json(REFUSAL, 403);
+    await prove();
+    const { method, route, headers } = opened.head;
+    const request = new Request(new URL(route, c.req.url), { method, headers, signal: c.req.raw.signal });
+    // Routes read what they are sent from here.
+    const body = Object.assign(Readable.from(opened.body, { objectMode: false }), { socket: incoming.socket });
+    return app.fetch(request, { incoming: body, outgoing });
+  }
+
+  return new Hono().all('*', answer);
 }
 
 /** What else lets a page of another origin ask, and read the answers. */
@@ -38,9 +58,6 @@ const SHARED = {
 };
 
 const REFUSAL: Refusal = { ok: false, code: 'FOREIGN_PAGE', message: '请求不是来自这个应用自己的页面，已拒绝。' };
-
-/** Of equal length for any text, as the comparison needs it. */
-const digest = (text: string) => createHash('sha256').update(text).digest();
 
 /** The key in a file, which is made at the first start. */
 function openKey(file: string): string {

@@ -2,9 +2,10 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { sealedFetch } from '../../client/platform/phone/sealed-fetch.ts';
 import { BACKUP_NAME_HEADER } from '../../common/protocol/backup.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { APP_KEY_FILE, APP_KEY_HEADER } from '../../common/protocol/server.ts';
+import { APP_KEY_FILE } from '../../common/protocol/server.ts';
 import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { type RunningServer, startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
@@ -41,41 +42,41 @@ async function start() {
   key = await readFile(join(dataDir, APP_KEY_FILE), 'utf8');
 }
 
+const asApp =
+  (origin = ORIGIN): typeof fetch =>
+  (input, request) => {
+    const headers = new Headers(request?.headers);
+    headers.set('origin', origin);
+    return fetch(input, { ...request, headers });
+  };
+
 /** Asks as the app's page does. */
-const ask = (route: string, { headers, ...request }: RequestInit = {}) =>
-  fetch(server.url + route, { ...request, headers: { origin: ORIGIN, [APP_KEY_HEADER]: key, ...headers } });
+const ask = (route: string, request?: RequestInit) =>
+  sealedFetch(asApp(), async () => key)(server.url + route, request);
 
 const post = (route: string, body: object) =>
   ask(route, { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) });
 
+/** The answers to requests of other programs, which don't have the key. */
+async function expectNobodyElse() {
+  const wrongKey = sealedFetch(asApp(), async () => 'another key');
+  await expect(wrongKey(server.url + ROUTES.ping)).rejects.toThrow('Another program');
+  await expect(sealedFetch(asApp('https://evil.example'), async () => key)(server.url)).rejects.toThrow();
+  const save = { method: 'POST', body: '{"data":{}}', headers: { 'content-type': 'application/json' } };
+  expect((await asApp()(server.url + ROUTES.store, save)).status).toBe(403);
+  for (const route of [ROUTES.store, ROUTES.dataExport, '/'])
+    expect(await (await asApp()(server.url + route)).text()).toBe('');
+}
+
 test('the app’s page is let in by its key alone, whether there is an access password or not', async () => {
-  const cases: [status: number, headers: Record<string, string>, route?: string][] = [
-    [200, {}],
-    [403, { [APP_KEY_HEADER]: '' }],
-    [403, { [APP_KEY_HEADER]: '' }, ROUTES.ping],
-    [403, { [APP_KEY_HEADER]: '' }, '/'],
-    [403, { [APP_KEY_HEADER]: `${key}x` }],
-    [403, { origin: 'https://evil.example' }],
-    [403, { origin: server.url }],
-  ];
-  const expectCases = async () => {
-    for (const [status, headers, route = ROUTES.store] of cases)
-      expect([headers, (await ask(route, { headers })).status]).toEqual([headers, status]);
-  };
-  await expectCases();
+  expect((await ask(ROUTES.store)).status).toBe(200);
+  await expectNobodyElse();
   expect((await post(ROUTES.changePassword, { next: 'a password 1' })).status).toBe(200);
-  await expect
-    .poll(() =>
-      ask(ROUTES.ping).then(
-        ({ status }) => status,
-        () => 0,
-      ),
-    )
-    .toBe(200);
-  await expectCases();
+  expect((await ask(ROUTES.store)).status).toBe(200);
   await server.close();
   await start();
-  await expectCases();
+  expect((await ask(ROUTES.store)).status).toBe(200);
+  await expectNobodyElse();
 });
 
 test('even with an access password, other devices can’t connect', async () => {

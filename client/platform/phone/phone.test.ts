@@ -5,15 +5,19 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { OstrelNodePlugin } from './shell.ts';
 
 vi.mock('./plugins.ts', () => ({ nativePluginsFetch: async () => new Response('plugins'), publishModRoot() {} }));
+/** Marks what goes to the server sealed. */
+vi.mock('./sealed-fetch.ts', () => ({
+  sealedFetch: (send: typeof fetch) => (url: string, request?: RequestInit) =>
+    send(url, { ...request, headers: { sealed: 'yes' } }),
+}));
 vi.mock('./models.ts', () => ({ nativeLive2dFetch: async () => new Response('models'), prepareModels() {} }));
 
 const BASE = 'http://127.0.0.1:4000';
-const KEY_FILE = 'DATA/ostrel-data/main/app-key';
 const never = () => new Promise<never>(() => {});
 
 interface Sent {
   url: string;
-  key: string | null;
+  isSealed: boolean;
   body: unknown;
 }
 let sent: Sent[];
@@ -22,15 +26,14 @@ let warnings: string[];
 /** What the server inside the app answers. */
 let answer: () => Response | Promise<Response>;
 let ping: () => Partial<NodePingInfo> | Promise<never>;
-let { disk, plugin: files } = phoneFiles();
+let { plugin: files } = phoneFiles();
 
 beforeEach(() => {
   vi.useFakeTimers();
   [sent, beacons, warnings] = [[], [], []];
   answer = () => new Response('server');
   ping = () => ({ ok: true });
-  ({ disk, plugin: files } = phoneFiles());
-  disk.set(KEY_FILE, new TextEncoder().encode('the key'));
+  ({ plugin: files } = phoneFiles());
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.spyOn(console, 'warn').mockImplementation((...words) => void warnings.push(words.join(' ')));
   // This one's clock can't be faked.
@@ -42,7 +45,7 @@ beforeEach(() => {
   vi.stubGlobal('fetch', async (input: string | Request, { headers, body, signal }: RequestInit = {}) => {
     const url = input instanceof Request ? input.url : input;
     if (url === `${BASE}/api/ping`) return Response.json(await unlessStopped(signal, async () => ping()));
-    sent.push({ url, key: new Headers(headers).get('X-Ostrel-App'), body });
+    sent.push({ url, isSealed: new Headers(headers).has('sealed'), body });
     return url.startsWith(BASE) ? unlessStopped(signal, async () => answer()) : new Response('page');
   });
   navigator.sendBeacon = (_url, body) => Boolean(beacons.push(body));
@@ -109,7 +112,7 @@ test.for<[what: string, ping: () => Partial<NodePingInfo> | Promise<never>, rout
 
 const asked = async (target: string, options?: RequestInit) => (await fetch(target, options)).text();
 
-test('each request finds who answers it, and only the server gets the key', async () => {
+test('each request finds who answers it, and is sealed only for the server', async () => {
   ping = () => ({ modsLoaded: true, modRoutes: ['/api/pet', '/live2d'] });
   const cases: [target: string, early: string, later: string][] = [
     ['/api/memory/core?rev=1', 'page', 'server'],
@@ -131,13 +134,13 @@ test('each request finds who answers it, and only the server gets the key', asyn
   const opened = open(working, 1000);
   await vi.advanceTimersByTimeAsync(500);
   for (const [target, early] of cases) expect([target, await asked(target)]).toEqual([target, early]);
-  expect(sent.filter(({ key }) => key)).toEqual([]);
+  expect(sent.filter(({ isSealed }) => isSealed)).toEqual([]);
 
   await vi.advanceTimersByTimeAsync(1000);
   await opened;
   sent = [];
   for (const [target, , later] of cases) expect([target, await asked(target)]).toEqual([target, later]);
-  for (const { url, key } of sent) expect([url, key]).toEqual([url, url.startsWith(`${BASE}/`) ? 'the key' : null]);
+  for (const { url, isSealed } of sent) expect([url, isSealed]).toEqual([url, url.startsWith(`${BASE}/`)]);
 });
 
 test('the user’s data are asked for at the server itself, which nobody stands in for', async () => {
@@ -148,19 +151,6 @@ test('the user’s data are asked for at the server itself, which nobody stands 
   await opened;
   for (const route of ['/api/store?parts=0', '/api/data/info']) await fetchFromServer(route);
   expect(sent.map(({ url }) => url)).toEqual([`${BASE}/api/store?parts=0`, `${BASE}/api/data/info`]);
-});
-
-test('a key that was made anew is read again, once for each refusal', async () => {
-  await openWithServer();
-  await asked('/api/rescue');
-  disk.set(KEY_FILE, new TextEncoder().encode('another key'));
-  answer = () => new Response('', { status: sent.at(-1)?.key === 'another key' ? 200 : 403 });
-  sent = [];
-  expect((await fetch('/api/rescue', { method: 'DELETE', headers: { a: 'b' } })).status).toBe(200);
-  expect(sent.map(({ key }) => key)).toEqual(['the key', 'another key']);
-  answer = () => new Response('', { status: 403 });
-  expect((await fetch('/api/rescue')).status).toBe(403);
-  expect(sent).toHaveLength(3);
 });
 
 test('a request without an answer ends after 30 seconds, unless its sender has set a limit', async () => {
@@ -212,7 +202,7 @@ test('a server that comes after all, or back at another address, is asked there'
   await expect(fetch('/api/memory/core')).rejects.toThrow('lost');
   await vi.advanceTimersByTimeAsync(10);
   await asked('/api/memory/core');
-  expect(sent.at(-1)).toMatchObject({ url: 'http://127.0.0.1:4001/api/memory/core', key: 'the key' });
+  expect(sent.at(-1)).toMatchObject({ url: 'http://127.0.0.1:4001/api/memory/core', isSealed: true });
 });
 
 const lines = (from: number, to: number, level = 'warn') =>

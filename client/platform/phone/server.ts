@@ -46,7 +46,7 @@ export async function serverReady(): Promise<string> {
 async function findAgain() {
   const node = getNodePlugin();
   const port = node && (await portOf(node).catch(() => undefined));
-  // By now, the page's `fetch` sends the app's key to this server.
+  // By now, the page's `fetch` seals requests to this server.
   if (port && globalThis.__nodeBase !== baseAt(port)) void connect(port, fetch);
 }
 

@@ -1,0 +1,47 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { text } from 'node:stream/consumers';
+import { describe, expect, test } from 'vitest';
+import { CHROMIUM, until } from './browser.ts';
+import { phoneStage } from './phone-stage.ts';
+
+const THEME = 'ostrel_theme';
+
+describe.skipIf(!CHROMIUM)('the phone app', () => {
+  const stage = phoneStage();
+
+  test('tells nothing to another app that takes the port of its dead service, and takes nothing from it', async () => {
+    const page = await stage.openApp();
+    const { port } = await stage.phone.call('OstrelNode', 'status');
+    const change = (theme: string) =>
+      page.evaluate(([key, value]) => window.Store.setItem(key!, value!), [THEME, theme]);
+    const stored = () =>
+      page.evaluate(async (key) => {
+        const reply = await fetch(`${globalThis.__nodeBase}/api/store?key=${key}`).catch(() => null);
+        return (await reply?.json())?.data[key];
+      }, THEME);
+    await change('dark');
+    await until(async () => (await stored()) === 'dark');
+    await stage.phone.call('Simulation', 'killService');
+
+    let heard = '';
+    const impostor = createServer(async (request, response) => {
+      heard += JSON.stringify([request.method, request.url, request.headers, await text(request)]);
+      response.writeHead(200, { 'access-control-allow-origin': '*', 'access-control-allow-headers': '*' });
+      response.end('{"ok":true,"rev":1000,"data":{"ostrel_theme":"dark"},"parts":{}}');
+    });
+    const takesPort = () => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false);
+    // The service takes a moment to die.
+    await until(takesPort);
+    await change('light');
+    await page.getByText('改动已暂存到本机').waitFor();
+    expect(await stored()).toBeUndefined();
+    expect(heard).toContain('POST');
+    expect(heard).not.toMatch(/\/api\/|theme|light/);
+
+    await stage.phone.call('OstrelNode', 'start');
+    await until(async () => (await stored()) === 'light');
+    impostor.closeAllConnections();
+    impostor.close();
+  });
+});
