@@ -16,8 +16,8 @@ export async function openProgram(page: Page): Promise<() => Promise<void>> {
     changes += 1;
   };
   page.on('request', (request) => {
-    // The browser never tells that a worker's script has arrived, or the phone's log.
-    if (!/-worker|client-log/.test(request.url())) open.add(request);
+    // The browser never tells that a worker's script has arrived.
+    if (!request.url().includes('-worker')) open.add(request);
     changes += 1;
   });
   page.on('requestfinished', ended);

@@ -81,6 +81,8 @@ function nextBatch(waiting: readonly ClientLogItem[]) {
 
 /** Whether lines needn't be sent again: they have arrived, or would never be taken. */
 async function isSettled(reply: Promise<Response>): Promise<boolean> {
-  const { ok, status } = await reply.catch(() => Response.error());
+  const { ok, status, body } = await reply.catch(() => Response.error());
+  // A reply that nobody reads stays open.
+  await body?.cancel();
   return ok || [400, 404, 413, 415].includes(status);
 }
