@@ -12,18 +12,18 @@ export interface Arguments {
 }
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
-export function sortArguments({ options, operands, writes, anyCase }: Program, args: Word[]): Arguments | undefined {
+export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
+  const { options, operands, writes, anyCase, joins } = program;
   const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
   const listed = readOptions(options, anyCase);
   const left = [...args];
 
   /** Notes an option's value. `kind` is what the list has after the option's name. */
-  function takeValue(kind: string, attached: string | undefined): boolean {
-    const value = attached === undefined ? left.shift() : { text: attached };
+  function takeValue(kind: string, value: Word | undefined): boolean {
     if (!value || (value.open && !anyCase) || value.globbed || /^-\D/.test(value.text)) return false;
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
-    return kind.length === 1 || kind.slice(1).split('|').includes(value.text.toLowerCase());
+    return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
 
   while (left.length > 0) {
@@ -32,35 +32,61 @@ export function sortArguments({ options, operands, writes, anyCase }: Program, a
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
     if (word.open && !anyCase) return undefined;
-    // `find` has options behind `--`, too, and in PowerShell it may be a text.
-    if (word.text === '--') return undefined;
-    if (!(anyCase ? /^-[a-z?]/i : /^-./).test(word.text)) {
+    if (word.text === '--') {
+      // Behind an operand, some systems take it for another one. `find` has options behind it, too, and in PowerShell
+      // it may be a text.
+      if (anyCase || joins || sorted.operands.length > 0) return undefined;
+      break;
+    }
+    // PowerShell may also know an option behind two dashes, or by letters that only resemble its own.
+    if (!(anyCase ? /^--?[\p{L}_?]/u : /^-./).test(word.text)) {
       sorted.operands.push(word);
       continue;
     }
     // Some systems take an option behind the first file for another file.
     if (writes && !anyCase && sorted.operands.length > 0) return undefined;
-    const [, name, attached] = (anyCase ? /^([^:]+)(?::(.*))?$/s : /^([^=]+)(?:=(.*))?$/s).exec(word.text) ?? [];
-    const kind = listed.get(/^-\d+$/.test(word.text) ? '-#' : anyCase ? name!.toLowerCase() : name!);
-    if (kind === '' && attached === undefined) continue;
-    if (kind) {
-      // `--color` takes no next word.
-      if (attached === undefined && !anyCase && word.text.startsWith('--')) return undefined;
-      if (!takeValue(kind, attached)) return undefined;
-      continue;
-    }
-    // The word may be several letters in one, the last of them possibly with its value: `-rnk2`.
-    if (anyCase || !/^-\w/.test(word.text)) return undefined;
-    for (let at = 1; at < word.text.length; at++) {
-      const letter = listed.get(`-${word.text[at]}`);
-      if (letter === undefined) return undefined;
-      if (!letter) continue;
-      if (!takeValue(letter, word.text.slice(at + 1) || undefined)) return undefined;
-      break;
-    }
+    const option = anyCase ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
+    if (!option) return undefined;
+    const { kind, value } = option;
+    const isComplete = kind === '' || (kind === '[=]' && value === undefined);
+    if (!isComplete && !takeValue(kind, value === undefined ? left.shift() : { text: value })) return undefined;
   }
   sorted.operands.push(...left);
   return sorted;
+}
+
+/** What the last option in a word takes, and the value if that stands in the same word. */
+interface Option {
+  kind: string;
+  value?: string | undefined;
+}
+
+/** Reads `-Name` or `-Name:value`. PowerShell also finds the value behind a blank: `-Name: value`. */
+function readParameter(text: string, listed: Map<string, string>): Option | undefined {
+  const [, name, colon, value] = /^([^:]+)(:?)(.*)$/s.exec(text)!;
+  const kind = listed.get(name!.toLowerCase());
+  return kind === undefined || (kind === '' && colon) ? undefined : { kind, value: value || undefined };
+}
+
+/**
+ * Reads a word of options. Only whole names count: `--out` would do for `--output`, but which names it fits differs from
+ * one system to the next.
+ */
+function readOption(text: string, listed: Map<string, string>, joins: Program['joins']): Option | undefined {
+  if (/^-\d+$/.test(text) && listed.has('-#')) return { kind: '' };
+  if (joins === 'nothing') return listed.has(text) ? { kind: listed.get(text)! } : undefined;
+  if (text.startsWith('--')) {
+    const [, name, value] = /^([^=]+)(?:=(.*))?$/s.exec(text)!;
+    const kind = listed.get(name!);
+    return kind === undefined || (kind === '' && value !== undefined) ? undefined : { kind, value };
+  }
+  for (let at = 1; at < text.length; at++) {
+    const kind = listed.get(`-${text[at]}`);
+    if (kind === undefined) return undefined;
+    const value = text.slice(at + 1) || undefined;
+    if (kind) return joins && value ? undefined : { kind, value };
+  }
+  return { kind: '' };
 }
 
 /** The harmless one among the options that every cmdlet has. The others either ask a question or set variables. */
@@ -72,7 +98,7 @@ const readOptions = (list: string, anyCase = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[]+)(.*)$/.exec(option)!;
         return [anyCase ? name!.toLowerCase() : name!, kind!];
       }),
   );

@@ -23,7 +23,7 @@ export const CMDLETS: Record<string, Program> = {
     takes: 'anything',
   },
   'where-object': {
-    options: '-Property= -Value= -eq= -ne= -gt= -ge= -lt= -le= -like= -notlike= -match= -notmatch=',
+    options: '-Property= -Value= -eq -ne -gt -ge -lt -le -like -notlike -match -notmatch',
     operands: 'texts',
     takes: 'anything',
     gives: 'files',
@@ -118,7 +118,7 @@ export const WINDOWS_PROGRAMS: Record<string, Program> = {
   ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
   tree: { options: '', operands: /^\/[af]$/i },
   where: { options: '', operands: /^[\w.+-]+$/ },
-  ping: { options: '-n=', operands: HOST },
+  ping: { options: '-n=', joins: 'nothing', operands: HOST },
 };
 
 /** The short names by which PowerShell runs a cmdlet, even if there is a program of that name. */

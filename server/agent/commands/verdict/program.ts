@@ -1,11 +1,16 @@
 /** The ways to call a program that need no question. */
 export interface Program {
   /**
-   * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these. `-a<` names
-   * a file that the program reads, and `-a>` one that it writes. `-#` is any number. Without a list, the program has no
-   * options: it prints them.
+   * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
+   * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
+   * any number. Without a list, the program has no options: it prints them.
    */
   options?: string;
+  /**
+   * What may stand in one word with an option. For most programs, that is other letters and the value: `-rnk2`. With
+   * `letters`, the value always is the next word; with `nothing`, each option is a word of its own, too.
+   */
+  joins?: 'letters' | 'nothing';
   /** What the first other argument must look like if it names no file: the script of `sed`, the pattern of `grep`. */
   first?: RegExp;
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */

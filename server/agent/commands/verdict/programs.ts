@@ -18,20 +18,22 @@ export const PROGRAMS: Record<string, Program> = {
   seq: { options: '', operands: /^\d+$/ },
   sleep: { options: '', operands: /^\d+(\.\d+)?[smh]?$/ },
   exit: { options: '', operands: /^\d+$/ },
-  ...each('test [', { options: '-f= -d= -e= -s= -r= -w= -x= -n= -z=' }),
+  // `-eq` and `-v` calculate, and in some shells that runs commands.
+  ...each('test [', { options: '-f= -d= -e= -s= -r= -w= -x= -n= -z=', joins: 'nothing' }),
 
   cd: { options: '', enters: 'home' },
   pwd: { options: '-P -L', operands: NONE },
   ls: {
     options:
       '-a -A -l -h -t -r -R -S -d -F -i -s -p -n -1 --all --almost-all --human-readable --reverse --recursive ' +
-      '--color= --sort= --time-style= --group-directories-first --full-time',
+      '--color[=] --sort= --time-style= --group-directories-first --full-time',
   },
-  tree: { options: '-L= -a -d' },
+  tree: { options: '-L= -a -d', joins: 'letters' },
   find: {
     options:
       '-name= -iname= -path= -ipath= -type= -size= -mtime= -mmin= -newer= -maxdepth= -mindepth= -empty -prune ' +
       '-print -print0 -ls -not -o -a -or -and',
+    joins: 'nothing',
     otherwise: 'find 可能删除找到的文件，或对它们运行别的命令',
   },
   stat: { options: '-c= -f= -L -x --format=' },
@@ -51,7 +53,7 @@ export const PROGRAMS: Record<string, Program> = {
   grep: {
     options:
       '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -E -F -P -A= -B= -C= -m= ' +
-      '--color= --include= --exclude= --exclude-dir=',
+      '--color[=] --include= --exclude= --exclude-dir=',
     first: /^/,
     searches: true,
   },
@@ -66,9 +68,10 @@ export const PROGRAMS: Record<string, Program> = {
     otherwise: '运行一段 awk 代码，无法确定它会做什么',
   },
 
-  command: { options: '-v=', operands: NONE },
+  command: { options: '-v=', joins: 'nothing', operands: NONE },
   ...each('which type', { options: '', operands: /^[\w.+-]+$/ }),
-  date: { options: '-u -R', operands: /^\+/ },
+  // BusyBox and macOS set the clock by a second operand, `+1` among them, but never by one with a placeholder.
+  date: { options: '-u -R', operands: /^\+.*%/ },
   ...each('whoami uptime nproc lscpu lsblk sw_vers ifconfig', { options: '', operands: NONE }),
   id: { options: '-u -g -G -n', operands: NONE },
   uname: { options: '-a -s -r -m -n -v -p', operands: NONE },

@@ -73,6 +73,8 @@ test.for(lines`
   mkdir -p ~/Desktop/照片 && cp a.png ~/Desktop/照片/
   cp a.txt b.txt ~/Desktop
   tree -L 2; basename "$PWD"; seq 3
+  tree -aL 2; ls --color; du -d1 --max-depth 1; sort -t, -rnk 2 a.txt
+  grep -- '-x' a.txt; [ -n a ] && [ ! -e b.txt ]; date '+%F %T'
   grep -v "x$" *.md --include=*.md
   mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes`)('sh runs %s', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);
@@ -99,6 +101,10 @@ test.for(lines`
   printf %d 'a[$(rm a.txt)]'
   printf -v 'a[$(rm a.txt)]' x
   exit 'a[$(rm a.txt)]'
+  [ 1 -eq 'a[$(rm a.txt)]' ]
+  test -v 'a[$(rm a.txt)]'
+  tree -Lo 1 ~/.bashrc d
+  date +1 +2
   cd work .ostrel; cat config.json
   find . -delete
   find . -exec rm {} +
@@ -118,6 +124,10 @@ test.for(lines`
   awk '{print $1}' /inet/tcp/0/127.0.0.1/3999
   sort -no ~/Desktop/old.txt a.txt
   sort a.txt --compress-program=./x
+  sort a.txt --outp old.txt
+  sort -- a.txt -o old.txt; uniq -- a.txt old.txt
+  ls --color ~/.ostrel/config.json
+  head -qnlink/config.json
   uniq a.txt old.txt
   cd options; sort *
   ./a.sh
@@ -253,6 +263,7 @@ test.for(lines`
   echo '--- a ---' $env:USERNAME
   Copy-Item a.txt -Destination sub
   where.exe git
+  Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
   echo “你好” # rm x`)('PowerShell runs %s', (command) => {
@@ -292,6 +303,9 @@ test.for(lines`
   Stop-Computer
   echo x >> C:\Windows\x.txt
   Set-Content a.txt,..\..\x.txt y
+  Set-Content -Encoding: utf8 C:\x.txt y
+  Set-Content -NoNewline: a.txt C:\x.txt y
+  echo x -ºutVariable PWD; gc "$PWD\config.json"
   Set-Content "~\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\Startup\a.bat" x
   cat ~\.OSTREL.\config.json
   cat \\localhost\c$\Users\me\.ostrel\config.json
