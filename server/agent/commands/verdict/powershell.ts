@@ -100,6 +100,7 @@ class PowerShellReader extends Reader {
       if (redirection) {
         if (!redirection[0].endsWith('&1')) this.#readTarget(call);
       } else if (isValue) throw new Unclear();
+      else if (char === ',') this.#readMore(call);
       else if (call.words.length > 0) call.words.push(this.#readArgument());
       else if (/[\w.%?]/.test(char) && !/\d/.test(char)) call.words.push(this.#readWord());
       else {
@@ -143,6 +144,15 @@ class PowerShellReader extends Reader {
       if (depth === 0 && !end) return;
     }
     if (depth !== 0 || !end) throw new Unclear();
+  }
+
+  /** Reads on at a comma. It continues the argument before it, also behind a blank. */
+  #readMore({ words }: Call) {
+    const last = words.at(-1);
+    if (!last || words.length === 1) throw new Unclear();
+    const { text, open } = this.#readWord();
+    last.text += text;
+    last.open ||= open;
   }
 
   #readArgument(): Word {
@@ -189,6 +199,8 @@ class PowerShellReader extends Reader {
       this.at++;
       if (char === ',') {
         this.match(/[ \t]*/y);
+        // The value may stand in the next line.
+        if (this.#isAtEnd()) throw new Unclear();
         start = this.at;
         word.text += ',';
         if (/[({@]/.test(this.peek() ?? '')) {
@@ -202,6 +214,10 @@ class PowerShellReader extends Reader {
         else word.text += this.#readLiteral();
         // `"a"b` are two arguments.
         if (isWhole && !this.#isAtEnd() && this.peek() !== ',') throw new Unclear();
+      } else if (char === ':' && /^-[\w?]+$/.test(word.text)) {
+        // `-Encoding:"utf8"a.txt` are an option with its value, and one more argument.
+        start = this.at;
+        word.text += ':';
       } else if (char === '`') this.#readEscaped(word);
       else if (char === '$') this.#readVariable(word);
       else if ('(){}&<@#'.includes(char)) throw new Unclear();

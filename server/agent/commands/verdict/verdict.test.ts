@@ -263,7 +263,7 @@ test.for(lines`
   echo '--- a ---' $env:USERNAME
   Copy-Item a.txt -Destination sub
   where.exe git
-  Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5
+  Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
   echo “你好” # rm x`)('PowerShell runs %s', (command) => {
@@ -304,7 +304,9 @@ test.for(lines`
   echo x >> C:\Windows\x.txt
   Set-Content a.txt,..\..\x.txt y
   Set-Content -Encoding: utf8 C:\x.txt y
+  Set-Content -Encoding:"utf8"C:\x.txt a.txt
   Set-Content -NoNewline: a.txt C:\x.txt y
+  Set-Content -Path a.txt ,C:\x.txt -Value y
   echo x -ºutVariable PWD; gc "$PWD\config.json"
   Set-Content "~\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\Startup\a.bat" x
   cat ~\.OSTREL.\config.json
@@ -344,8 +346,9 @@ test.for(lines`
   expect(dangersOf(command, windows)).not.toEqual([]);
 });
 
-test('in PowerShell, a pipe goes on in the next line, and a word doesn’t', () => {
+test('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', () => {
   expect(dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
+  expect(dangersOf("gc a.txt,\n'~\\.ostrel\\config.json'", windows)).not.toEqual([]);
   expect(dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
   expect(dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
   expect(dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
