@@ -81,8 +81,8 @@ async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
     title: '这些要一起导入吗？',
     message: `除了你的数据，这份备份还带来${kinds.join('、').replace(/^\d/, ' $&')}：`,
     literal: linesOf(brought).join('\n'),
-    note: `${services.length > 0 ? '你们的对话会发给这些服务，她怎么回答、做什么也由它们决定。' : ''}${runs ? '程序和插件导入后会自己运行，也读得到你的对话和密钥。' : ''}${access ? '权限提高后，她动手之前会少问你，甚至不再问你。' : ''}${store ? '以后插件和公告都从那个商店来。' : ''}**只有备份是你自己的，或来自你信得过的人，才一起导入。**
-不带它们，其余内容照样导入${services.length > 0 ? '，模型和密钥还用这里原来的' : ''}${programs.length > 0 ? '；程序关着留在「设置 → 扩展 → MCP」里，以后也能打开' : ''}。`,
+    note: `${services.length > 0 ? '你们的对话会发给这些服务，她怎么回答、做什么也由它们决定。' : ''}${runs ? '程序和插件导入后会自己运行，也读得到你的对话和密钥。' : ''}${access ? '权限提高后，她动手之前会少问你，甚至不再问你。' : ''}${store ? '以后插件和公告都从那个商店来。' : ''}**备份是你自己导出的，就选「一起导入」；是别人给的，信得过才选。**
+不带它们，其余内容照样导入${services.length > 0 ? '，模型和密钥还用这里原来的，没有就要重新填' : ''}${programs.length > 0 ? '；程序关着留在「设置 → 扩展 → MCP」里，以后也能打开' : ''}。`,
     confirmText: '不带它们导入',
     altText: '一起导入',
     altValue: 'all',
