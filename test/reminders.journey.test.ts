@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, until } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
@@ -33,11 +34,17 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
     await until(async () => (await on.server.stored()).ostrel_open_tasks?.includes('提醒我喝水') === true);
 
     const pages = [page, await openPage(context)];
+    // This one is in another conversation, and never the one that writes the reminder.
+    const elsewhere = await openPage(context);
+    await elsewhere.route(`**${ROUTES.claimTask}`, (route) => route.fulfill({ json: { ok: true, holdsMs: 0 } }));
+    await elsewhere.click('#showSidebar');
+    await elsewhere.click('#newConversationBtn');
     provider.answer(speaks({ text: '该喝水啦。' }));
     const before = provider.requests.length;
     await context.clock.fastForward('31:00');
     for (const each of pages)
       await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);
+    await elsewhere.getByText('欧丝翠：该喝水啦。').waitFor();
     await context.clock.fastForward('05:00');
     expect(provider.requests.length - before).toBe(1);
     expect((await on.server.stored()).ostrel_open_tasks).toBe('[]');

@@ -4,7 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
-import { checkScheduledTasks, reminded, type Reminder } from './reminders.ts';
+import { checkScheduledTasks, followReminders, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
 
 const POLL_MS = 30_000;
@@ -16,6 +16,7 @@ const MAX_TOAST = 80;
 export function startScheduledTasks() {
   startTaskSection();
   reminded.add(showReminder);
+  followReminders();
   const poll = async () => {
     await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
     setTimeout(poll, POLL_MS);
@@ -29,7 +30,9 @@ function showReminder({ task, conversation, text }: Reminder) {
   const isInSight = view.mainPart === 'conversation' && !view.cover && state.currentConversationId === conversation.id;
   if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS });
   try {
-    if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, { body: task.content });
+    // With the same tag, the notifications of several tabs are one.
+    const options = { body: task.content, tag: `${task.id}_${task.nextAt}` };
+    if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, options);
   } catch {
     // Some browsers have no notifications, or allow them only to service workers.
   }

@@ -14,7 +14,7 @@ import { saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
-import { completeScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
+import { completeScheduledTask, listScheduledTasks, type ScheduledTask, scheduledTasksChanged } from './tasks.ts';
 
 export interface Reminder {
   task: ScheduledTask;
@@ -22,7 +22,7 @@ export interface Reminder {
   text: string;
 }
 
-/** A reminder has been added to its conversation. */
+/** A reminder has been added to its conversation, by this page or another one. */
 export const reminded = port<[Reminder]>('[任务] 提醒没能显示:');
 
 /** How long the server may take to answer a claim. Other due tasks wait meanwhile. */
@@ -32,6 +32,33 @@ const CLAIM_TIMEOUT_MS = 10_000;
  * time.
  */
 const WRITING_LIMIT_MS = 60_000;
+/** Among how many of a conversation's last messages a new reminder is: several may come at once. */
+const NEWEST = 10;
+
+/** The id of a reminder's message. It is the same on each device, in case two of them write the reminder after all. */
+const messageIdOf = ({ id, nextAt }: ScheduledTask) => `${id}_${nextAt}`;
+
+/**
+ * Begins to tell of reminders. Only one page writes each of them, and perhaps not the one before the user's eyes, nor
+ * into the conversation that is open there.
+ */
+export function followReminders() {
+  let planned = listScheduledTasks();
+  scheduledTasksChanged.add(() => {
+    const before = planned;
+    planned = listScheduledTasks();
+    // The reminder comes with the same change, but the conversations are read later than the tasks.
+    queueMicrotask(() => before.filter(({ nextAt }) => nextAt <= Date.now()).forEach(tellOfReminder));
+  });
+}
+
+/** Tells of the reminder of a task, if it has come by now. */
+function tellOfReminder(task: ScheduledTask) {
+  for (const conversation of state.conversations) {
+    const message = historyEnd(conversation, NEWEST).find(({ id }) => id === messageIdOf(task));
+    if (message) reminded.call({ task, conversation, text: message.text });
+  }
+}
 
 /** Reminds the user of all due tasks, one after another: there may be many when the page starts. */
 export async function checkScheduledTasks() {
@@ -97,8 +124,7 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const text = stripReplyTags(reply) || `到时间了：${task.content}`;
   conversation.messages.push({
-    // The id is the same on each device, in case two of them write the reminder after all.
-    id: `${task.id}_${task.nextAt}`,
+    id: messageIdOf(task),
     role: 'ai',
     text,
     timestamp: new Date().toLocaleTimeString(),
@@ -107,6 +133,5 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   saveConversations();
   Store._flush();
   console.log(`[任务] 已提醒「${task.content}」`);
-  reminded.call({ task, conversation, text });
   if (reply) void carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
 }
