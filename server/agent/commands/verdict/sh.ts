@@ -40,11 +40,21 @@ class ShReader extends Reader {
   #readList(closing?: ')') {
     if (this.#documents.length > 0) throw new Unclear();
     let call = newCall();
-    const next = () => {
+    /** Where the calls of this part of a pipeline begin, with those in its brackets; and whether there is one before. */
+    let start = this.calls.length;
+    let isPiped = false;
+    const next = (separator = '') => {
       if (call.words.length + call.reads.length + call.writes.length > 0) this.calls.push(call);
       call = newCall();
+      const part = this.calls.slice(start);
+      // A pipe at the end of a line goes on in the next.
+      if (part.length === 0) return;
+      if (isPiped || separator === '|') part.forEach((other) => (other.isConcurrent = true));
+      start = this.calls.length;
+      isPiped = separator === '|';
     };
     for (;;) {
+      const from = this.at;
       const char = this.peek();
       if (char === closing) {
         if (this.#documents.length > 0) throw new Unclear();
@@ -61,8 +71,8 @@ class ShReader extends Reader {
       else if (call.words.length === 0 && this.match(ASSIGNMENT)) continue;
       else if (this.match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') this.match(/[^\n]*/y);
-      else if (this.match(/&&|[;|\n]/y)) {
-        next();
+      else if (this.match(/&&|\|\||[;|\n]/y)) {
+        next(this.source.slice(from, this.at));
         if (char === '\n') this.#readDocuments();
       } else if (char === '&') throw new Unclear('在后台运行，那时文件可能已经变了');
       else if (char === '(') {

@@ -20,6 +20,8 @@ export interface Call {
   reads: Word[];
   /** The files that the program's output is written to. */
   writes: Word[];
+  /** Whether it runs in a pipeline of the POSIX shell, at the same time as whatever stands in the other parts. */
+  isConcurrent?: true;
   /** The call that hands this one objects through PowerShell's pipe; an empty one if that is no program. */
   input?: Call;
 }

@@ -76,7 +76,9 @@ test.for(lines`
   tree -aL 2; ls --color; du -d1 --max-depth 1; sort -t, -rnk 2 a.txt
   grep -- '-x' a.txt; [ -n a ] && [ ! -e b.txt ]; date '+%F %T'
   grep -v "x$" *.md --include=*.md
-  mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes`)('sh runs %s', (command) => {
+  mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes
+  mv old.txt sub || echo no; ls | wc -l; cp a.txt sub
+  ping -c 1 www.baidu.com; ping 192.168.1.1`)('sh runs %s', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);
 });
 
@@ -164,6 +166,8 @@ test.for(lines`
   cd sub; mv ../sub x
   cd new/x; mv ../../new/x ../../x
   mkdir d.txt; cd sub; cd ..; mv *.txt ~/Desktop
+  (sleep 1; mv a/b/d x) | (mkdir -p a/b/d; cd a/b/d; sleep 2; cat ../../.ostrel/config.json)
+  echo "$(sleep 1; cp new* ~/Desktop)" | touch new.sh
   ln -s ~/.ostrel x
   cat ~/.ostrel/config.json
   cat ~/.o*/config.json
@@ -209,6 +213,7 @@ test.for([
   "echo $(cat <<'E'\nE)\nrm x #\nE\n)",
   "echo $(ls #'\n) '; rm x #'",
   "cat <<'E'\n$(rm x)\nE\ncat <<E",
+  'ls |\nmv x y',
 ])('sh asks before %j', (command) => {
   expect(dangersOf(command, linux)).not.toEqual([]);
 });

@@ -26,7 +26,11 @@ export function dangersOf(command: string, ground: Folders): string[] {
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
 
-function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: Places): string | undefined {
+function dangerOf(
+  { words, reads, writes, input, isConcurrent }: Call,
+  shell: Shell,
+  places: Places,
+): string | undefined {
   const redirected = dangerOfFiles([...reads, ...writes], places);
   if (redirected) return redirected;
   if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或写入别的程序会自己去读的东西';
@@ -48,6 +52,7 @@ function dangerOf({ words, reads, writes, input }: Call, shell: Shell, places: P
   )
     return UNKNOWN_FILE;
   if (input && program.anyCase && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
+  if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
   if (!program.anyCase && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
   return dangerOfArguments(program, args, otherwise, places);
