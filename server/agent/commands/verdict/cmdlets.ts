@@ -1,4 +1,4 @@
-import { each, HOST, NONE, type Program } from './program.ts';
+import { each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
 /**
@@ -118,7 +118,7 @@ export const WINDOWS_PROGRAMS: Record<string, Program> = {
   ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
   tree: { options: '', operands: /^\/[af]$/i },
   where: { options: '', operands: /^[\w.+-]+$/ },
-  ping: { options: '-n=', joins: 'nothing', operands: HOST },
+  ping: { options: '-n=', joins: 'nothing', operands: HOST, otherwise: PINGS },
 };
 
 /** The short names by which PowerShell runs a cmdlet, even if there is a program of that name. */

@@ -13,6 +13,12 @@ const LONGEST_PATH = 4096;
 const OTHER_NAMES =
   /^\/(\.|inet|(dev(?!\/null$)|proc(?!\/(cpuinfo|meminfo|version|uptime|loadavg)$)|system\/volumes)(\/|$))/i;
 
+/**
+ * Where a mere look may ask another computer for a name, and so tell it: `/net/secret.example.com`. `..` may lead to the
+ * root through a link, and a pattern there may find one of these folders.
+ */
+const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\/|^\/+[^/]*[*?[][^/]*\/./i;
+
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
@@ -63,17 +69,26 @@ export class Places {
   /** Whether a word names a file in a way that hides which one it is. */
   isOdd(word: string): boolean {
     if (word.length > LONGEST_PATH) return true;
-    // In some shells, `.*` also means the folder above.
-    if (/[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word)) return true;
+    // In some shells, `.*` also means the folder above, and `***` follows links.
+    if (/\*{3}|[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word)) return true;
     // The word may mean another user's folder, or one beside this user's.
     if (`~${HERE}`.includes(word[0] ?? ' ') && /^.[^\\/]/s.test(word)) return true;
-    if (!this.#paths.isWindows)
-      return partsOf(word).some((part) => this.#paths.realPathsOf(part).some((path) => OTHER_NAMES.test(path)));
+    if (!this.#paths.isWindows) return partsOf(word).some((part) => this.#isRemote(part) || this.#hasOtherName(part));
     // In place of a path, these are code that makes one for each file from the pipe; or they mean nothing in a pattern.
     if (/\{\}|`/.test(word)) return true;
     // These may be other computers, drives with a folder of their own, streams (`a.txt:hidden`), or no files at all
     // (`env:PATH`).
-    return /^[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
+    return /(^|,)[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
+  }
+
+  #isRemote(word: string): boolean {
+    const { workspace, home, platform } = this.#ground;
+    const isOwn = (path: string) => [workspace, home].some((folder) => isInside(path, folder, platform));
+    return this.#paths.pathsOf(word).some((path) => REMOTE.test(path) && !isOwn(path));
+  }
+
+  #hasOtherName(word: string): boolean {
+    return this.#paths.realPathsOf(word).some((path) => OTHER_NAMES.test(path));
   }
 
   /** Notes a `cd`. False if nobody can tell which folder is meant. */

@@ -37,8 +37,17 @@ export interface Program {
 
 export const NONE = /(?!)/;
 
-/** An address, or a host name without parts that could tell its owner what she has read. */
-export const HOST = /^(localhost|[\d.]+|(www\.)?[\w-]+\.[a-z]+)$/i;
+const HOSTS =
+  'localhost 127.0.0.1 192.168.0.1 192.168.1.1 8.8.8.8 1.1.1.1 114.114.114.114 223.5.5.5 ' +
+  'example.com baidu.com qq.com bing.com google.com github.com';
+/**
+ * This computer, a router, and hosts that everybody tries the network with. Whoever owns another one could learn what she
+ * has read: from the number of pings, or from which of their addresses they reach.
+ */
+export const HOST = new RegExp(`^(www\\.)?(${HOSTS.replaceAll('.', '\\.').replaceAll(' ', '|')})$`, 'i');
+
+/** Why the user is asked about any other host. */
+export const PINGS = '联系别的电脑，可能泄露信息';
 
 /** Gives all names in a text the same value. */
 export const each = <T>(names: string, value: T): Record<string, T> =>

@@ -1,4 +1,4 @@
-import { each, HOST, NONE, type Program } from './program.ts';
+import { each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 /**
  * The programs of Linux and macOS that run without a question at "auto", and in which ways. The user is asked about all
@@ -78,7 +78,7 @@ export const PROGRAMS: Record<string, Program> = {
   hostname: { options: '-s -f -I', operands: NONE },
   free: { options: '-h -m -g', operands: NONE },
   ip: { options: '', first: /^(a|addr|address|r|route)$/, operands: /^show$/ },
-  ping: { options: '-c=', operands: HOST },
+  ping: { options: '-c=', operands: HOST, otherwise: PINGS },
 
   mkdir: { options: '-p -v', writes: 'folders' },
   touch: { options: '', writes: 'files' },
