@@ -83,7 +83,7 @@ export const CMDLETS: Record<string, Program> = {
     searches: true,
   },
 
-  'new-item': { options: '-Path> -ItemType=file|directory -Type=file|directory -Force', writes: 'files' },
+  'new-item': { options: '-Path> -ItemType=file|directory -Type=file|directory -Force', writes: 'items' },
   mkdir: { options: '-Path> -Force', writes: 'folders' },
   ...each('set-content add-content', {
     options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline',

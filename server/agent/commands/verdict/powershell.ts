@@ -37,7 +37,9 @@ const EXPRESSION = new RegExp(
     /(?<=[\w)}'"])\.\w+(?![\w(])/,
     new RegExp(`\\.(?:${METHOD})\\(`),
     new RegExp(`-(?:[ci]?(?:${OPERATOR}))(?!\\w)`),
-    /[-+*/%](?![-+=])/,
+    /[-+*/](?![-+=])/,
+    // Where no value stands before it, `%` would be a command.
+    /(?<=[\w)}'"][ \t]*)%(?![-+=])/,
     /\[(?:math\]::(?:Round|Floor|Ceiling|Truncate|Abs|Min|Max)|environment\]::GetFolderPath)\(/,
     /\(Get-Date\)/,
     // Right behind a name, a bracket would call a method.

@@ -15,8 +15,11 @@ export interface Program {
   first?: RegExp;
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
   operands?: RegExp | 'texts';
-  /** Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target. */
-  writes?: 'files' | 'folders' | 'first' | 'copy' | 'move';
+  /**
+   * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target.
+   * `items` are folders if an option's value is `directory`.
+   */
+  writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move';
   /** The program opens all files in a folder. */
   searches?: true;
   /**

@@ -273,6 +273,8 @@ test.for(lines`
   echo '--- a ---' $env:USERNAME
   Copy-Item a.txt -Destination sub
   where.exe git
+  gci | ? { $_.Length % 2 -eq 0 }
+  New-Item -ItemType Directory ~\Desktop\照片
   Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
@@ -286,6 +288,7 @@ test.for(lines`
   gci | Remove-Item
   gci | % Delete
   gci | % { $_.Delete() }
+  gci | % { % 'Delete' -in $_ }
   gci | ? { rm $_ }
   gci | % { $_.Attributes = 'Hidden' }
   (Get-Item a.txt).Delete()
@@ -321,6 +324,7 @@ test.for(lines`
   Set-Content "~\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\Startup\a.bat" x
   cat ~\.OSTREL.\config.json
   gc a.txt, '\\example.com\share\x'
+  ni -ItemType Directory ~\Desktop\a.txt; copy evil.ps1 ~\Desktop\a.txt
   cat \\localhost\c$\Users\me\.ostrel\config.json
   cat C:.ostrel\config.json
   cat \Users\me\.ostrel\config.json

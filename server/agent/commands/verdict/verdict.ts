@@ -103,7 +103,7 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 /** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
   { writes, searches, enters, finds }: Program,
-  { reads, writes: named }: Arguments,
+  { reads, writes: named, values }: Arguments,
   files: Word[],
   otherwise: string,
   places: Places,
@@ -124,6 +124,7 @@ function dangerOfUse(
     return target && sources.length > 0 && places.isFreeFor(target, sources, writes) ? undefined : otherwise;
   }
   const written = [...targets, ...paths];
-  const kind = writes === 'folders' ? 'folder' : 'file';
+  const isFolder = writes === 'folders' || (writes === 'items' && values.some(({ text }) => /^directory$/i.test(text)));
+  const kind = isFolder ? 'folder' : 'file';
   return written.length > 0 && written.every((path) => places.isFree(path, kind)) ? undefined : otherwise;
 }
