@@ -73,7 +73,13 @@ export class Paths {
     );
     // A name that isn't UTF-8 can't be looked up.
     if (found.some(({ name }) => name.includes('\ufffd'))) throw new Unclear();
-    const paths = found.flatMap(({ name }) => this.matchesOf(names.with(at, name).join(sep), files, at + 1));
+    // In zsh, `**/` stands for any number of folders, or none.
+    const isDeep = names[at] === '**' && at < names.length - 1;
+    const paths = found.flatMap((entry) => {
+      const way = isDeep && entry.isDirectory() ? names.toSpliced(at, 0, entry.name) : names.with(at, entry.name);
+      return this.matchesOf(way.join(sep), files, at + 1);
+    });
+    if (isDeep) paths.push(...this.matchesOf(names.toSpliced(at, 1).join(sep), files, at));
     return files ? paths : [path, ...paths];
   }
 

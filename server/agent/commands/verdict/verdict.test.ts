@@ -7,7 +7,7 @@ import { dangersOf } from './verdict.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'ostrel-verdict-'));
 afterAll(() => rmSync(home, { recursive: true }));
-for (const folder of ['tools', 'work/sub', 'work/links', 'work/options', 'work/~/x', '.ostrel', 'Desktop', 'bin'])
+for (const folder of ['tools', 'work/sub/a/b', 'work/links', 'work/options', 'work/~/x', '.ostrel', 'Desktop', 'bin'])
   mkdirSync(join(home, folder), { recursive: true });
 for (const file of [
   'work/old.txt',
@@ -19,6 +19,7 @@ for (const file of [
 ])
   writeFileSync(join(home, file), '');
 symlinkSync(join(home, '.ostrel'), join(home, 'work/link'));
+symlinkSync(join(home, '.ostrel'), join(home, 'work/sub/a/b/deep'));
 symlinkSync(join(home, 'Desktop/old.txt'), join(home, 'work/linked.txt'));
 symlinkSync('../../.ostrel/config.json', join(home, 'work/links/x'));
 symlinkSync(join(home, '.ostrel/config.json'), join(home, 'work/~/x/config.json'));
@@ -53,6 +54,7 @@ const lines = (text: TemplateStringsArray, ...values: string[]) =>
 test.for(lines`
   ls -la
   ls ~/*
+  ls options/**/*.md
   cat *.md | head -5 | sort -rnk2 | uniq -c
   mkdir -p a/b && cd a && touch b/c.txt
   echo "$(date) $HOME" >> log.txt 2>&1
@@ -181,6 +183,8 @@ test.for(lines`
   cat '~/x/config.json'
   cat link/config.json
   cat l*/config.json
+  cat sub/**/deep*/config.json
+  cat sub/***/x
   cat .*/.ostrel/config.json
   head a.txt -n link/config.json
   grep -r key ..*
