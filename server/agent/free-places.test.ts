@@ -46,6 +46,7 @@ test.for([
   ['D:\\桌面\\诗.md', windows, 'documents'],
   ['C:\\Users\\me\\Documents\\WindowsPowerShell\\profile.ps1', windows, null],
   ['C:\\Users\\me\\work\\sub\\Desktop.ini', windows, null],
+  ['C:\\Users\\me\\work\\a.website', windows, null],
   ['C:\\Users\\me\\AppData\\Roaming\\a.txt', windows, null],
 ] as const)('%s is free or not', ([path, folders, expected]) => {
   expect(freePlace(path, 'file', folders)).toBe(expected);

@@ -63,7 +63,7 @@ export function isInside(path: string, folder: string, platform: NodeJS.Platform
  * a HEAD), icons that Windows fetches from elsewhere, programs that a desktop takes note of, and names that `*` would
  * turn into options.
  */
-const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|url|scf|app|desktop|[\w-]+-ms))$/i;
+const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|pif|url|website|scf|app|desktop|[\w-]+-ms))$/i;
 
 /** Files that only the user opens. */
 const DOCUMENT =
