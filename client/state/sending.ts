@@ -2,9 +2,8 @@
  * The message that is being sent stays in this browser until it is saved, since the page may end before that. The next
  * page gives it back to the composer, unless the server has it.
  */
-import { isRecord, parseJson } from '../base/json.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
-import { browserStorage } from '../platform/store/local.ts';
+import { keep, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
 import { type ComposerImage, keepUnsent, unsentChanged, unsentIn } from './unsent.ts';
 
@@ -17,42 +16,31 @@ interface Sending {
   picture: ComposerImage | null;
 }
 
+const stored = (): Partial<Sending> => readKept(KEY);
+
 /** Runs `send`, which adds the message to its conversation and saves that. */
 export function keepWhileSending(sending: Sending, send: () => void) {
-  const text = JSON.stringify(sending);
-  try {
-    browserStorage.setItem(KEY, text);
-  } catch {
-    // Local storage is forbidden or full.
-  }
+  keep(KEY, sending);
   keepUnsent();
   send();
-  void saveNow().then(() => forget(text));
+  void saveNow().then(() => forget(sending));
 }
 
 /** Forgets a message, unless another one is being sent by now. */
-function forget(text: string) {
-  if (stored() === text) browserStorage.removeItem(KEY);
-}
-
-function stored(): string {
-  try {
-    return browserStorage.getItem(KEY) ?? '';
-  } catch {
-    return '';
-  }
+function forget({ messageId }: Sending) {
+  if (stored().messageId === messageId) keep(KEY, {});
 }
 
 /** Looks for what the page before this one was sending. Only the server knows whether it was saved. */
 export function startGivingBack() {
-  const left = stored();
-  const sending: unknown = parseJson(left);
-  if (!isRecord(sending)) return;
+  const left = stored() as Sending;
+  if (!left.messageId) return;
   const ask = async () => {
-    // Another tab may have sent it by now.
-    if (!(await parts.refresh()) || stored() !== left) return;
+    if (!(await parts.refresh())) return;
     stop();
-    giveBack(sending as Sending);
+    // Another tab may have sent it by now.
+    if (stored().messageId !== left.messageId) return;
+    giveBack(left);
     forget(left);
   };
   const stop = serverReached.add((isThere) => isThere && ask());

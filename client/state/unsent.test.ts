@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { parts, serverReached } from '../platform/store/index.ts';
 import { state } from './app-state.ts';
 import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
@@ -62,4 +63,14 @@ test.each([
   startGivingBack();
   await vi.waitFor(() => expect(localStorage.getItem('ostrel_sending')).toBeNull());
   expect(unsentIn(home).text).toBe(expected);
+});
+
+test('what another tab has sent since isn’t given back, nor asked for again', async () => {
+  localStorage.setItem('ostrel_sending', JSON.stringify({ conversationId: 'a', messageId: 'm', text: '在吗' }));
+  const refresh = vi.spyOn(parts, 'refresh');
+  startGivingBack();
+  localStorage.removeItem('ostrel_sending');
+  await refresh.mock.results[0]!.value;
+  serverReached.call(true);
+  expect([refresh.mock.calls.length, unsentIn(null).text]).toEqual([1, '']);
 });

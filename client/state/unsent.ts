@@ -2,9 +2,9 @@
  * What the user has written and not sent, with the picture they have chosen, by conversation. It stays in this browser,
  * also when the page ends, and all its tabs show the same.
  */
-import { isRecord, parseJson } from '../base/json.ts';
+import { isRecord } from '../base/json.ts';
 import { port } from '../base/port.ts';
-import { browserStorage } from '../platform/store/local.ts';
+import { keep, readKept } from '../platform/store/local.ts';
 import { state } from './app-state.ts';
 
 export interface ComposerImage {
@@ -83,11 +83,11 @@ export function forgetUnsent(isGone: (conversationId: string) => boolean) {
 
 /** Stores what has changed here. */
 export function keepUnsent() {
-  keep('text');
-  keep('picture');
+  keepChanged('text');
+  keepChanged('picture');
 }
 
-function keep(kept: Kept) {
+function keepChanged(kept: Kept) {
   const changed = [...known].filter(([id, unsent]) => !isSame(unsent[kept], settled[kept][id]));
   if (changed.length === 0) return;
   const all = stored(kept);
@@ -98,13 +98,7 @@ function keep(kept: Kept) {
     if (unsent[kept]) all[id] = unsent[kept];
   }
   const written = new Set([...changed.map(([id]) => id), ...dropOldest(all, ROOM[kept])]);
-  try {
-    if (Object.keys(all).length > 0) browserStorage.setItem(KEYS[kept], JSON.stringify(all));
-    else browserStorage.removeItem(KEYS[kept]);
-    for (const id of written) seen[kept][id] = all[id];
-  } catch {
-    // Local storage is forbidden or full.
-  }
+  if (keep(KEYS[kept], all)) for (const id of written) seen[kept][id] = all[id];
 }
 
 /** Removes what there is no room for, and returns the ids. */
@@ -131,15 +125,7 @@ function take(unsent: Unsent, kept: Kept, id: string, value: unknown) {
   settled[kept][id] = seen[kept][id] = value;
 }
 
-function stored(kept: Kept): ByConversation {
-  try {
-    const all: unknown = parseJson(browserStorage.getItem(KEYS[kept]) ?? '');
-    return isRecord(all) ? all : {};
-  } catch {
-    // The browser may forbid the page to store anything.
-    return {};
-  }
-}
+const stored = (kept: Kept): ByConversation => readKept(KEYS[kept]);
 
 const isSame = (one: unknown, other: unknown) =>
   one === other || JSON.stringify(one || null) === JSON.stringify(other || null);

@@ -1,6 +1,7 @@
 /** What the store keeps in this browser: changes until the server has them, and the theme for the first frame. */
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
+import { isRecord, parseJson } from '../../base/json.ts';
 import type { Save } from './backend.ts';
 import type { Blind } from './blind.ts';
 
@@ -13,6 +14,30 @@ export const browserStorage: LocalStore = {
   setItem: (key, value) => localStorage.setItem(key, value),
   removeItem: (key) => localStorage.removeItem(key),
 };
+
+/** A record that is kept in this browser; empty when there is none, or where local storage is forbidden. */
+export function readKept(key: string, storage = browserStorage): Record<string, any> {
+  try {
+    const record: unknown = parseJson(storage.getItem(key) ?? '');
+    return isRecord(record) ? record : {};
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Replaces a kept record in one step: the page may be ended at any moment. Returns false where local storage is forbidden
+ * or full.
+ */
+export function keep(key: string, record: object, storage = browserStorage): boolean {
+  try {
+    if (Object.keys(record).length > 0) storage.setItem(key, JSON.stringify(record));
+    else storage.removeItem(key);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 const STAGED = 'ostrel_store_stage';
 /** The key of the fingerprints of the texts that each staged part may replace. */
@@ -41,7 +66,7 @@ export class Staging {
   }
 
   patch(): StorePatch {
-    return { ...this.#read<StorePatch>(STAGED), ...this.#overflow.patch };
+    return { ...this.#read(STAGED), ...this.#overflow.patch };
   }
 
   /** Keeps changes. `basesOf` gives fingerprints of the texts that a change may replace. */
@@ -76,7 +101,7 @@ export class Staging {
   }
 
   blind(): Blind {
-    const patch = inOrder({ ...this.#read<StorePatch>(BLIND), ...this.#blindOverflow });
+    const patch = inOrder({ ...this.#read(BLIND), ...this.#blindOverflow });
     return { patch, origins: this.#read(ORIGINS) };
   }
 
@@ -91,13 +116,8 @@ export class Staging {
     return { patch: this.#read(STAGED), bases: this.#read(BASES) };
   }
 
-  #read<T extends object>(key: string): T {
-    try {
-      const value = JSON.parse(this.#storage.getItem(key) ?? '{}');
-      return value && typeof value === 'object' ? value : ({} as T);
-    } catch {
-      return {} as T;
-    }
+  #read(key: string) {
+    return readKept(key, this.#storage);
   }
 
   /**
@@ -116,15 +136,8 @@ export class Staging {
     this.#overflow = { patch: pick(patch, isLong), bases: pick(bases, isLong) };
   }
 
-  /** Replaces the text in one step: the page may be ended at any moment. */
   #keep(key: string, record: object): boolean {
-    try {
-      if (Object.keys(record).length > 0) this.#storage.setItem(key, JSON.stringify(record));
-      else this.#storage.removeItem(key);
-      return true;
-    } catch {
-      return false;
-    }
+    return keep(key, record, this.#storage);
   }
 }
 
