@@ -1,5 +1,5 @@
-import { ADDRESSES } from '../client/base/addresses.ts';
 import { float32ToWavBase64 } from '../client/providers/speech/wav.ts';
+import { ADDRESSES } from '../common/addresses.ts';
 import {
   anthropicError,
   anthropicMessages,

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../common/addresses.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { type FakeProvider, startFakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { provideAgent } from '../../test/services.ts';
-import { ADDRESSES } from '../base/addresses.ts';
 import { state } from '../state/app-state.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';

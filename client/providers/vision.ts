@@ -1,5 +1,5 @@
 /** Has the user's vision model describe a picture. */
-import { isVendorUrl } from '../base/addresses.ts';
+import { isVendorUrl } from '../base/vendor-url.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { type Answer, json, silence, stream } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { formatSearchResult, webSearchQuery } from './web-search.ts';

@@ -1,5 +1,5 @@
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
-import { isVendorUrl } from '../../base/addresses.ts';
+import { isVendorUrl } from '../../base/vendor-url.ts';
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';

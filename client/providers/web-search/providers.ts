@@ -1,5 +1,5 @@
 /** The search services: their addresses, requests and replies. */
-import { ADDRESSES } from '../../base/addresses.ts';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { textOf } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
 import {

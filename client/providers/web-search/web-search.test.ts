@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { json, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { fetchFrom } from '../../../test/provider-dialects.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { parseLooseSearchPayload } from './custom-service.ts';

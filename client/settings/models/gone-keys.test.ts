@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { callEmbeddingAPI } from '../../providers/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';

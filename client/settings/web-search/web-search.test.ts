@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { control, leaveField, chooseOption, type } from '../../../test/controls.ts';
 import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';

@@ -1,5 +1,5 @@
+import { ADDRESSES } from '../../../common/addresses.ts';
 import type { McpServerConfig } from '../../../common/mcp.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
 import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
 import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';

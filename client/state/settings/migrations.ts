@@ -1,7 +1,7 @@
 /** Brings settings that an older version stored up to date. Older versions had one provider of each kind, in members of its own. */
-import { isVendorUrl } from '../../base/addresses.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
+import { isVendorUrl } from '../../base/vendor-url.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS, type ProtocolPreset } from '../config/presets.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
-import { ADDRESSES } from '../../base/addresses.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';
 import { freshSettings } from './defaults.ts';

@@ -2,10 +2,10 @@
  * The provider that the user is about to add: what they enter, its wire format, and how it is saved. There is one
  * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
  */
-import { isVendorUrl } from '../../../base/addresses.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
+import { isVendorUrl } from '../../../base/vendor-url.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
 import { fetchOfferedModels } from '../../../providers/models/model-list.ts';

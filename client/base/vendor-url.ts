@@ -1,7 +1,5 @@
 import { ADDRESSES } from '../../common/addresses.ts';
 
-export { ADDRESSES };
-
 /**
  * Whether a URL's host is the vendor's domain or a subdomain of it. Only the host counts: this decides which
  * key is sent there.
