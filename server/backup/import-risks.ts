@@ -20,9 +20,11 @@ import type { BroughtByBackup } from '../../common/protocol/backup.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { readInstalled } from '../plugins/installed.ts';
 import type { Mods } from '../plugins/mods.ts';
+import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import { filesIn } from './export.ts';
-import type { watchServices } from './own-services.ts';
+import type { Secrets } from './format.ts';
+import { watchServices } from './services.ts';
 
 export interface Brought {
   brings: BroughtByBackup;
@@ -72,8 +74,10 @@ const programOf = ({ command, args, cwd, env }: McpServerConfig) =>
 export function watchImport(
   values: Values,
   { folder, installed, unknown }: PluginsBeside,
-  services: ReturnType<typeof watchServices>,
+  backup: PartRows,
+  fromPhone: Secrets,
 ) {
+  const services = watchServices(values, backup, fromPhone);
   const read = (key: string) => values.part(key);
   const isOn = (plugin: ModManifest) => areModsEnabled(read) && isModEnabledIn(read, plugin);
   function current() {

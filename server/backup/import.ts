@@ -17,7 +17,6 @@ import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
-import { watchServices } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
@@ -193,7 +192,7 @@ function takeOver(
   database.exec('PRAGMA wal_autocheckpoint = 0');
   try {
     transaction(database, () => {
-      const { brought, withhold } = watchImport(values, plugins, watchServices(values, staged.values.rows, secrets));
+      const { brought, withhold } = watchImport(values, plugins, staged.values.rows, secrets);
       const keepAddresses = holdAddresses(values, new Values(staged.database), secrets);
       const grant = Object.fromEntries(FOLDER_GRANT.map((part) => [part, values.part(part)]));
       values.restore(staged.values, mode, id);

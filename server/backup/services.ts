@@ -3,6 +3,8 @@ import { ADDRESSES } from '../../common/addresses.ts';
 import { asText, isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { mcpServersOf } from '../../common/mcp.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
+import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
+import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
 
@@ -65,14 +67,14 @@ export function keysOf(values: Texts, fromPhone: Secrets = {}) {
 
 const mergedOf = (records: readonly Settings[]): Settings => Object.assign({}, ...records);
 
-export interface Service {
+interface Service {
   url: URL;
   /** What the service knows the user by. Whose it is decides who can read there what was said. */
   key: unknown;
 }
 
 /** All services that a page with these values may ask. `fromPhone` are the keys in a phone's key store. */
-export function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
+function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
   const settings = settingsOf(values);
   const { named, ofProviders } = keysOf(values, fromPhone);
   const isOld = settings.ttsProviderMigrated !== true || settings.asrProviderMigrated !== true;
@@ -111,4 +113,40 @@ function addressOf({ apiFormat, baseUrl }: Settings, list: (typeof PROVIDER_LIST
   if (format === 'mimo') return named || ADDRESSES.mimo;
   if (format === 'openai-tts') return named || ADDRESSES.openai;
   return format === 'dashscope' ? ADDRESSES.dashscope : ADDRESSES.minimax;
+}
+
+/** The choice of a conversation's own model, and the parts below it. */
+const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
+
+/** What tells services apart. At one address, each key may be somebody else's account. */
+const nameOf = ({ url, key }: Service) => JSON.stringify([url.href.replace(/\/+$/, ''), key]);
+
+/**
+ * Finds the services that only a backup names, and puts the user's own back in their place. To be called before an import,
+ * in the same transaction.
+ */
+export function watchServices(values: Values, backup: PartRows, fromPhone: Secrets) {
+  const known = new Set(servicesIn(values, fromPhone).map(nameOf));
+  const keys = values.texts([SECRETS_KEY]);
+  const choices = backup.children(CONVERSATIONS_KEY).flatMap(([name]) =>
+    MODEL_CHOICE.map((member) => {
+      const part = `${CONVERSATIONS_KEY}/${name}/${member}`;
+      return [part, values.part(part)] as const;
+    }),
+  );
+
+  return {
+    /** The services that a page would ask from now on, and didn't before. */
+    added: () => servicesIn(values, fromPhone).filter((service) => !known.has(nameOf(service))),
+
+    /**
+     * Puts back the keys, and the models that conversations have chosen. The settings, which name everything else, are
+     * the caller's.
+     */
+    putBack() {
+      values.write({ data: keys });
+      const changed = choices.filter(([part, text]) => text !== values.part(part));
+      values.write({ data: Object.fromEntries(changed), parts: true });
+    },
+  };
 }
