@@ -142,17 +142,16 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   }
   const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
   if (failures.length > 0) return explainAgentFailure(run, failures);
-  return owesAnswer(run, taggedText, results) ? continueAgentLoop(run) : null;
+  return OstrelTags.strip(taggedText) ? null : askForWords(run, taggedText, results);
 }
 
-/** Whether a reply without words has led to nothing that the user or the persona would read about. */
-function owesAnswer(run: AgentRun, taggedText: string, results: readonly OperationResult[]): boolean {
-  if (OstrelTags.strip(taggedText)) return false;
+/** After a reply without words, asks for some, unless the user reads a result or nothing was asked for. */
+async function askForWords(run: AgentRun, taggedText: string, results: readonly OperationResult[]) {
   // By now, the user has refused all steps that there were.
-  if (results.length > 0) return !results.some(({ isForUser }) => isForUser);
-  const hasPromised = run.step === 0 && run.messageId !== '' && taskTags(taggedText).length > 0;
-  if (hasPromised) insertAgentResult(run, ARRANGED_NOTICE, { asContext: true, foreign: false });
-  return hasPromised;
+  if (results.length > 0) return results.some(({ isForUser }) => isForUser) ? null : continueAgentLoop(run);
+  if (run.step > 0 || !run.messageId || taskTags(taggedText).length === 0) return null;
+  insertAgentResult(run, ARRANGED_NOTICE, { asContext: true, foreign: false });
+  return continueAgentLoop(run);
 }
 
 async function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {

@@ -7,7 +7,7 @@ import { view } from '../state/view.ts';
 const KEY = 'ostrel_left_off';
 
 interface LeftOff {
-  /** The open conversation. The home view shows where that is empty or null. */
+  /** The open conversation. If it is empty, or there is none, the home view shows. */
   conversation: string | null;
   page: typeof view.page;
 }
