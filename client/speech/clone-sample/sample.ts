@@ -81,8 +81,8 @@ export function loadBuiltinMimoCloneSample(): Promise<boolean> {
 }
 
 /**
- * Loads the built-in sample if the user has none, but only once per page, so that the user can clear it. Never rejects; the
- * next call tries again.
+ * Loads the built-in sample if the user has none, but only once per page, so that the user can clear it. Never rejects;
+ * after a failure, the next call tries again.
  */
 export async function ensureBuiltinMimoCloneSample(): Promise<boolean> {
   const { mimoTtsCloneSample: before } = state.settings;

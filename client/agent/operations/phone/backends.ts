@@ -116,6 +116,7 @@ export function startBackendChecks() {
 }
 
 let looking: Promise<unknown> | null = null;
+/** Looks at all backends, once for all who want to know at the same time. */
 const look = () => (looking ??= refreshBackendStatus().finally(() => (looking = null)));
 
 /** How long a message waits for a phone that hasn't answered before. */
@@ -146,9 +147,9 @@ export async function refreshBackendStatus(): Promise<BackendId[]> {
   if (device?.status) {
     const question = ++questions;
     const status = await askDevice(device);
-    if (status) lastAnswered = question;
     // A later question has been answered meanwhile.
-    else if (lastAnswered > question) return readyBackends();
+    if (lastAnswered > question) return readyBackends();
+    if (status) lastAnswered = question;
     for (const { id } of AGENT_BACKENDS) backendStatus[id] = describeAnswer(status, id);
   } else {
     for (const { id } of AGENT_BACKENDS) backendStatus[id] = await detectWithoutShell(id);

@@ -402,6 +402,16 @@ test('a phone that has failed to answer is asked again before a message, and onl
   await vi.waitFor(() => expect(prompt()).toContain('当前方式：模块'));
 });
 
+test('of two looks at the phone, the later one counts, whichever is answered first', async () => {
+  const early = Promise.withResolvers<DeviceStatus>();
+  const status = vi.spyOn(device, 'status').mockReturnValueOnce(early.promise);
+  onTestFinished(() => status.mockRestore());
+  const first = refreshBackendStatus();
+  expect(await refreshBackendStatus()).toEqual(['accessibility']);
+  early.resolve({ module: { available: true } });
+  expect(await first).toEqual(['accessibility']);
+});
+
 test('after the reminder she acts', async () => {
   await act('好，我来打开。', [speaks({ text: '[操作:手机打开 记事本]' }), speaks({ text: '打开了。' })]);
   expect(calls).toContain('手机打开 com.notes');
