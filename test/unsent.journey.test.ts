@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, openPage } from './browser.ts';
+import { CHROMIUM, openPage, revealed } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
@@ -78,6 +78,29 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     page = await open();
     await go(page, 'sea');
     expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['', 0]);
+  });
+
+  test('outlasts a page that the server gives no data', async () => {
+    let page = await open();
+    await go(page, 'hill');
+    await page.keyboard.type('山上冷吗');
+    await page.close();
+
+    await profile.route(/\/api\/store/, (route) => route.abort());
+    page = await profile.newPage();
+    // The second one has what the first has left.
+    for (let time = 0; time < 2; time += 1) {
+      await page.goto('/');
+      await revealed(page);
+      await byScript(page, '#newConversationBtn');
+      await page.waitForTimeout(1500);
+    }
+    await page.close();
+    await profile.unroute(/\/api\/store/);
+
+    page = await open();
+    await go(page, 'hill');
+    expect(await composer(page).inputValue()).toBe('山上冷吗');
   });
 
   test('goes from the home view into the conversation that begins there', async () => {

@@ -4,7 +4,7 @@ import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '
 import { isRecord } from '../base/json.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
-import { parts, Store } from '../platform/store/index.ts';
+import { parts, Store, whenLoaded } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
 import { addEarlierMessages, withValidTypes, readConversations } from './conversation-records.ts';
@@ -44,8 +44,8 @@ export function loadConversations() {
   readCategories();
   const lastOpen = findConversation(Store.getItem(OPEN_CONVERSATION_KEY));
   if (lastOpen) state.currentConversationId = lastOpen.id;
-  // Other devices may have deleted some. The phone app's cache may lack the newest, and a page without its server all.
-  if (!HAS_EMBEDDED_SERVER && state.conversations.length > 0) forgetUnsent((id) => !findConversation(id));
+  // Other devices may have deleted some. The phone app's cache may lack the newest.
+  if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(() => forgetUnsent((id) => !findConversation(id)));
   changes.conversations.call();
 }
 
