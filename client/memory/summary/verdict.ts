@@ -33,29 +33,15 @@ const LONG = 6;
 const ENDED = 2;
 
 export function verdictOf(tidied: Summary, fresh: Summary, shown: MemoryCore): Verdict {
-  const [answered, added] = [textsOf(tidied), textsOf(fresh)];
-  const given = [...textsOf(shown), ...added];
-  const told = toldBy(answered, given);
-  const isAdded = new Set(added.map(keyOf));
-  const coming = { ...shown, plan: shown.plan.filter((plan) => !planIsOver(plan)) };
-  const oldIn = (kinds: readonly ListKind[]) => {
-    const keys = textsOf(coming, kinds).map(keyOf);
-    return keys.filter((key) => !isAdded.has(key));
-  };
-
-  const named = namedIn(tidied.removed ?? [], given, [...shown.plan, ...(fresh.plan ?? [])]);
-  // Whoever answers with what is new alone may take all the rest for removed.
-  const atMost = Math.max(1, oldIn(LIST_KINDS).length / 2) + Math.max(0, answered.length - added.length);
-  const removed = new Set(named.length <= atMost ? named : []);
-
-  const listed = LIST_KINDS.filter((kind) => tidied[kind]);
-  const emptied = listed.filter((kind) => tidied[kind]!.length === 0);
-  // Some models fill only the lists that change.
-  const judged = oldIn(emptied).length > ENDED ? listed.filter((kind) => !emptied.includes(kind)) : listed;
-  const rowOf = sourceAmong(answered);
-  const isTold = (text: string) => told.has(keyOf(text)) || removed.has(keyOf(text)) || Boolean(rowOf(text));
+  const oldIn = oldEntriesOf(shown, fresh);
+  const told = toldBy(textsOf(tidied), [...textsOf(shown), ...textsOf(fresh)]);
+  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS).length);
+  const judged = meantLists(tidied, oldIn);
+  const rowOf = sourceAmong(textsOf(tidied));
+  const isKnown = (text: string) => told.has(keyOf(text)) || removed.has(keyOf(text)) || rowOf(text) !== undefined;
   // An answer that lacks even what is new was cut short.
-  const overall = textsOf(fresh, listed).every(isTold) ? weightOf(oldIn(judged), told, tidied) : LACKS_MOST;
+  const isWhole = textsOf(fresh, answeredLists(tidied)).every(isKnown);
+  const overall = isWhole ? weightOf(oldIn(judged), told, tidied) : LACKS_MOST;
   const weight = (kind: ListKind) => {
     if (!judged.includes(kind)) return LACKS_MOST;
     const old = oldIn([kind]);
@@ -64,7 +50,40 @@ export function verdictOf(tidied: Summary, fresh: Summary, shown: MemoryCore): V
   return { told, removed, replaces: overall > 0 || removed.size > 0, weight };
 }
 
+type EntriesIn = (kinds: readonly ListKind[]) => string[];
+
+/** Gives the entries of some lists that an answer should still have: those that aren't new, nor over. */
+function oldEntriesOf(shown: MemoryCore, fresh: Summary): EntriesIn {
+  const added = new Set(textsOf(fresh).map(keyOf));
+  const coming = { ...shown, plan: shown.plan.filter((plan) => !planIsOver(plan)) };
+  return (kinds) =>
+    textsOf(coming, kinds)
+      .map(keyOf)
+      .filter((key) => !added.has(key));
+}
+
+const answeredLists = (tidied: Summary) => LIST_KINDS.filter((kind) => tidied[kind]);
+
+/** The lists that the model has thought about. Some fill only those that change, and leave the others empty. */
+function meantLists(tidied: Summary, oldIn: EntriesIn): ListKind[] {
+  const answered = answeredLists(tidied);
+  const filled = answered.filter((kind) => tidied[kind]!.length > 0);
+  const emptied = answered.filter((kind) => !filled.includes(kind));
+  return oldIn(emptied).length > ENDED ? filled : answered;
+}
+
+/** The entries that the answer names as removed; none if it names implausibly many of the `old` ones. */
+function removedBy(tidied: Summary, fresh: Summary, shown: MemoryCore, old: number): ReadonlySet<string> {
+  const given = [...textsOf(shown), ...textsOf(fresh)];
+  const named = namedIn(tidied.removed ?? [], given, [...shown.plan, ...(fresh.plan ?? [])]);
+  // Whoever answers with what is new alone may take all the rest for removed.
+  const atMost = Math.max(1, old / 2) + Math.max(0, textsOf(tidied).length - textsOf(fresh).length);
+  return new Set(named.length <= atMost ? named : []);
+}
+
+/** How much an answer speaks against what it lacks, by how many of the old entries it has. */
 function weightOf(old: readonly string[], told: ReadonlySet<string>, { removed }: Summary): number {
+  if (old.length === 0) return LACKS_MOST;
   const share = old.filter((key) => told.has(key)).length / old.length;
   // Whoever names what they remove has rather forgotten the rest.
   if (share >= 1 / 2) return removed ? LACKS_MANY : LACKS_FEW;
