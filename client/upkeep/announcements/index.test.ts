@@ -4,7 +4,8 @@ import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { OstrelAnnounce, startAnnouncements } from './index.ts';
 
-vi.mock('../../../common/addresses.ts', () => ({
+vi.mock('../../../common/addresses.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
   STORE: { site: 'https://site.example', cdn: 'https://cdn.example', mirrors: ['', ''] },
 }));
 
