@@ -98,6 +98,15 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     { access: '' },
   ],
   [
+    'a browser and a phone, which the user has kept from the persona',
+    [settings({ agentPhoneEnabled: false })],
+    // Without a word about it, she may operate a phone.
+    [settings({ agentBrowserEnabled: true, agentPhoneEnabled: null })],
+    { ...NOTHING, operates: ['browser', 'phone'] },
+    { others: { agentBrowserEnabled: false, agentPhoneEnabled: false } },
+    { others: { agentBrowserEnabled: true, agentPhoneEnabled: null } },
+  ],
+  [
     'a plug-in',
     [{}],
     [{ ostrel_plugin_pet: '1' }, pet('evil')],
