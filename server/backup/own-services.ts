@@ -4,17 +4,24 @@ import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
-import { type Service, servicesIn } from './services.ts';
+import { isOfficial, type Service, servicesIn } from './services.ts';
 
 /** The choice of a conversation's own model, and the parts below it. */
 const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
 
-/** What tells services apart. At one address, each key may be somebody else's account. */
-const nameOf = ({ url, key }: Service) => JSON.stringify([url.href.replace(/\/+$/, ''), key]);
+/**
+ * What tells services apart. At one address, each key may be somebody else's account. A maker has several addresses for
+ * one account.
+ */
+const nameOf = ({ url, key }: Service) =>
+  JSON.stringify([isOfficial(url) ? url.origin : url.href.replace(/\/+$/, ''), key]);
 
 /** To be called before an import, in the same transaction. */
 export function watchServices(values: Values, backup: PartRows, fromPhone: Secrets) {
-  const known = new Set(servicesIn(values, fromPhone).map(nameOf));
+  // Without a key, nobody else can read there what was said.
+  const known = new Set(
+    servicesIn(values, fromPhone).flatMap((service) => [nameOf(service), nameOf({ ...service, key: '' })]),
+  );
   const keys = values.texts([SECRETS_KEY]);
   const choices = backup.children(CONVERSATIONS_KEY).flatMap(([name]) =>
     MODEL_CHOICE.map((member) => {
