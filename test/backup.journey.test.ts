@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, revealed, until } from './browser.ts';
 import { startFakeProvider } from './fake-provider.ts';
@@ -127,6 +127,7 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     const settings = { apiFormat: 'openai', baseUrl: provider.url, apiKey: 'old', model: 'm' };
     const buffer = Buffer.from(JSON.stringify({ data: { ostrel_open_settings: JSON.stringify(settings) } }));
     const there = await serverProcess();
+    onTestFinished(() => Promise.all([there.end(), provider.close()]).then(() => {}));
     // The page has begun with a provider of its own.
     const page = await openPage(await from.browser.newContext({ baseURL: there.url }));
     await page.locator('#headerSettingsBtn').click();
@@ -142,6 +143,5 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     await page.keyboard.press('Enter');
     await page.getByText('我还记得你。').locator('visible=true').first().waitFor();
     expect(provider.requests[0]!.headers.authorization).toBe('Bearer old');
-    await Promise.all([there.end(), provider.close()]);
   });
 });
