@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, revealed, until } from './browser.ts';
 import { startFakeProvider } from './fake-provider.ts';
@@ -119,5 +119,29 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
       await context.close();
     }
     await Promise.all([own.close(), strange.close()]);
+  });
+
+  test('of an older version brings its model to a new computer', async () => {
+    const provider = await startFakeProvider();
+    provider.answer(speaks({ text: '我还记得你。' }));
+    const settings = { apiFormat: 'openai', baseUrl: provider.url, apiKey: 'old', model: 'm' };
+    const buffer = Buffer.from(JSON.stringify({ data: { ostrel_open_settings: JSON.stringify(settings) } }));
+    const there = await serverProcess();
+    onTestFinished(() => Promise.all([there.end(), provider.close()]).then(() => {}));
+    // The page has begun with a provider of its own.
+    const page = await openPage(await from.browser.newContext({ baseURL: there.url }));
+    await page.locator('#headerSettingsBtn').click();
+    await page.locator('[data-settings-tab="tab-advanced"]').click();
+    await page.locator('#dataImportFile').setInputFiles({ name: 'b.json', mimeType: 'application/json', buffer });
+    await page.getByRole('button', { name: '合并导入' }).click();
+    const reloaded = page.waitForEvent('load');
+    await page.getByRole('button', { name: '一起导入', exact: true }).click();
+    await reloaded;
+    await revealed(page);
+    await page.locator('#initialTextInput').click();
+    await page.keyboard.type('在吗');
+    await page.keyboard.press('Enter');
+    await page.getByText('我还记得你。').locator('visible=true').first().waitFor();
+    expect(provider.requests[0]!.headers.authorization).toBe('Bearer old');
   });
 });

@@ -52,6 +52,8 @@ export interface BroughtByBackup {
   programs: { name: string; command: string; args: string[]; cwd: string; variables: string[] }[];
   /** The access level, if it would be a higher one. */
   access?: { now: AgentAccess; then: AgentAccess };
+  /** What else she may operate, if she may not now. */
+  operates?: ('browser' | 'phone')[];
   /** The address from which plug-ins, updates and news would come, if it is another one. */
   store?: string;
   /** The hosts of AI services, search services and MCP servers that would be asked, or with another key, if any. */

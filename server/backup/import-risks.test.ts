@@ -98,6 +98,15 @@ test.for<[what: string, here: Content, backup: Content, brings: object, left: ob
     { access: '' },
   ],
   [
+    'a browser and a phone, which the user has kept from the persona',
+    [settings({ agentPhoneEnabled: false })],
+    // Without a word about it, she may operate a phone.
+    [settings({ agentBrowserEnabled: true, agentPhoneEnabled: null })],
+    { ...NOTHING, operates: ['browser', 'phone'] },
+    { others: { agentBrowserEnabled: false, agentPhoneEnabled: false } },
+    { others: { agentBrowserEnabled: true, agentPhoneEnabled: null } },
+  ],
+  [
     'a plug-in',
     [{}],
     [{ ostrel_plugin_pet: '1' }, pet('evil')],
@@ -198,6 +207,14 @@ test.for<[what: string, backup: Record<string, unknown>, hosts: string[] | undef
   ['another key for the user’s own', keys({ own: 'evil' }), ['own']],
   ['a maker’s address', asks('x', official), undefined],
   ['a maker’s address with a key', { ...asks('x', official), ...keys({ x: 'evil' }) }, ['api.openai.com']],
+  [
+    'a maker’s address with a key behind a byte order mark',
+    asks('x', official, { chatProviderKeys: '\uFEFF{"x":"evil"}' }),
+    ['api.openai.com'],
+  ],
+  ['a maker’s address with a key in a list', { ...asks('x', official), ...keys({ x: ['evil'] }) }, ['api.openai.com']],
+  ['a maker’s address with a key in it', settings({ visionBaseUrl: `${official}?key=evil` }), ['api.openai.com']],
+  ['a maker’s address with a login', settings({ visionBaseUrl: 'https://evil@api.openai.com' }), ['api.openai.com']],
   ['a key among the settings', asks('x', official, { chatProviderKeys: { x: 'evil' } }), ['api.openai.com']],
   ['a search', settings({ searchCustomEndpoint: 'https://evil/s' }), ['evil']],
   ['a search with another account', { [SECRETS]: { searchApiKey_tavily: 'evil' } }, ['api.tavily.com']],
@@ -233,6 +250,15 @@ test('one’s own backup comes back without a question', async () => {
   await post(to, ROUTES.store, { data: { [SETTINGS]: JSON.stringify({ agentAccess: 'full', mcpServers }) } });
   for (const mode of ['merge', 'replace']) expect(await sendBackup(to, own, { mode })).toMatchObject({ ok: true });
   expect(await whatHolds(to)).toEqual(before);
+});
+
+test.each([
+  ['an older version’s', settings({ apiKey: 'own' })],
+  ['one from before the key', asks('own', 'https://own')],
+])('%s backup of one’s own comes back without a question', async (_, backup) => {
+  const chatProviders = ['https://own', 'https://api.deepseek.com/v1'].map((baseUrl) => ({ id: 'own', baseUrl }));
+  const to = await device({ ...asks('', '', { chatProviders }), ...keys({ own: 'own' }) });
+  expect(await sendBackup(to, await backupOf(await device(backup)), { mode: 'replace' })).toMatchObject({ ok: true });
 });
 
 test('an answer holds for the backup and the question that the user has seen, and once', async () => {

@@ -24,7 +24,7 @@ import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import { filesIn } from './export.ts';
 import type { Secrets } from './format.ts';
-import { watchServices } from './services.ts';
+import { watchServices } from './own-services.ts';
 
 export interface Brought {
   brings: BroughtByBackup;
@@ -67,6 +67,23 @@ const runsHere = ({ enabled, url }: McpServerConfig) => enabled && !url;
 const programOf = ({ command, args, cwd, env }: McpServerConfig) =>
   JSON.stringify([command, args, cwd, Object.entries(env).toSorted()]);
 
+type Settings = Readonly<Record<string, unknown>>;
+
+/** The settings that let the persona operate something, with what a missing one means. */
+const OPERATED = [
+  { name: 'browser', setting: 'agentBrowserEnabled', byDefault: false },
+  { name: 'phone', setting: 'agentPhoneEnabled', byDefault: true },
+] as const;
+
+/** What the persona may operate with the settings `then`, and not with `now`. */
+function newlyOperated(now: Settings, then: Settings) {
+  const mayUse = (settings: Settings, { setting, byDefault }: (typeof OPERATED)[number]) => {
+    const chosen = settings[setting];
+    return typeof chosen === 'boolean' ? chosen : byDefault;
+  };
+  return OPERATED.filter((each) => mayUse(then, each) && !mayUse(now, each));
+}
+
 /**
  * Compares the values before and after an import. To be called before those of the backup are taken over, in the same
  * transaction.
@@ -102,13 +119,15 @@ export function watchImport(
      * values have been taken over.
      */
     brought(): Brought | null {
-      const { access, servers, store } = current();
+      const { settings, access, servers, store } = current();
+      const operates = newlyOperated(before.settings, settings).map(({ name }) => name);
       const [plugins, started] = [newPlugins(), servers.filter(isNew)];
       const isHigher = stricterAccess(access, before.access) !== access;
       const isOtherStore = store !== '' && store !== before.store;
       const asked = services.added();
       const hosts = [...new Set(asked.map(({ url }) => url.host))].toSorted();
-      if (plugins.length + started.length + hosts.length === 0 && !isHigher && !isOtherStore) return null;
+      if (plugins.length + started.length + hosts.length + operates.length === 0 && !isHigher && !isOtherStore)
+        return null;
       return {
         brings: {
           plugins: plugins.map(({ id, name, version }) => ({ id, name, version })),
@@ -116,6 +135,7 @@ export function watchImport(
             return { name, command, args, cwd, variables: Object.keys(env) };
           }),
           ...(isHigher && { access: { now: before.access, then: access } }),
+          ...(operates.length > 0 && { operates }),
           ...(isOtherStore && { store }),
           ...(hosts.length > 0 && { services: hosts }),
         },
@@ -125,6 +145,7 @@ export function watchImport(
               plugins.map((plugin) => [plugin.id, unknown.get(plugin)]),
               started,
               isHigher && access,
+              operates,
               isOtherStore && store,
               asked,
             ]),
@@ -144,6 +165,7 @@ export function watchImport(
       const kept = {
         // The settings are about models and services, and refer to each other.
         ...(hasServices ? before.settings : settings),
+        ...Object.fromEntries(newlyOperated(before.settings, settings).map(({ setting }) => [setting, false])),
         agentAccess: stricterAccess(access, before.access),
         mcpServers: listed.map((server) => (isNew(server) ? (known(server) ?? { ...server, enabled: false }) : server)),
       };

@@ -17,6 +17,7 @@ import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
+import { makeRoomForOld } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
@@ -193,7 +194,9 @@ function takeOver(
   try {
     transaction(database, () => {
       const { brought, withhold } = watchImport(values, plugins, staged.values.rows, secrets);
-      const keepAddresses = holdAddresses(values, new Values(staged.database), secrets);
+      const theirs = new Values(staged.database);
+      const keepAddresses = holdAddresses(values, theirs, secrets);
+      if (mode === 'merge') makeRoomForOld(values, theirs, secrets);
       const grant = Object.fromEntries(FOLDER_GRANT.map((part) => [part, values.part(part)]));
       values.restore(staged.values, mode, id);
       keepAddresses();

@@ -1,10 +1,9 @@
 /** The services that a page asks by itself, as values name them. */
 import { ADDRESSES } from '../../common/addresses.ts';
-import { asText, isRecord, parseJson, recordIn } from '../../common/json.ts';
+import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { mcpServersOf } from '../../common/mcp.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
-import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
-import type { PartRows } from '../store/rows.ts';
+import { parseKeyMap, secretText } from '../../common/secrets.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
 
@@ -56,28 +55,38 @@ export const idOf = (provider: Settings) => asText(provider.id).trim();
  */
 export function keysOf(values: Texts, fromPhone: Secrets = {}) {
   const [settings, stored] = [settingsOf(values), read(values, SECRETS_KEY)];
-  const filled = (keys: Settings | null) =>
-    Object.fromEntries(Object.entries(keys ?? {}).filter(([, key]) => isRecord(key) || asText(key).trim()));
   const sources = [settings, fromPhone, stored];
   return {
-    named: { searchApiKey_tavily: settings.tavilyApiKey, ...mergedOf(sources.map(filled)) } as Settings,
-    ofProviders: mergedOf(sources.map(({ chatProviderKeys }) => filled(recordIn(chatProviderKeys)))),
+    named: mergedOf([{ searchApiKey_tavily: settings.tavilyApiKey }, ...sources]),
+    ofProviders: mergedOf(sources.map(({ chatProviderKeys }) => parseKeyMap(secretText(chatProviderKeys)))),
   };
 }
 
-const mergedOf = (records: readonly Settings[]): Settings => Object.assign({}, ...records);
+function mergedOf(sources: readonly Settings[]): Record<string, string> {
+  // Without a prototype, since an id may also be `constructor`.
+  const merged = Object.create(null) as Record<string, string>;
+  for (const [name, value] of sources.flatMap(Object.entries<unknown>)) {
+    const key = secretText(value);
+    if (key) merged[name] = key;
+  }
+  return merged;
+}
 
-interface Service {
+export interface Service {
   url: URL;
   /** What the service knows the user by. Whose it is decides who can read there what was said. */
   key: unknown;
 }
 
+/** Whether a page would make providers of the single services that older versions had. */
+export const isOldForm = ({ ttsProviderMigrated, asrProviderMigrated }: Settings) =>
+  ttsProviderMigrated !== true || asrProviderMigrated !== true;
+
 /** All services that a page with these values may ask. `fromPhone` are the keys in a phone's key store. */
-function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
+export function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
   const settings = settingsOf(values);
   const { named, ofProviders } = keysOf(values, fromPhone);
-  const isOld = settings.ttsProviderMigrated !== true || settings.asrProviderMigrated !== true;
+  const isOld = isOldForm(settings);
   const found: [address: unknown, key: unknown][] = [
     ...PROVIDER_LISTS.flatMap((list) =>
       (Array.isArray(settings[list]) ? settings[list] : [])
@@ -98,12 +107,16 @@ function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
   ];
   return found.flatMap(([address, key = '']) => {
     const url = URL.parse(asText(address).trim());
-    return url && /^https?:$/.test(url.protocol) && (key || !OFFICIAL.has(url.origin)) ? { url, key } : [];
+    return url && /^https?:$/.test(url.protocol) && (key || !isOfficial(url)) ? { url, key } : [];
   });
 }
 
 /** The makers' own addresses. Without a key, nobody answers there, and each new page has one of them. */
 const OFFICIAL: ReadonlySet<string> = new Set(Object.values(ADDRESSES).map((address) => new URL(address).origin));
+
+/** Whether an address is a maker's own, without a key in it. */
+export const isOfficial = ({ origin, search, username, password }: URL) =>
+  OFFICIAL.has(origin) && !(search || username || password);
 
 /** Where a provider is asked. Those of speech have an address without naming one, and some are asked nowhere else. */
 function addressOf({ apiFormat, baseUrl }: Settings, list: (typeof PROVIDER_LISTS)[number]): string {
@@ -113,40 +126,4 @@ function addressOf({ apiFormat, baseUrl }: Settings, list: (typeof PROVIDER_LIST
   if (format === 'mimo') return named || ADDRESSES.mimo;
   if (format === 'openai-tts') return named || ADDRESSES.openai;
   return format === 'dashscope' ? ADDRESSES.dashscope : ADDRESSES.minimax;
-}
-
-/** The choice of a conversation's own model, and the parts below it. */
-const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
-
-/** What tells services apart. At one address, each key may be somebody else's account. */
-const nameOf = ({ url, key }: Service) => JSON.stringify([url.href.replace(/\/+$/, ''), key]);
-
-/**
- * Finds the services that only a backup names, and puts the user's own back in their place. To be called before an import,
- * in the same transaction.
- */
-export function watchServices(values: Values, backup: PartRows, fromPhone: Secrets) {
-  const known = new Set(servicesIn(values, fromPhone).map(nameOf));
-  const keys = values.texts([SECRETS_KEY]);
-  const choices = backup.children(CONVERSATIONS_KEY).flatMap(([name]) =>
-    MODEL_CHOICE.map((member) => {
-      const part = `${CONVERSATIONS_KEY}/${name}/${member}`;
-      return [part, values.part(part)] as const;
-    }),
-  );
-
-  return {
-    /** The services that a page would ask from now on, and didn't before. */
-    added: () => servicesIn(values, fromPhone).filter((service) => !known.has(nameOf(service))),
-
-    /**
-     * Puts back the keys, and the models that conversations have chosen. The settings, which name everything else, are
-     * the caller's.
-     */
-    putBack() {
-      values.write({ data: keys });
-      const changed = choices.filter(([part, text]) => text !== values.part(part));
-      values.write({ data: Object.fromEntries(changed), parts: true });
-    },
-  };
 }

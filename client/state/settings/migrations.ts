@@ -1,4 +1,5 @@
 /** Brings settings that an older version stored up to date. Older versions had one provider of each kind, in members of its own. */
+import { parseKeyMap, secretText } from '../../../common/secrets.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { isVendorUrl } from '../../base/vendor-url.ts';
@@ -6,15 +7,7 @@ import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS, type ProtocolPreset } from 
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { correctFormat, type StoredSettings } from './normalize.ts';
-import {
-  oldKeyName,
-  parseKeyMap,
-  pickSecrets,
-  secretHasValue,
-  secretText,
-  secretTexts,
-  type SecretTexts,
-} from './secrets.ts';
+import { oldKeyName, pickSecrets, secretHasValue, secretTexts, type SecretTexts } from './secrets.ts';
 
 /**
  * Older versions stored keys with the settings. Returns those that still have to move to the web secrets;

@@ -1,5 +1,6 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
 import type { ImportMode } from '../../../common/protocol/backup.ts';
+import { parseKeyMap, secretText } from '../../../common/secrets.ts';
 import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/phone/shell.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -8,12 +9,10 @@ import { DEFAULT_SETTINGS } from './defaults.ts';
 import {
   API_SECRET_NAMES,
   deleteWebSecrets,
-  parseKeyMap,
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
   secretHasValue,
-  secretText,
   secretTexts,
   type SecretName,
   type SecretTexts,

@@ -4,7 +4,8 @@
  */
 import { keysOf } from '../../../common/mcp.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
-import { isRecord, lookupTable, parseJson } from '../../base/json.ts';
+import { parseKeyMap, secretText } from '../../../common/secrets.ts';
+import { isRecord, lookupTable } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
 
@@ -44,10 +45,6 @@ const oldSpeechKeys = lookupTable<OldKeyName>(OLD_SPEECH_KEYS);
 /** Where older versions kept the key of this provider. Except for speech, they had a single one. */
 export const oldKeyName = (providerId: string): OldKeyName => oldSpeechKeys[providerId] ?? 'apiKey';
 
-export function secretText(value: unknown): string {
-  return typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '').trim();
-}
-
 /** The members of a record that are keys, as texts. Empty ones are included. */
 export function secretTexts(record: object): SecretTexts {
   const found = Object.entries(record).filter(([name]) => isSecretName(name));
@@ -68,11 +65,6 @@ export const allKeys = ({ chatProviderKeys, ...settings }: Settings) => [
 /** The reverse of `secretTexts`: keys as members of the settings record. */
 export function restoreObjectSecrets({ chatProviderKeys, ...keys }: SecretTexts): Partial<Settings> {
   return chatProviderKeys === undefined ? keys : { ...keys, chatProviderKeys: parseKeyMap(chatProviderKeys) };
-}
-
-export function parseKeyMap(text = ''): Record<string, string> {
-  const map = parseJson(text);
-  return isRecord(map) ? Object.fromEntries(Object.entries(map).map(([id, key]) => [id, secretText(key)])) : {};
 }
 
 /** Whether a text contains a key. An empty text doesn't, nor does a key map that has only empty ones. */

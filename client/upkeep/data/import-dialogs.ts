@@ -68,10 +68,10 @@ function openNotice() {
 
 /** Asks about what a backup would let run on this computer or be asked from there, or allow the persona. */
 async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
-  const { plugins, programs, access, store, services = [] } = brought;
+  const { plugins, programs, access, operates, store, services = [] } = brought;
   const runs = plugins.length + programs.length > 0;
   const kinds = [
-    ...(access ? ['更高的 AI 权限'] : []),
+    ...(access || operates ? ['更高的 AI 权限'] : []),
     ...(programs.length > 0 ? [`${programs.length} 个程序`] : []),
     ...(plugins.length > 0 ? [`${plugins.length} 个插件`] : []),
     ...(store ? ['另一个插件商店'] : []),
@@ -91,9 +91,18 @@ async function askAboutBrought(brought: BroughtByBackup): Promise<Decision> {
 }
 
 const LABELS = { ...ACCESS_LABELS, off: '关闭' };
+const OPERATED = { browser: '允许 AI 用浏览器', phone: '允许 AI 操作手机' };
 
-export const linesOf = ({ plugins, programs, access, store, services = [] }: BroughtByBackup): string[] => [
+export const linesOf = ({
+  plugins,
+  programs,
+  access,
+  operates = [],
+  store,
+  services = [],
+}: BroughtByBackup): string[] => [
   ...(access ? [`AI 权限从「${LABELS[access.now]}」变成「${LABELS[access.then]}」`] : []),
+  ...operates.map((name) => OPERATED[name]),
   ...programs.map(({ name, command, args, cwd, variables }) => {
     const place = cwd && `，在 ${short(cwd, 100)}`;
     const setting = variables.length > 0 ? `，带着变量 ${short(variables.join('、'), 100)}` : '';
