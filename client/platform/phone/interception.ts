@@ -4,7 +4,7 @@
  */
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { openLogQueue } from './log-queue.ts';
-import { pingServer, serverReady } from './server.ts';
+import { isServerUrl, pingServer, serverReady } from './server.ts';
 
 /** What the server inside the app answers: these routes, and all below them. */
 const NODE_FIXED_PREFIXES = [
@@ -88,7 +88,7 @@ export function interceptRequests(send: typeof fetch) {
     if (isUp() && isServed(target)) return forwardOrAnswer(target, request);
     if (MODELS.test(target)) return answerModels(target, request);
     if (PLUGINS.test(target)) return answerPlugins(target, request);
-    if (!globalThis.__nodeBase || !target.startsWith(`${globalThis.__nodeBase}/`)) return direct(input, request);
+    if (!isServerUrl(target)) return direct(input, request);
     const reply = await ask(input, request);
     // The store goes on asking a silent server. Once that answers, memory and reminders need it, too.
     isDown = false;

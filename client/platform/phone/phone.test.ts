@@ -203,6 +203,9 @@ test('a server that comes after all, or back at another address, is asked there'
   await vi.advanceTimersByTimeAsync(10);
   await asked('/api/memory/core');
   expect(sent.at(-1)).toMatchObject({ url: 'http://127.0.0.1:4001/api/memory/core', isSealed: true });
+  // Another app may listen there now.
+  await expect(asked(`${BASE}/api/store`)).rejects.toThrow('lost');
+  expect(sent.at(-1)).toMatchObject({ url: `${BASE}/api/store`, isSealed: true });
 });
 
 const lines = (from: number, to: number, level = 'warn') =>

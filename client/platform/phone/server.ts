@@ -73,12 +73,19 @@ async function start(send: typeof fetch) {
   await connect(port, send);
 }
 
+/** All addresses that the server has had. Plug-ins may have kept an earlier one. */
+const addresses = new Set<string>();
+
+/** Whether a URL leads to the server, or to where it was: another app may listen there now. */
+export const isServerUrl = (url: string) => [...addresses].some((address) => url.startsWith(`${address}/`));
+
 const baseAt = (port: number) => `http://127.0.0.1:${port}`;
 
 /** Publishes the server's address at once, and its routes once they are known. */
 async function connect(port: number, send: typeof fetch) {
   publishRoutes([], []);
   globalThis.__nodeBase = baseAt(port);
+  addresses.add(globalThis.__nodeBase);
   decide();
   console.log(`[Native] 内嵌服务已就绪 ${globalThis.__nodeBase}（插件路由探测中）`);
 
