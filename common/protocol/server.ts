@@ -102,9 +102,10 @@ export const APP_FOLDERS = { server: 'ostrel-data/main', mods: 'mods' } as const
 
 /**
  * The file in the server's folder with the key by which the phone app's page and the server know each other (see
- * `sealed-requests.ts`). No other app can read it.
+ * `sealed-requests.ts`). No other app can read it. Earlier versions sent theirs, `app-key`, with each request, so others may
+ * have heard that one.
  */
-export const APP_KEY_FILE = 'app-key';
+export const APP_KEY_FILE = 'page-key';
 
 /** The setting with the recording whose voice is imitated. */
 export const CLONE_SAMPLE = `${SETTINGS_KEY}/mimoTtsCloneSample`;
