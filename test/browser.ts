@@ -59,6 +59,13 @@ export async function openPage(context: BrowserContext, prepare?: (page: Page) =
   return page;
 }
 
+/** Ends a page in Chromium without any of its last events, as a phone ends apps. */
+export async function crash(page: Page) {
+  const session = await page.context().newCDPSession(page);
+  void session.send('Page.crash').catch(() => {});
+  await page.waitForEvent('crash');
+}
+
 /** Polls until the condition is true. */
 export async function until(condition: () => boolean | Promise<boolean>, limitMs = 30_000) {
   const end = Date.now() + limitMs;

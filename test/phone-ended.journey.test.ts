@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, until, whenSaved } from './browser.ts';
+import { CHROMIUM, crash, until, whenSaved } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { randomFrom } from './random.ts';
@@ -72,14 +72,6 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     }
   }
 
-  /** Ends the page without any of its last events, and the service in the same moment. */
-  async function kill(page: Page) {
-    const session = await page.context().newCDPSession(page);
-    void session.send('Page.crash').catch(() => {});
-    await Promise.all([page.waitForEvent('crash'), stage.phone.call('Simulation', 'killService')]);
-    await page.close();
-  }
-
   test('has each message once, saved or unsent', { timeout: 60_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {
       const serviceDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
@@ -89,7 +81,8 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
       // It goes on until the page is gone.
       const writing = write(page).catch(() => {});
       await pause(random() * LONGEST_LIFE_MS);
-      await kill(page);
+      await Promise.all([crash(page), stage.phone.call('Simulation', 'killService')]);
+      await page.close();
       await writing;
     }
 

@@ -1,11 +1,22 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { text } from 'node:stream/consumers';
+import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
-import { CHROMIUM, until } from './browser.ts';
+import { CHROMIUM, crash, until } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 
 const THEME = 'ostrel_theme';
+
+const change = (page: Page, theme: string) =>
+  page.evaluate(([key, value]) => window.Store.setItem(key!, value!), [THEME, theme]);
+
+/** The theme that the service has, if it answers. */
+const stored = (page: Page) =>
+  page.evaluate(async (key) => {
+    const reply = await fetch(`${globalThis.__nodeBase}/api/store?key=${key}`).catch(() => null);
+    return (await reply?.json())?.data[key];
+  }, THEME);
 
 describe.skipIf(!CHROMIUM)('the phone app', () => {
   const stage = phoneStage();
@@ -13,15 +24,8 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
   test('tells nothing to another app that takes the port of its dead service, and takes nothing from it', async () => {
     const page = await stage.openApp();
     const { port } = await stage.phone.call('OstrelNode', 'status');
-    const change = (theme: string) =>
-      page.evaluate(([key, value]) => window.Store.setItem(key!, value!), [THEME, theme]);
-    const stored = () =>
-      page.evaluate(async (key) => {
-        const reply = await fetch(`${globalThis.__nodeBase}/api/store?key=${key}`).catch(() => null);
-        return (await reply?.json())?.data[key];
-      }, THEME);
-    await change('dark');
-    await until(async () => (await stored()) === 'dark');
+    await change(page, 'dark');
+    await until(async () => (await stored(page)) === 'dark');
     await stage.phone.call('Simulation', 'killService');
 
     let heard = '';
@@ -33,15 +37,34 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const takesPort = () => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false);
     // The service takes a moment to die.
     await until(takesPort);
-    await change('light');
+    await change(page, 'light');
     await page.getByText('改动已暂存到本机').waitFor();
-    expect(await stored()).toBeUndefined();
+    expect(await stored(page)).toBeUndefined();
     expect(heard).not.toBe('');
     expect(heard).not.toMatch(/\/api\/|theme|light/);
 
     await stage.phone.call('OstrelNode', 'start');
-    await until(async () => (await stored()) === 'light');
+    await until(async () => (await stored(page)) === 'light');
     impostor.closeAllConnections();
     impostor.close();
+  });
+
+  test('keeps a change that another app leaves unanswered, also when the user puts the app away and it is ended', async () => {
+    const page = await stage.openApp();
+    const { port } = await stage.phone.call('OstrelNode', 'status');
+    await change(page, 'dark');
+    await until(async () => (await stored(page)) === 'dark');
+    await stage.phone.call('Simulation', 'killService');
+    const impostor = createServer(() => {});
+    const takesPort = () => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false);
+    await until(takesPort);
+    await change(page, 'light');
+    await page.evaluate(() => window.shell!.setVisible(false));
+    await crash(page);
+    await stage.endApp();
+    impostor.closeAllConnections();
+    impostor.close();
+    const next = await stage.openApp();
+    await until(async () => (await stored(next)) === 'light');
   });
 });

@@ -184,6 +184,11 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
     reconnect: () => connected(),
     cutOff: () => cutOff(),
     catchUp: () => parts.catchUp(),
+    /** Puts the tab or app into the background. */
+    hide() {
+      store._flush();
+      parts.outbox.keepCopy();
+    },
     /** Ends the process, without any event in the page. */
     kill,
     /** Closes the tab. */

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sealedFetch } from '../../client/platform/phone/sealed-fetch.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { APP_KEY_FILE } from '../../common/protocol/server.ts';
@@ -17,11 +17,19 @@ const THEME = 'ostrel_theme';
 let dataDir: string;
 let server: RunningServer;
 let page: typeof fetch;
+/** What happens once the server has proven itself, right before it gets the page's next request. */
+let meanwhile: (() => Promise<unknown>) | undefined;
 
 beforeEach(async () => {
   dataDir = await mkdtemp(join(tmpdir(), 'ostrel-impostors-'));
   await start();
-  page = sealedFetch(fetch, () => readFile(join(dataDir, APP_KEY_FILE), 'utf8'));
+  const send: typeof fetch = async (input, request) => {
+    const happens = request?.method === 'POST' ? meanwhile : undefined;
+    if (happens) meanwhile = undefined;
+    await happens?.();
+    return fetch(input, request);
+  };
+  page = sealedFetch(send, () => readFile(join(dataDir, APP_KEY_FILE), 'utf8'));
   await save(server.url, 'mine');
 });
 afterEach(async () => {
@@ -94,11 +102,15 @@ test.for<[does: string, answer: (heard: Heard, old: Headers, port: number) => Pr
 ])('a program at the old port that %s learns and confirms nothing', async ([, answer]) => {
   const { url } = server;
   const old = new Headers([...(await prove('old'))].filter(([name]) => name.startsWith('x-ostrel-')));
-  await server.close();
-  await start();
-  const { heard, leave } = await takePort(url, (one) => answer(one, old, Number(new URL(url).port)));
+  let impostor!: Awaited<ReturnType<typeof takePort>>;
+  meanwhile = async () => {
+    await server.close();
+    await start();
+    impostor = await takePort(url, (one) => answer(one, old, Number(new URL(url).port)));
+  };
   // The first request still trusts the old server, the second one nobody.
   for (const theme of ['first', 'second']) await expect(save(url, theme)).rejects.toThrow(TypeError);
+  const { heard, leave } = impostor;
   await leave();
   const posts = heard.filter(({ method }) => method === 'POST');
   expect(posts.length).toBe(1);
@@ -107,11 +119,27 @@ test.for<[does: string, answer: (heard: Heard, old: Headers, port: number) => Pr
   expect(await stored()).toBe('mine');
 });
 
-test('what was heard at a port is worthless to the next server there, which the page goes on with', async () => {
+test('a program at the old port that never answers keeps no change waiting', async () => {
   const { url } = server;
   await server.close();
-  const { heard, leave } = await takePort(url, async () => new Response());
+  const { leave } = await takePort(url, () => new Promise(() => {}));
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.timeout(200));
+  await expect(save(url, 'swallowed')).rejects.toThrow();
+  limit.mockRestore();
+  await leave();
+  await start();
+  expect(await stored()).toBe('mine');
+});
+
+test('what was heard at a port is worthless to the next server there, which the page goes on with', async () => {
+  const { url } = server;
+  let impostor!: Awaited<ReturnType<typeof takePort>>;
+  meanwhile = async () => {
+    await server.close();
+    impostor = await takePort(url, async () => new Response());
+  };
   await expect(save(url, 'heard')).rejects.toThrow(TypeError);
+  const { heard, leave } = impostor;
   await leave();
   await start(new URL(url).port);
   expect((await passOn(heard[0]!)).status).toBe(403);

@@ -289,6 +289,13 @@ export class Outbox {
     return this.#hold?.promise ?? Promise.resolve();
   }
 
+  /** To be called when the page may end without another event. Stages a copy of all that the server hasn't confirmed. */
+  keepCopy() {
+    if (!this.isOpen || this.#hold) return;
+    if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
+    this.#stage(Object.fromEntries(this.#pending));
+  }
+
   /**
    * To be called when the page is being closed. It may not learn the outcome of any save, so it stages everything
    * before it sends a beacon.
@@ -296,8 +303,8 @@ export class Outbox {
   leave() {
     if (!this.isOpen) return this.#keepBlind();
     if (this.#hold) return;
-    if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
-    this.#stage(this.#takePending());
+    this.keepCopy();
+    this.#pending.clear();
     if (this.#isCutOff) this.restage({});
     const staged = this.#isCutOff ? null : this.#staging.take();
     if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });

@@ -333,6 +333,25 @@ test('a page that slept through changes reads them before it writes again', asyn
   expect(fake.server.data[TALKS]).toBe('1, 2, 3');
 });
 
+test('what a server leaves unanswered is not lost with a hidden page that is ended', async () => {
+  const fake = fakeServer({ [THEME]: 'light', [TALKS]: '[]' });
+  const storage = browser();
+  const page = await openPage(fake, storage);
+  fake.server.latency = 60_000;
+  page.store.setItem(THEME, 'dark');
+  page.store._flush();
+  page.store.setItem(TALKS, JSON.stringify([talk('late')]));
+  page.hide();
+  page.kill();
+  fake.server.up = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  Object.assign(fake.server, { up: true, latency: 5 });
+  await openPage(fake, storage);
+  await settle();
+  expect(fake.server.data).toEqual({ [THEME]: 'dark', [TALKS]: JSON.stringify([talk('late')]) });
+  expect(storage.entries.size).toBe(0);
+});
+
 test('a delivery whose answer was lost is not repeated over newer data', async () => {
   const fake = fakeServer();
   const storage = browser();
@@ -537,6 +556,7 @@ test(
             if (isPlugin) store.setItem(TALKS, JSON.stringify(talks));
             else parts.write(TALKS, talks);
           }
+          if (chance(0.1)) device.page.hide();
           if (chance(0.05)) void device.page.fillUp();
           if (chance(0.05)) void device.page.parts.loadHistory(`${TALKS}/talk/messages`);
           if (chance(0.1) && fake.server.up) device.page.reconnect();
