@@ -52,6 +52,8 @@ export async function startFakeProvider(): Promise<FakeProvider> {
   }
 
   const server = createServer((incoming, response) => void serve(incoming, response));
+  // Node's `fetch` stalls on a connection that is used again while a test holds the timers still.
+  server.maxRequestsPerSocket = 1;
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {
