@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type RequestListener } from 'node:http';
 import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
@@ -21,22 +21,30 @@ const stored = (page: Page) =>
 describe.skipIf(!CHROMIUM)('the phone app', () => {
   const stage = phoneStage();
 
-  test('tells nothing to another app that takes the port of its dead service, and takes nothing from it', async () => {
+  /** Opens the app, lets its service die, and has another program take the port. */
+  async function openWithImpostor(answer: RequestListener) {
     const page = await stage.openApp();
     const { port } = await stage.phone.call('OstrelNode', 'status');
     await change(page, 'dark');
     await until(async () => (await stored(page)) === 'dark');
     await stage.phone.call('Simulation', 'killService');
+    const impostor = createServer(answer);
+    // The service takes a moment to die.
+    await until(() => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false));
+    const end = () => {
+      impostor.closeAllConnections();
+      impostor.close();
+    };
+    return { page, end };
+  }
 
+  test('tells nothing to another app that takes the port of its dead service, and takes nothing from it', async () => {
     let heard = '';
-    const impostor = createServer(async (request, response) => {
+    const { page, end } = await openWithImpostor(async (request, response) => {
       heard += JSON.stringify([request.method, request.url, request.headers, await text(request)]);
       response.writeHead(200, { 'access-control-allow-origin': '*', 'access-control-allow-headers': '*' });
       response.end('{"ok":true,"rev":1000,"data":{"ostrel_theme":"dark"},"parts":{}}');
     });
-    const takesPort = () => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false);
-    // The service takes a moment to die.
-    await until(takesPort);
     await change(page, 'light');
     await page.getByText('改动已暂存到本机').waitFor();
     expect(await stored(page)).toBeUndefined();
@@ -45,25 +53,16 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
 
     await stage.phone.call('OstrelNode', 'start');
     await until(async () => (await stored(page)) === 'light');
-    impostor.closeAllConnections();
-    impostor.close();
+    end();
   });
 
   test('keeps a change that another app leaves unanswered, also when the user puts the app away and it is ended', async () => {
-    const page = await stage.openApp();
-    const { port } = await stage.phone.call('OstrelNode', 'status');
-    await change(page, 'dark');
-    await until(async () => (await stored(page)) === 'dark');
-    await stage.phone.call('Simulation', 'killService');
-    const impostor = createServer(() => {});
-    const takesPort = () => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false);
-    await until(takesPort);
+    const { page, end } = await openWithImpostor(() => {});
     await change(page, 'light');
     await page.evaluate(() => window.shell!.setVisible(false));
     await crash(page);
     await stage.endApp();
-    impostor.closeAllConnections();
-    impostor.close();
+    end();
     const next = await stage.openApp();
     await until(async () => (await stored(next)) === 'light');
   });

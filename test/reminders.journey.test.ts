@@ -39,9 +39,15 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
     await elsewhere.route(`**${ROUTES.claimTask}`, (route) => route.fulfill({ json: { ok: true, holdsMs: 0 } }));
     await elsewhere.click('#showSidebar');
     await elsewhere.click('#newConversationBtn');
-    provider.answer(speaks({ text: '该喝水啦。' }));
+    const forwarded = Promise.withResolvers<void>();
+    provider.answer(async (request, response) => {
+      // Where the clock goes forward later, the notice would be over at once.
+      await forwarded.promise;
+      await speaks({ text: '该喝水啦。' })(request, response);
+    });
     const before = provider.requests.length;
     await context.clock.fastForward('31:00');
+    forwarded.resolve();
     for (const each of pages)
       await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);
     await elsewhere.getByText('欧丝翠：该喝水啦。').waitFor();

@@ -4,7 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
-import { checkScheduledTasks, followReminders, reminded, type Reminder } from './reminders.ts';
+import { checkScheduledTasks, followReminders, messageIdOf, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
 
 const POLL_MS = 30_000;
@@ -31,7 +31,7 @@ function showReminder({ task, conversation, text }: Reminder) {
   if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS });
   try {
     // With the same tag, the notifications of several tabs are one.
-    const options = { body: task.content, tag: `${task.id}_${task.nextAt}` };
+    const options = { body: task.content, tag: messageIdOf(task) };
     if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, options);
   } catch {
     // Some browsers have no notifications, or allow them only to service workers.

@@ -6,7 +6,7 @@ import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { showInitialState, switchConversation } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
-import { checkScheduledTasks } from './reminders.ts';
+import { checkScheduledTasks, followReminders, messageIdOf, reminded } from './reminders.ts';
 import { cancelScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
 
 vi.mock('../../chat/roleplay/call-ai.ts');
@@ -128,4 +128,16 @@ test('a conversation that was deleted meanwhile stays deleted', async () => {
   });
   await checkScheduledTasks();
   expect(state.conversations.map(({ messages }) => messages.map(({ text }) => text))).toEqual([['该喝水啦。']]);
+});
+
+test('a reminder that another device has written is told here, even if the clock here is behind', async () => {
+  const [drink, walk] = [task('喝水', Date.now() + HOUR), task('散步', Date.now() + HOUR)];
+  have([drink, walk], [{ id: 'old', messages: [hello, { ...hello, id: messageIdOf(drink), text: '该喝水啦。' }] }]);
+  const told: string[] = [];
+  const stop = reminded.add(({ text }) => void told.push(text));
+  followReminders();
+  for (const { id } of [walk, drink]) cancelScheduledTask(id);
+  await Promise.resolve();
+  stop();
+  expect(told).toEqual(['该喝水啦。']);
 });

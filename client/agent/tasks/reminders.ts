@@ -36,7 +36,7 @@ const WRITING_LIMIT_MS = 60_000;
 const NEWEST = 10;
 
 /** The id of a reminder's message. It is the same on each device, in case two of them write the reminder after all. */
-const messageIdOf = ({ id, nextAt }: ScheduledTask) => `${id}_${nextAt}`;
+export const messageIdOf = ({ id, nextAt }: ScheduledTask) => `${id}_${nextAt}`;
 
 /**
  * Begins to tell of reminders. Only one page writes each of them, and perhaps not the one before the user's eyes, nor
@@ -47,12 +47,13 @@ export function followReminders() {
   scheduledTasksChanged.add(() => {
     const before = planned;
     planned = listScheduledTasks();
+    const left = new Set(planned.map(messageIdOf));
     // The reminder comes with the same change, but the conversations are read later than the tasks.
-    queueMicrotask(() => before.filter(({ nextAt }) => nextAt <= Date.now()).forEach(tellOfReminder));
+    queueMicrotask(() => before.filter((task) => !left.has(messageIdOf(task))).forEach(tellOfReminder));
   });
 }
 
-/** Tells of the reminder of a task, if it has come by now. */
+/** Tells of the reminder of a task that has ended. One that was cancelled has none. */
 function tellOfReminder(task: ScheduledTask) {
   for (const conversation of state.conversations) {
     const message = historyEnd(conversation, NEWEST).find(({ id }) => id === messageIdOf(task));
