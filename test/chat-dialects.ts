@@ -5,8 +5,10 @@ export interface ModelReply {
   model: string;
   text: string;
   reasoning: string;
+  /** The field in which chat completions hold the reasoning. */
+  reasoningField: string;
   /** The calls of tools, whose arguments are JSON text. */
-  calls: { id: string; name: string; arguments: string }[];
+  calls: { id: string; name: string; arguments: string; extra_content?: object }[];
   /** Whether the reply ended for lack of room. */
   isCutOff: boolean;
   /** Cuts a text into the pieces in which it is streamed. */
@@ -41,13 +43,18 @@ function unsupportedParameter(field: string) {
 const CREATED = 1_767_225_600;
 
 export const chatCompletions: ChatDialect = {
-  plain({ model, text, reasoning, calls, isCutOff }) {
+  plain({ model, text, reasoning, reasoningField, calls, isCutOff }) {
     const message = {
       role: 'assistant',
       content: text || null,
-      ...(reasoning && { reasoning_content: reasoning }),
+      ...(reasoning && { [reasoningField]: reasoning }),
       ...(calls.length > 0 && {
-        tool_calls: calls.map(({ id, ...call }) => ({ id, type: 'function', function: call })),
+        tool_calls: calls.map(({ id, extra_content, ...call }) => ({
+          id,
+          type: 'function',
+          function: call,
+          extra_content,
+        })),
       }),
     };
     return {
@@ -60,7 +67,7 @@ export const chatCompletions: ChatDialect = {
     };
   },
 
-  events({ model, text, reasoning, calls, isCutOff, cut }) {
+  events({ model, text, reasoning, reasoningField, calls, isCutOff, cut }) {
     const chunk = (delta: object, finish_reason: string | null = null) => ({
       id: 'chatcmpl-1',
       object: 'chat.completion.chunk',
@@ -70,10 +77,10 @@ export const chatCompletions: ChatDialect = {
     });
     return [
       chunk({ role: 'assistant', content: '' }),
-      ...cut(reasoning).map((piece) => chunk({ content: null, reasoning_content: piece })),
+      ...cut(reasoning).map((piece) => chunk({ content: null, [reasoningField]: piece })),
       ...cut(text).map((piece) => chunk({ content: piece })),
-      ...calls.flatMap(({ id, name, arguments: args }, index) => [
-        chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' } }] }),
+      ...calls.flatMap(({ id, name, arguments: args, extra_content }, index) => [
+        chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' }, extra_content }] }),
         ...cut(args).map((piece) => chunk({ tool_calls: [{ index, function: { arguments: piece } }] })),
       ]),
       chunk({}, completionEnd(calls, isCutOff)),

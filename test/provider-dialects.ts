@@ -17,10 +17,12 @@ export interface Speech {
   /** The reply's text, or how it follows from the request. For a recording, what was heard. */
   text?: string | ((request: ReceivedRequest) => string);
   reasoning?: string;
+  /** The field in which chat completions hold the reasoning, `reasoning_content` unless it is set. */
+  reasoningField?: string;
   /**
    * The calls of tools, whose arguments are JSON text. Without ids of their own, they get "call_0", "call_1" and so on.
    */
-  toolCalls?: { id?: string; name: string; arguments: string }[];
+  toolCalls?: { id?: string; name: string; arguments: string; extra_content?: object }[];
   /** How many tokens the reply takes. Where the request allows fewer, half the text comes, and of the last call only the name. */
   tokens?: number;
   /** Refuses chat requests that carry one of these fields; "image_url" stands for a picture. */
@@ -123,8 +125,9 @@ function replyText(request: ReceivedRequest, { text = '你好。' }: Speech): st
 }
 
 function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
-  const { reasoning = '', toolCalls = [], tokens = 0, chunks = 3 } = speech;
-  const isCutOff = tokens > (request.json.max_tokens ?? request.json.max_output_tokens ?? Infinity);
+  const { reasoning = '', reasoningField = 'reasoning_content', toolCalls = [], tokens = 0, chunks = 3 } = speech;
+  const { max_tokens, max_completion_tokens, max_output_tokens } = request.json;
+  const isCutOff = tokens > (max_tokens ?? max_completion_tokens ?? max_output_tokens ?? Infinity);
   const text = replyText(request, speech);
   const calls = toolCalls.map((call, index) => ({ id: `call_${index}`, ...call }));
   if (isCutOff && calls.length > 0) calls.at(-1)!.arguments = '';
@@ -132,6 +135,7 @@ function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
     model: request.json.model,
     text: isCutOff ? text.slice(0, text.length / 2) : text,
     reasoning,
+    reasoningField,
     calls,
     isCutOff,
     cut(whole) {

@@ -1,0 +1,551 @@
+/**
+ * Stand-ins for real chat services. Each refuses what the real one refuses, in its own words, and otherwise answers.
+ * A new service is a row of `REAL_SERVICES`, a new refusal a line in that row.
+ */
+import type { ChatApiFormat } from '../client/state/config/formats.ts';
+import type { Answer } from './fake-provider.ts';
+import { speaks, type Speech } from './provider-dialects.ts';
+import {
+  anthropic,
+  briefly,
+  deepSeek,
+  eachCall,
+  eachMessage,
+  field,
+  first,
+  gemini,
+  hasBlank,
+  mistral,
+  mistralExtra,
+  openAI,
+  unknownField,
+  unknownMessageField,
+  unpairedCalls,
+  when,
+  withoutThoughts,
+  type Refusal,
+} from './refusals.ts';
+
+export interface RealService {
+  format: ChatApiFormat;
+  /** The model that refuses all this. Another one of the same service may refuse other things. */
+  model: string;
+  refusals: Refusal[];
+  /** What is refused in chat completions, where the service offers them beside its main format. */
+  inCompletions?: Refusal[];
+  /** Whether the reply to a request comes with thoughts. */
+  thinks?(body: any): boolean;
+  /** Where chat completions hold the thoughts, if not in `reasoning_content`. */
+  reasoningField?: string;
+  /** The service's own kind of id for a tool call, of which the conversation has had `before`. */
+  callId?(name: string, before: number): string;
+  /** What comes with a tool call, and has to come back with it. */
+  callExtra?: object;
+}
+
+const COMPLETIONS =
+  'model messages stream stream_options temperature top_p max_tokens max_completion_tokens stop n seed user tools ' +
+  'tool_choice parallel_tool_calls response_format reasoning_effort frequency_penalty presence_penalty logit_bias ' +
+  'logprobs top_logprobs metadata store service_tier modalities audio prediction verbosity web_search_options ' +
+  'prompt_cache_key prompt_cache_retention safety_identifier functions function_call';
+const RESPONSES =
+  'model input instructions stream stream_options temperature top_p max_output_tokens tools tool_choice reasoning text ' +
+  'parallel_tool_calls max_tool_calls include store previous_response_id conversation background truncation metadata ' +
+  'prompt prompt_cache_key prompt_cache_retention safety_identifier service_tier top_logprobs user';
+const MESSAGES =
+  'model messages system stream temperature top_p top_k max_tokens stop_sequences tools tool_choice thinking ' +
+  'output_config metadata service_tier cache_control container inference_geo';
+
+const unsupported = (name: string, code: string | null = 'unsupported_parameter') =>
+  openAI(`Unsupported parameter: '${name}' is not supported with this model.`, name, code);
+const unsupportedValue = (name: string, value: unknown, supported: string) =>
+  openAI(
+    `Unsupported value: '${name}' does not support ${value} with this model. ${supported}`,
+    name,
+    'unsupported_value',
+  );
+const tooLong = (param: string, { length }: string, limit: number) =>
+  length > limit &&
+  openAI(
+    `Invalid '${param}': string too long. Expected a string with maximum length ${limit}, but got a string with length ${length} instead.`,
+    param,
+    'string_above_max_length',
+  );
+const UNANSWERED =
+  "An assistant message with 'tool_calls' must be followed by tool messages responding to each 'tool_call_id'.";
+const notDefault = (value: number) => value !== 1;
+const isDisabled = ({ type }: { type: string }) => type === 'disabled';
+const thinksUnlessTold = ({ thinking }: any) => thinking?.type !== 'disabled';
+const always = () => true;
+
+const openAICompletions: Refusal[] = [
+  unknownField(COMPLETIONS, (name) => openAI(`Unrecognized request argument supplied: ${name}`)),
+  field('max_tokens', () =>
+    openAI(
+      "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.",
+      'max_tokens',
+      'unsupported_parameter',
+    ),
+  ),
+  field(
+    'temperature',
+    (value) => unsupportedValue('temperature', value, 'Only the default (1) value is supported.'),
+    notDefault,
+  ),
+  field('top_p', () => unsupported('top_p'), notDefault),
+  unpairedCalls(
+    (ids, at) =>
+      openAI(
+        `${UNANSWERED} The following tool_call_ids did not have response messages: ${ids.join(', ')}`,
+        `messages.[${at}].role`,
+      ),
+    (at) =>
+      openAI(
+        "Invalid parameter: messages with role 'tool' must be a response to a preceeding message with 'tool_calls'.",
+        `messages.[${at}].role`,
+      ),
+  ),
+  eachCall(({ id }, index, message) => tooLong(`messages[${message}].tool_calls[${index}].id`, id, 40)),
+];
+
+const strictSchema = ({ name, strict, parameters }: any, index: number) => {
+  const { properties = {}, required = [], additionalProperties } = parameters;
+  const refuse = (wrong: string) =>
+    openAI(
+      `Invalid schema for function '${name}': In context=(), ${wrong}`,
+      `tools[${index}].parameters`,
+      'invalid_function_parameters',
+    );
+  if (strict === false) return null;
+  if (additionalProperties !== false)
+    return refuse("'additionalProperties' is required to be supplied and to be false.");
+  const missing = Object.keys(properties).find((property) => !required.includes(property));
+  const rule = "'required' is required to be supplied and to be an array including every key in properties.";
+  return missing !== undefined && refuse(`${rule} Missing '${missing}'.`);
+};
+
+const openAIResponses: Refusal[] = [
+  unknownField(RESPONSES, (name) => openAI(`Unknown parameter: '${name}'.`, name, 'unknown_parameter')),
+  field(
+    'max_output_tokens',
+    (value) =>
+      openAI(
+        `Invalid 'max_output_tokens': integer below minimum value. Expected a value >= 16, but got ${value} instead.`,
+        'max_output_tokens',
+        'integer_below_min_value',
+      ),
+    (value) => value < 16,
+  ),
+  ({ tools }) => first(tools, strictSchema),
+  ({ input }) => first(input, ({ call_id = '' }: any, at) => tooLong(`input[${at}].call_id`, call_id, 64)),
+  ({ input }) =>
+    first(
+      input,
+      ({ type, call_id }: any) =>
+        type === 'function_call' &&
+        !input.some((item: any) => item.type === 'function_call_output' && item.call_id === call_id) &&
+        openAI(`No tool output found for function call ${call_id}.`, 'input'),
+    ),
+];
+
+const PLAIN_ID = '^[a-zA-Z0-9_-]+$';
+const blocks = (message: any): any[] => (Array.isArray(message?.content) ? message.content : []);
+const eachBlock = (check: (block: any, path: string, messages: any[], at: number) => ReturnType<Refusal> | false) =>
+  eachMessage((message, at, all) =>
+    first(blocks(message), (block, index) => check(block, `messages.${at}.content.${index}`, all, at)),
+  );
+
+const anthropicMessages: Refusal[] = [
+  unknownField(MESSAGES, (name) => anthropic(`${name}: Extra inputs are not permitted`)),
+  ({ max_tokens }) => (max_tokens ? null : anthropic('max_tokens: Field required')),
+  eachBlock(({ type, text }) => {
+    if (type !== 'text' || !hasBlank(text)) return null;
+    return anthropic(`messages: text content blocks must ${text ? 'contain non-whitespace text' : 'be non-empty'}`);
+  }),
+  eachBlock(({ type, id = '', tool_use_id = id }, path) => {
+    const name = type === 'tool_use' ? 'id' : 'tool_use_id';
+    const isWrong = type.startsWith('tool_') && !new RegExp(PLAIN_ID).test(tool_use_id);
+    return isWrong && anthropic(`${path}.${type}.${name}: String should match pattern '${PLAIN_ID}'`);
+  }),
+  eachMessage((_, at, all) => {
+    const ids = all.slice(0, at + 1).flatMap((message) => blocks(message).flatMap(({ id }) => id ?? []));
+    return new Set(ids).size < ids.length && anthropic(`messages.${at}: \`tool_use\` ids must be unique`);
+  }),
+  eachMessage((message, at, all) => {
+    const answered = blocks(all[at + 1]).map(({ tool_use_id }) => tool_use_id);
+    const missing = blocks(message).flatMap(({ id }) => (id && !answered.includes(id) ? id : []));
+    const rule = 'Each `tool_use` block must have a corresponding `tool_result` block in the next message.';
+    return (
+      missing.length > 0 &&
+      anthropic(
+        `messages.${at}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after: ${missing.join(', ')}. ${rule}`,
+      )
+    );
+  }),
+  eachBlock(({ tool_use_id }, path, all, at) => {
+    const isCalled = !tool_use_id || blocks(all[at - 1]).some(({ id }) => id === tool_use_id);
+    const rule = 'Each `tool_result` block must have a corresponding `tool_use` block in the previous message.';
+    return (
+      !isCalled &&
+      anthropic(`${path}: unexpected \`tool_use_id\` found in \`tool_result\` blocks: ${tool_use_id}. ${rule}`)
+    );
+  }),
+  // The stand-in signs all thoughts alike.
+  eachBlock(({ type, signature }, path) => {
+    if (type !== 'thinking') return null;
+    if (!signature) return anthropic(`${path}.thinking.signature: Field required`);
+    return signature !== 'c2lnbmVk' && anthropic(`${path}: Invalid \`signature\` in \`thinking\` block`);
+  }),
+];
+
+/** The roles that Mistral takes after each role. */
+const MISTRAL_ORDER: Record<string, string> = {
+  system: 'system user assistant',
+  user: 'system user assistant',
+  assistant: 'user assistant tool',
+  tool: 'assistant tool',
+};
+const mistralId = (id: string) =>
+  !/^[a-zA-Z0-9]{9}$/.test(id) &&
+  mistral(`Tool call id was ${id} but must be a-z, A-Z, 0-9, with a length of 9.`, '3280', 'invalid_function_call');
+
+const geminiUnknown = (name: string, at = '') =>
+  gemini(`Invalid JSON payload received. Unknown name "${name}"${at && ` at '${at}'`}: Cannot find field.`);
+
+const SERVICES = {
+  deepseek: {
+    format: 'openai-compatible',
+    model: 'deepseek-flash',
+    thinks: thinksUnlessTold,
+    refusals: [
+      when(
+        thinksUnlessTold,
+        withoutThoughts(() => deepSeek('The `reasoning_content` in the thinking mode must be passed back to the API.')),
+      ),
+      unpairedCalls(
+        () => deepSeek(`${UNANSWERED} (insufficient tool messages following tool_calls message)`),
+        () => deepSeek("Messages with role 'tool' must be a response to a preceding message with 'tool_calls'"),
+      ),
+      eachMessage(
+        ({ content }, at) =>
+          Array.isArray(content) &&
+          content.some(({ type }) => type === 'image_url') &&
+          deepSeek(
+            `Failed to deserialize the JSON body into the target type: messages[${at}]: unknown variant \`image_url\`, expected \`text\` at line 1 column 1024`,
+          ),
+      ),
+    ],
+  },
+  kimi: {
+    format: 'openai-compatible',
+    model: 'kimi-k2.5',
+    thinks: thinksUnlessTold,
+    callId: (name, before) => `functions.${name}:${before}`,
+    refusals: [
+      when(
+        thinksUnlessTold,
+        withoutThoughts(
+          (at) =>
+            briefly(
+              `thinking is enabled but reasoning_content is missing in assistant tool call message at index ${at}`,
+            ),
+          true,
+        ),
+      ),
+      (body) => {
+        const only = thinksUnlessTold(body) ? 1 : 0.6;
+        const isWrong = (body.temperature ?? only) !== only;
+        return isWrong ? briefly(`invalid temperature: only ${only} is allowed for this model`) : null;
+      },
+      field(
+        'top_p',
+        () => briefly('invalid top_p: only 0.95 is allowed for this model'),
+        (value) => value !== 0.95,
+      ),
+      eachMessage(
+        ({ role, content, tool_calls }, at) =>
+          role === 'assistant' &&
+          !tool_calls &&
+          !content &&
+          briefly(`Invalid request: the message at position ${at} with role 'assistant' must not be empty`),
+      ),
+    ],
+  },
+  'always thinking': {
+    format: 'openai-compatible',
+    model: 'thinker',
+    thinks: always,
+    refusals: [
+      field('thinking', () => openAI('This model always engages in thinking and cannot be disabled.'), isDisabled),
+    ],
+  },
+  'thinking type': {
+    format: 'openai-compatible',
+    model: 'thinker',
+    thinks: always,
+    refusals: [
+      field('thinking', () => openAI('Unsupported thinking type for the current model: disabled'), isDisabled),
+    ],
+  },
+  nvidia: {
+    format: 'openai-compatible',
+    model: 'meta/llama-4-maverick',
+    refusals: [field('thinking', () => openAI('Unsupported parameter(s): `thinking`'))],
+  },
+  litellm: {
+    format: 'openai-compatible',
+    model: 'gpt-4o',
+    refusals: [
+      field('thinking', () => ({
+        status: 400,
+        body: {
+          error: {
+            message:
+              "litellm.UnsupportedParamsError: openai does not support parameters: ['thinking'], for model=gpt-4o. To drop these, set `litellm.drop_params=True` or for proxy:\n\n`litellm_settings:\n drop_params: true`\n",
+            type: 'None',
+            param: 'None',
+            code: '400',
+          },
+        },
+      })),
+    ],
+  },
+  xai: {
+    format: 'openai-compatible',
+    model: 'grok-4',
+    refusals: [
+      field('reasoning_effort', () => ({
+        status: 400,
+        body: {
+          code: 'Client specified an invalid argument',
+          error: 'Model grok-4 does not support parameter reasoningEffort.',
+        },
+      })),
+    ],
+  },
+  groq: {
+    format: 'openai-compatible',
+    model: 'openai/gpt-oss-120b',
+    thinks: always,
+    reasoningField: 'reasoning',
+    refusals: [
+      field('thinking', () => briefly("property 'thinking' is unsupported")),
+      unknownMessageField('role content name tool_calls tool_call_id reasoning', (name, _, at, role) =>
+        briefly(
+          `'messages.${at}' : for 'role:${role}' the following must be satisfied[('messages.${at}' : property '${name}' is unsupported)]`,
+        ),
+      ),
+      field(
+        'reasoning_effort',
+        () => briefly('`reasoning_effort` must be one of `low`, `medium`, or `high`'),
+        (value: string) => !['low', 'medium', 'high'].includes(value),
+      ),
+      eachMessage(({ content }, at) => Array.isArray(content) && briefly(`messages[${at}].content must be a string`)),
+    ],
+  },
+  mistral: {
+    format: 'openai-compatible',
+    model: 'mistral-large-latest',
+    callId: () => randomText(9),
+    refusals: [
+      unknownField(
+        'model messages stream temperature top_p max_tokens stop random_seed response_format tools tool_choice n ' +
+          'presence_penalty frequency_penalty prediction parallel_tool_calls prompt_mode reasoning_effort safe_prompt metadata',
+        (name, value) => mistralExtra(value, name),
+      ),
+      unknownMessageField('role content name tool_calls tool_call_id prefix', (name, value, at, role) =>
+        mistralExtra(value, 'messages', at, role, name),
+      ),
+      eachMessage(({ role }, at, all) => {
+        const before = all[at - 1]?.role;
+        const isWrong = before && !MISTRAL_ORDER[before]!.split(' ').includes(role);
+        return isWrong && mistral(`Unexpected role '${role}' after role '${before}'`, '3230');
+      }),
+      ({ messages }) => {
+        const { role, prefix } = messages.at(-1);
+        const expected = 'Expected last role User or Tool (or Assistant with prefix True) for serving but got';
+        return ['user', 'tool'].includes(role) || prefix ? null : mistral(`${expected} ${role}`, '3230');
+      },
+      eachCall(({ id }) => mistralId(id)),
+      eachMessage(({ role, tool_call_id }) => role === 'tool' && mistralId(tool_call_id)),
+      eachMessage(
+        ({ role, content, tool_calls }) =>
+          role === 'assistant' &&
+          !content &&
+          !tool_calls?.length &&
+          mistral(
+            'Assistant message must have either content or tool_calls, but not none.',
+            '3240',
+            'invalid_assistant_message',
+          ),
+      ),
+    ],
+  },
+  gemini: {
+    format: 'openai-compatible',
+    model: 'gemini-3-flash-preview',
+    callExtra: { google: { thought_signature: 'c2lnbmVk' } },
+    refusals: [
+      unknownField(`${COMPLETIONS} extra_body`, (name) => geminiUnknown(name)),
+      unknownMessageField('role content name tool_calls tool_call_id extra_content', (name, _, at) =>
+        geminiUnknown(name, `messages[${at}]`),
+      ),
+      // Only the turn that is under way counts, and of calls at the same time only the first.
+      eachMessage(({ tool_calls: [call] = [] as any[] }, at, all) => {
+        const isUnderWay = !all.slice(at).some(({ role }) => role === 'user');
+        const isMissing = call && isUnderWay && !call.extra_content?.google?.thought_signature;
+        return (
+          isMissing &&
+          gemini(
+            `Function call is missing a thought_signature in functionCall parts. This is required for tools to work correctly, and missing thought_signature may lead to degraded model performance. Additional data, function call \`default_api:${call.function.name}\` , position ${at + 1}. Please refer to https://ai.google.dev/gemini-api/docs/thought-signatures for more details.`,
+          )
+        );
+      }),
+    ],
+  },
+  openai: {
+    format: 'openai-compatible',
+    model: 'gpt-5-mini',
+    refusals: openAICompletions,
+  },
+  'openai responses': {
+    format: 'openai-responses',
+    model: 'gpt-5-mini',
+    thinks: ({ reasoning }) => Boolean(reasoning?.summary),
+    refusals: [
+      ...openAIResponses,
+      field('temperature', () => unsupported('temperature', null)),
+      field('top_p', () => unsupported('top_p', null)),
+    ],
+    inCompletions: openAICompletions,
+  },
+  'openai responses without thinking': {
+    format: 'openai-responses',
+    model: 'gpt-4.1',
+    refusals: [
+      ...openAIResponses,
+      field(
+        'reasoning',
+        () => unsupported('reasoning.effort'),
+        ({ effort }) => Boolean(effort),
+      ),
+    ],
+  },
+  anthropic: {
+    format: 'anthropic',
+    model: 'claude-opus-4-7',
+    thinks: ({ thinking }) => thinking?.type === 'adaptive',
+    callId: () => `toolu_${randomText(24)}`,
+    refusals: [
+      ...anthropicMessages,
+      ...['temperature', 'top_p', 'top_k'].map((name) =>
+        field(name, () => anthropic(`\`${name}\` is deprecated for this model.`)),
+      ),
+      field(
+        'thinking',
+        () =>
+          anthropic(
+            '"thinking.type.enabled" is not supported for this model. Use "thinking.type.adaptive" and "output_config.effort" to control thinking behavior.',
+          ),
+        ({ type }) => type === 'enabled',
+      ),
+      ({ messages }) =>
+        messages.at(-1).role === 'assistant'
+          ? anthropic(
+              'This model does not support assistant message prefill. The conversation must end with a user message.',
+            )
+          : null,
+    ],
+  },
+  'anthropic older': {
+    format: 'anthropic',
+    model: 'claude-sonnet-4-5',
+    thinks: ({ thinking }) => thinking?.type === 'enabled',
+    callId: () => `toolu_${randomText(24)}`,
+    refusals: [
+      ...anthropicMessages,
+      ({ temperature, top_p }) =>
+        temperature !== undefined && top_p !== undefined
+          ? anthropic('`temperature` and `top_p` cannot both be specified for this model. Please use only one.')
+          : null,
+      field('output_config', () => anthropic('This model does not support the effort parameter.')),
+      field(
+        'thinking',
+        () => anthropic('adaptive thinking is not supported on this model'),
+        ({ type }) => type === 'adaptive',
+      ),
+      when(
+        ({ thinking }) => thinking?.type === 'enabled',
+        field(
+          'temperature',
+          () =>
+            anthropic(
+              '`temperature` may only be set to 1 when thinking is enabled. Please consult our documentation at https://docs.claude.com/en/docs/build-with-claude/extended-thinking',
+            ),
+          notDefault,
+        ),
+        ({ max_tokens, thinking }) =>
+          max_tokens > thinking.budget_tokens
+            ? null
+            : anthropic(
+                '`max_tokens` must be greater than `thinking.budget_tokens`. Please consult our documentation at https://docs.claude.com/en/docs/build-with-claude/extended-thinking#max-tokens-and-context-window-size-with-extended-thinking',
+              ),
+        eachMessage((message, at, all) => {
+          const [begin] = blocks(message);
+          const isUnderWay = at === all.length - 2 && blocks(all[at + 1]).some(({ type }) => type === 'tool_result');
+          return (
+            isUnderWay &&
+            !/thinking/.test(begin?.type) &&
+            anthropic(
+              `messages.${at}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${begin?.type}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block (preceeding the lastmost set of \`tool_use\` and \`tool_result\` blocks). We recommend you include thinking blocks from previous turns. To avoid this requirement, disable \`thinking\`. Please consult our documentation at https://docs.claude.com/en/docs/build-with-claude/extended-thinking`,
+            )
+          );
+        }),
+      ),
+    ],
+  },
+  'gateway behind cloudflare': {
+    format: 'openai-compatible',
+    model: 'm',
+    refusals: [(_, headers) => (headers['user-agent'] ? null : { status: 403, body: 'error code: 1010' })],
+  },
+} satisfies Record<string, RealService>;
+
+export type RealServiceName = keyof typeof SERVICES;
+export const REAL_SERVICES: Readonly<Record<RealServiceName, RealService>> = SERVICES;
+
+/** Refuses what a real service refuses, and otherwise speaks like `speaks(speech)`, in that service's manner. */
+export function answersAs(name: RealServiceName, speech: Speech = {}): Answer {
+  const service = REAL_SERVICES[name];
+  return (request, response) => {
+    const resource = new URL(request.path, 'http://provider').pathname.split('/').at(-1)!;
+    if (!Object.values(CHAT_RESOURCES).includes(resource)) return speaks(speech)(request, response);
+
+    const { json: body, headers } = request;
+    const refusals = resource === CHAT_RESOURCES[service.format] ? service.refusals : (service.inCompletions ?? []);
+    const refused = first(refusals, (refusal) => refusal(body, headers));
+    if (!refused) return speaks(inManner(service, speech, body))(request, response);
+
+    const isText = typeof refused.body === 'string';
+    response.writeHead(refused.status, { 'content-type': isText ? 'text/plain' : 'application/json' });
+    response.end(isText ? refused.body : JSON.stringify(refused.body));
+  };
+}
+
+const CHAT_RESOURCES: Record<ChatApiFormat, string> = {
+  'openai-compatible': 'completions',
+  anthropic: 'messages',
+  'openai-responses': 'responses',
+};
+
+function inManner(service: RealService, speech: Speech, body: any): Speech {
+  const { thinks, reasoningField, callId = () => `call_${randomText(24)}`, callExtra } = service;
+  const callsBefore = (body.messages ?? []).flatMap(({ tool_calls }: any) => tool_calls ?? []).length;
+  const toolCalls = speech.toolCalls?.map((call, index) => {
+    return { id: callId(call.name, callsBefore + index), extra_content: callExtra, ...call };
+  });
+  const reasoning = thinks?.(body) ? (speech.reasoning ?? '用户在等我的回答。') : '';
+  return { ...speech, toolCalls, reasoning, reasoningField };
+}
+
+const randomText = (length: number) => crypto.randomUUID().replaceAll('-', '').slice(0, length);
