@@ -290,7 +290,7 @@ async function askPersona(
     ),
   );
   console.log(`[Agent] 第 ${run.step} 步决定用时 ${((performance.now() - start) / 1000).toFixed(1)} 秒`);
-  return readReply(text, options);
+  return readReply(text, { ...options, followsSteps: true });
 }
 
 /** The user's words that began the run. */

@@ -33,6 +33,9 @@ export function withVersion(baseUrl: string): string {
   return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
 }
 
+/** What tells services apart, whatever else their address holds, such as a key. */
+export const serviceOf = ({ baseUrl }: { baseUrl: string }) => URL.parse(baseUrl.trim())?.host ?? '';
+
 /** The address without user name and password, for logs and error texts. */
 export function withoutLogin(address: string): string {
   return address.replace(/\/\/[^/]*@/, '//');

@@ -54,7 +54,12 @@ test('only the roles of messages are logged, never their contents', async () => 
 test('a reused replyInfo holds only what the last call reported', async () => {
   const replyInfo = { ...freshReplyInfo(), toolsSkipped: true };
   await request({}, { replyInfo });
-  expect(replyInfo).toEqual({ toolCalls: [], finishReason: 'stop', toolsSkipped: false, reasoning: '想' });
+  expect(replyInfo).toEqual({
+    ...freshReplyInfo(),
+    finishReason: 'stop',
+    reasoning: '想',
+    service: 'api.deepseek.com',
+  });
   vi.mocked(requestChatJson).mockRejectedValue(new Error('offline'));
   await expect(request({}, { replyInfo })).rejects.toThrow('offline');
   expect(replyInfo).toEqual(freshReplyInfo());

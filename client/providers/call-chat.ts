@@ -5,9 +5,10 @@ import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix, withoutLogin } from './base-url.ts';
+import { getChatBaseUrl, serviceOf, stripChatFunctionSuffix, withoutLogin } from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
+import { sendAsDemanded } from './chat/demands.ts';
 import { systemText } from './chat/messages.ts';
 import { sendWithoutRefusedFields } from './chat/refusals.ts';
 import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
@@ -94,10 +95,9 @@ export async function requestChat(
   const send = (body: RequestBody) =>
     requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire });
 
-  const body = requestBody(wire, messages, options, target);
-  const { result, sent } = wire.tolerant
-    ? await sendWithoutRefusedFields(body, target, send, wire.needs)
-    : { result: await send(body), sent: body };
+  const { result, sent } = await sendAsDemanded(messages, target, Boolean(options.thinking), (fitted) =>
+    sendWithoutRefusedFields(requestBody(wire, fitted, options, target), target, send, wire.needs),
+  );
   if (!result.ok || reportsFailure(result.payload))
     throwProviderResponseError(result, failureText(wire, result.status, endpoint));
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
@@ -108,7 +108,11 @@ export async function requestChat(
     call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
   );
   if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
-  if (replyInfo) Object.assign(replyInfo, reply, { toolsSkipped: Boolean(tools?.length) && !sent.tools });
+  if (replyInfo)
+    Object.assign(replyInfo, reply, {
+      service: serviceOf(target),
+      toolsSkipped: Boolean(tools?.length) && !sent.tools,
+    });
   const text = withOpeningTag(
     source,
     extractTextContent(content),

@@ -1,5 +1,5 @@
 import type { OnDelta } from '../base/stream/consume.ts';
-import type { ToolCall } from '../state/records.ts';
+import type { Thoughts, ToolCall } from '../state/records.ts';
 
 export type ContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } };
 
@@ -13,6 +13,8 @@ export interface RequestMessage {
   tool_call_id?: string;
   /** The id of the answered call under its name in stored messages, which plug-ins may pass on unchanged. */
   toolCallId?: string;
+  /** On assistant messages: what the model thought, which goes back to its own service and to no other. */
+  thoughts?: Thoughts;
 }
 
 export interface RequestToolCall {
@@ -34,10 +36,12 @@ export interface ReplyInfo {
   /** Whether the request went without tools, because the gateway refuses them. */
   toolsSkipped: boolean;
   reasoning: string;
+  /** The service that has replied, by its host. */
+  service: string;
 }
 
 export function freshReplyInfo(): ReplyInfo {
-  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '' };
+  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '', service: '' };
 }
 
 export interface ChatCallOptions {

@@ -49,6 +49,13 @@ export interface ToolCall {
   raw: string;
 }
 
+/** What a model thought before its reply. Only the service that it came from may read it again. */
+export interface Thoughts {
+  /** The service's host. */
+  service: string;
+  text: string;
+}
+
 export interface ChatMessage {
   id: string;
   role: 'user' | 'ai' | 'tool';
@@ -68,6 +75,8 @@ export interface ChatMessage {
   /** The persona's reply in Japanese, for speech output. */
   voiceJp?: string;
   toolCalls?: ToolCall[];
+  /** Kept where the persona has used tools: some services refuse the conversation without them. */
+  thoughts?: Thoughts;
   /** Whether the persona's reply is incomplete. */
   cutOff?: boolean;
   /** The id of the tool call that this message is the result of. */

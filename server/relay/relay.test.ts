@@ -136,7 +136,7 @@ test('a page that reads slowly causes no time-out', async () => {
   expect((await reply.arrayBuffer()).byteLength).toBe(size);
 });
 
-test('only the given headers are sent', async () => {
+test('only the given headers are sent, and the program’s name', async () => {
   answer = (request, reply) =>
     void text(request).then((body) => reply.writeHead(401, { 'www-authenticate': 'Basic' }).end(body));
   const reply = await relay({
@@ -149,6 +149,7 @@ test('only the given headers are sent', async () => {
   expect(received[0]!.headers).toEqual({
     'content-type': 'application/json',
     authorization: 'Bearer k',
+    'user-agent': expect.stringMatching(/^Ostrel\/\d/),
     host: address(provider),
     connection: 'keep-alive',
     'content-length': '9',

@@ -1,4 +1,5 @@
 import { cutText } from '../../base/text.ts';
+import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
@@ -11,7 +12,6 @@ const RESULTS_LENGTH = 60_000;
 /** The length of a shortened result. Its beginning says what was done. */
 const RESULT_START = 300;
 const SHORTENED = '…（较早的结果，后面的部分这里省略了；还用得着就再取一次。）';
-const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
@@ -97,16 +97,19 @@ function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessa
 }
 
 function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
-  const { role, text, toolCalls = [], toolCallId } = message;
+  const { role, text, toolCalls = [], toolCallId, thoughts } = message;
   if (role === 'user') return { role, content: text || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
-  // The model must not take an operation's result for the persona's own words.
-  if (isResult(message) || isAgentResult(message))
-    return { role: 'user', content: `${OBSERVATION}\n${extractTextContent(text)}` };
+  if (isResult(message) || isAgentResult(message)) return asObservation(extractTextContent(text));
 
   const content = stripThinkTags(extractTextContent(text)) || NO_WORDS;
   const calls = toolCalls.filter((call) => paired.has(call));
-  return { role: 'assistant', content, ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }) };
+  return {
+    role: 'assistant',
+    content,
+    ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }),
+    ...(thoughts && { thoughts }),
+  };
 }
 
 /** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */

@@ -23,11 +23,14 @@ export interface Reply {
   taggedText: string;
 }
 
+interface ReadingOptions extends Pick<RoleplayCallOptions, 'includeVoiceJp'> {
+  replyInfo: ReplyInfo;
+  /** Whether the persona has acted before this reply, and for the same message of the user. */
+  followsSteps?: boolean;
+}
+
 /** Splits the model's text into the visible message, the voice script and the tags. */
-export function readReply(
-  text: string,
-  { includeVoiceJp = false, replyInfo }: Pick<RoleplayCallOptions, 'includeVoiceJp'> & { replyInfo: ReplyInfo },
-): Reply {
+export function readReply(text: string, { includeVoiceJp = false, replyInfo, followsSteps }: ReadingOptions): Reply {
   const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
   const cutOff = isCutOff(replyInfo.finishReason);
   const message: ChatMessage = {
@@ -40,6 +43,8 @@ export function readReply(
   };
   if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
+  const { service, reasoning } = replyInfo;
+  if (reasoning && (followsSteps || message.toolCalls)) message.thoughts = { service, text: reasoning };
   // A reply without words consists of tags or tool calls, and isn't shown.
   if (!message.text) message.hidden = true;
   return { message, taggedText: displayText };

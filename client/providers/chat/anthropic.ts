@@ -48,7 +48,6 @@ export const anthropic: WireFormat = {
     reasoning: { effort: thinking ? (effort ?? 'high') : 'none' },
     ...(effort && { output_config: { effort } }),
   }),
-  tolerant: true,
   needs: ['max_tokens'],
 
   readReply({ content, stop_reason }) {

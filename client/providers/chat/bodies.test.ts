@@ -200,8 +200,14 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
         { role: 'assistant', content: [{ type: 'output_text', text: ' ' }] },
       ],
       tools: [
-        { type: 'function', name: 'look', description: '看', parameters: { type: 'object', properties: { at: {} } } },
-        { type: 'function', name: 'wait', description: '', parameters: NO_PARAMETERS },
+        {
+          type: 'function',
+          name: 'look',
+          description: '看',
+          parameters: { type: 'object', properties: { at: {} } },
+          strict: false,
+        },
+        { type: 'function', name: 'wait', description: '', parameters: NO_PARAMETERS, strict: false },
       ],
       temperature: 0,
       top_p: 0.5,

@@ -32,6 +32,11 @@ export function contentParts<Part>(
   });
 }
 
+const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
+
+/** The result of an operation as a message of its own. The model must not take it for the persona's words. */
+export const asObservation = (text: string): RequestMessage => ({ role: 'user', content: `${OBSERVATION}\n${text}` });
+
 /** The id of the call that a tool message answers. */
 export function answeredCall({ tool_call_id, toolCallId }: RequestMessage): string {
   return tool_call_id || toolCallId || '';

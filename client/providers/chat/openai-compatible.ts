@@ -3,9 +3,10 @@ import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
-import { bearerHeaders } from '../base-url.ts';
+import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
 import { isDeepSeekOfficial } from './thinking.ts';
+import type { RequestMessage } from '../types.ts';
 import type { WireFormat } from './wire-format.ts';
 
 export const openAICompatible: WireFormat = {
@@ -16,7 +17,7 @@ export const openAICompatible: WireFormat = {
   headers: bearerHeaders,
   buildBody: (messages, options, target) => ({
     model: modelName(target),
-    messages,
+    messages: withOwnThoughts(messages, serviceOf(target)),
     temperature: options.temperature,
     top_p: options.topP,
     max_tokens: options.maxTokens ?? undefined,
@@ -27,7 +28,6 @@ export const openAICompatible: WireFormat = {
     thinking: { type: thinking ? 'enabled' : 'disabled' },
     ...(effort && { reasoning_effort: effort }),
   }),
-  tolerant: true,
   needs: [],
 
   readReply(payload) {
@@ -85,3 +85,9 @@ function modelName({ baseUrl, model }: { baseUrl: string; model: string }): stri
     ? 'deepseek-flash'
     : name || CHAT_API_FORMATS['openai-compatible'].defaultModel;
 }
+
+/** Returns the thoughts behind earlier replies to the service that they came from. Others refuse them. */
+const withOwnThoughts = (messages: RequestMessage[], service: string) =>
+  messages.map(({ thoughts, ...message }) =>
+    thoughts?.service === service ? { ...message, reasoning_content: thoughts.text } : message,
+  );

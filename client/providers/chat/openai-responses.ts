@@ -34,7 +34,7 @@ export const openAIResponses: WireFormat = {
       model: target.model.trim() || CHAT_API_FORMATS['openai-responses'].defaultModel,
       instructions: instructions || undefined,
       input,
-      tools: describeTools(options.tools)?.map((tool) => ({ type: 'function', ...tool })),
+      tools: describeTools(options.tools)?.map((tool) => ({ type: 'function', ...tool, strict: false })),
       temperature: options.temperature,
       top_p: options.topP,
       max_output_tokens: options.maxTokens ?? undefined,
@@ -42,7 +42,6 @@ export const openAIResponses: WireFormat = {
   },
   /** The field for thinking. This format has no value for "off". */
   thinkingFields: (thinking, effort) => (thinking ? { reasoning: { effort: effort ?? 'medium' } } : {}),
-  tolerant: false,
   needs: [],
 
   readReply({ output_text, output, status, incomplete_details }) {

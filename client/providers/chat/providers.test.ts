@@ -142,6 +142,13 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
     ['reasoning output_config tools', 'output_config tools', 'tools', ''],
     [''],
   ],
+  [
+    'openai-responses',
+    ['temperature', 'reasoning'],
+    thinking,
+    ['reasoning tools temperature top_p', 'reasoning tools top_p', 'tools top_p'],
+    ['tools top_p'],
+  ],
 ])('%s, a gateway that refuses %j: the first call, and the next one', async (format, refuses, options, first, next) => {
   provider.answer(speaks({ refuses, text: '好' }));
   const toolsSkipped = refuses.includes('tools');
@@ -194,7 +201,6 @@ test.each([
     ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'],
     4,
   ],
-  ['speaks Responses', 'openai-responses', ['Unrecognized request argument supplied: tools'], 1],
 ])('there is no further retry when the gateway %s', async (_, format, messages, requests) => {
   provider.answer(...messages.map((message) => json({ error: { message } }, 400)));
   await expect(ask(format)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: messages.at(-1) });
@@ -244,6 +250,20 @@ test.each([
   ],
   ['a word about the past', { error: { message: '`temperature` is deprecated for this model.' } }, 'temperature'],
   ['Chinese words', { error: { message: '参数 temperature 非法' } }, 'temperature'],
+  ['Kimi’s words', { error: { message: 'Unsupported parameter(s): `thinking`' } }, 'thinking'],
+  [
+    'a model that always thinks',
+    { error: { message: 'This model always engages in thinking and cannot be disabled, please remove it.' } },
+    'thinking',
+  ],
+  [
+    'a refused way of thinking',
+    { error: { message: 'Unsupported thinking type for the current model: disabled' } },
+    'thinking',
+  ],
+  ['a list of one', { error: { message: "The model does not support parameters: ['thinking']" } }, 'thinking'],
+  ['xAI’s words', { error: 'Model grok-4 does not support parameter reasoningEffort.' }, 'reasoning_effort'],
+  ['a member of the field', { error: { message: 'no', param: 'reasoning.effort' } }, 'reasoning'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
 ])('the refused field in %s', (_, payload, field) => {
   const reply = { ok: false, rawText: JSON.stringify(payload), payload };

@@ -13,12 +13,12 @@ const MAX_RETRIES = 3;
 const rejectedKeys = new Set<string>();
 
 /**
- * Identifies a refusal. One of thinking holds for all models of a gateway, any other for one model. A number may be
- * refused only for its size.
+ * Identifies a refusal by one model. It may take another value: some models can't do without thinking, and others take a
+ * lower limit.
  */
 function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
-  const size = typeof value === 'number' ? String(value) : '';
-  return [stripChatFunctionSuffix(baseUrl), THINKING_FIELDS.includes(field) ? '' : model.trim(), field, size].join('|');
+  const refused = field === 'tools' ? '' : JSON.stringify(value);
+  return [stripChatFunctionSuffix(baseUrl), model.trim(), field, refused].join('|');
 }
 
 function isRejected(baseUrl: string, model: string, field: string, value?: unknown): boolean {
@@ -88,6 +88,10 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
   [/\bthinking\b/, /thinking\W* is (not |un)(supported|known)|not support thinking|unrecognized|extra inputs/],
   [/\bthinking\b/, /unsupported_parameter.*thinking|unknown (parameter|name|field)\W*thinking/],
+  [
+    /\bthinking\b/,
+    /unsupported (parameter\S*\W*thinking|thinking type)|not support param\w*\W+thinking|engages in thinking/,
+  ],
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
   [/\b(temperature|top_p)\b/, COMPLAINT],
@@ -97,6 +101,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
 /** Complaints that call the field by another name, or name it only to recommend another one. */
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
+  ['reasoning_effort', /not support parameter reasoningeffort/], // xAI
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
@@ -111,7 +116,10 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
 /** The field that a reply with status 400 refuses; null when it names none that can be left out. */
 export function rejectedRequestParam({ status, payload, rawText }: EgressResult): string | null {
   if (status !== 400) return null;
-  const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) => String(param).trim());
+  // OpenAI names the member within the field, such as "reasoning.effort".
+  const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) =>
+    String(param).trim().replace(/\..*/, ''),
+  );
   const named = params.find((param) => REFUSABLE_FIELDS.includes(param));
   if (named) return named;
 

@@ -20,11 +20,7 @@ export interface WireFormat extends StreamFormat {
   buildBody(messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget): RequestBody;
   /** The fields that switch thinking on or off. `effort` is the vendor's word for the level, null where none was chosen. */
   thinkingFields(thinking: boolean, effort: string | null): RequestBody;
-  /**
-   * Whether gateways differ in the fields that they accept. A refused field is then left out and the request repeated.
-   */
-  tolerant: boolean;
-  /** Required fields, which stay even when a gateway refuses them. */
+  /** Required fields. Any other that a gateway refuses is left out. */
   needs: readonly string[];
 
   // The reply

@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { answersAs, REAL_SERVICES, type RealServiceName } from '../../../test/real-services.ts';
+import { callChatAPI } from '../call-chat.ts';
+import type { RequestMessage, RequestToolCall } from '../types.ts';
+
+vi.stubGlobal('location', new URL('file:///index.html'));
+vi.spyOn(console, 'warn').mockImplementation(() => {});
+vi.spyOn(console, 'info').mockImplementation(() => {});
+
+let provider: FakeProvider;
+beforeAll(async () => void (provider = await startFakeProvider()));
+beforeEach(() => void (provider.requests.length = 0));
+afterAll(() => provider.close());
+
+const own = () => ({ service: new URL(provider.url).host, text: '先看看' });
+const foreign = { service: 'elsewhere.test', text: '先看看' };
+
+const user: RequestMessage = { role: 'user', content: '看看桌面' };
+const call = (id: string): RequestToolCall => ({ id, type: 'function', function: { name: 'look', arguments: '{}' } });
+const result = (id: string, content: string): RequestMessage => ({ role: 'tool', tool_call_id: id, content });
+
+/** A turn with two calls at once, whose ids another service has given, and the words after it. */
+const turn = (thoughts?: RequestMessage['thoughts']): RequestMessage[] => [
+  user,
+  { role: 'assistant', content: ' ', tool_calls: [call('functions.look:0'), call('functions.look:1')], thoughts },
+  result('functions.look:1', '两张图'),
+  result('functions.look:0', '三个文件'),
+  { role: 'assistant', content: '有三个文件。', thoughts },
+];
+
+/** Asks twice, and returns the messages of the last request. */
+async function ask(name: RealServiceName, messages: RequestMessage[], thinking: boolean) {
+  const { format, model } = REAL_SERVICES[name];
+  provider.answer(answersAs(name, { text: '好。' }));
+  const target = { apiFormat: format, baseUrl: `${provider.url}/v1`, model, apiKey: 'sk' };
+  for (const _ of [1, 2]) {
+    provider.requests.length = 0;
+    expect(await callChatAPI(messages, { thinking }, target)).toBe('好。');
+  }
+  // What the service wants is asked for only once.
+  expect(provider.requests).toHaveLength(1);
+  return provider.requests[0]!.json.messages;
+}
+
+const pairs = (messages: any[]) => {
+  const calls = messages.flatMap(({ tool_calls = [] }) => tool_calls.map(({ id }: RequestToolCall) => id));
+  const results = messages.flatMap(({ tool_call_id = [] }) => tool_call_id);
+  return { calls, results };
+};
+
+test('a service that thinks on from its thoughts gets them back, and no others', async () => {
+  const sent = await ask('deepseek', [...turn(own()), user], true);
+  expect(sent.map((message: any) => message.reasoning_content)).toEqual([
+    undefined,
+    '先看看',
+    undefined,
+    undefined,
+    '先看看',
+    undefined,
+  ]);
+  expect(JSON.stringify(await ask('deepseek', [...turn(foreign), user], false))).not.toContain('先看看');
+});
+
+test.each(['deepseek', 'kimi'] as const)('%s reads calls without its thoughts as plain text', async (name) => {
+  const sent = await ask(name, [...turn(), ...turn(own()), ...turn(foreign), user], true);
+  expect(pairs(sent).calls).toHaveLength(2);
+  const retold = sent.filter(({ role, content }: any) => role === 'user' && /^【系统内部观察结果/.test(content));
+  expect(retold.map(({ content }: any) => content.split('\n').slice(1))).toEqual([
+    ['look {}', '两张图'],
+    ['look {}', '三个文件'],
+    ['look {}', '两张图'],
+    ['look {}', '三个文件'],
+  ]);
+});
+
+test('a service that refuses the thoughts that it sent doesn’t get them again', async () => {
+  expect(JSON.stringify(await ask('groq', [...turn(own()), user], false))).not.toContain('先看看');
+});
+
+test('calls get ids that the service takes: each its own, and its result the same', async () => {
+  const twice = [...turn(), ...turn(), user];
+  const { calls, results } = pairs(await ask('mistral', twice, false));
+  expect(new Set(calls).size).toBe(4);
+  expect(results).toEqual([calls[1], calls[0], calls[3], calls[2]]);
+  await ask('anthropic', twice, false);
+});
+
+test('her words stand between a result and the user’s next message where a service wants it', async () => {
+  const sent = await ask('mistral', [...turn().slice(0, -1), user], false);
+  expect(sent.map(({ role }: any) => role)).toEqual(['user', 'assistant', 'tool', 'tool', 'assistant', 'user']);
+});

@@ -1,0 +1,117 @@
+/**
+ * What some services demand of a request's messages, beyond the format. Most need none of it, so a demand is met from
+ * the moment when the service has refused a request for it.
+ */
+import { getApiErrorText } from '../../base/errors/reply-errors.ts';
+import { cutText } from '../../base/text.ts';
+import type { EgressResult } from '../../platform/egress/index.ts';
+import { serviceOf } from '../base-url.ts';
+import type { ChatTarget, RequestMessage, RequestToolCall } from '../types.ts';
+import { answeredCall, asObservation, openAiToolCalls } from './messages.ts';
+import { extractTextContent } from './reply.ts';
+
+type Messages = readonly RequestMessage[];
+
+interface Demand {
+  /** How services say it, in lower case. */
+  complaint: RegExp;
+  meet(messages: Messages, service: string): RequestMessage[];
+}
+
+const DEMANDS: readonly Demand[] = [
+  // Each service gives calls ids in its own form, and some take no other. The model may have changed since.
+  {
+    complaint: /tool call id was|tool_use\S* ids must be unique|tool_use\.id\b|(call_id|tool_calls\S*id)\W.*too long/,
+    meet: withPlainIds,
+  },
+  { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
+  {
+    complaint: /must be passed back|reasoning_content is missing|missing a \W?thought_signature/,
+    meet: withoutThoughtlessCalls,
+  },
+  {
+    complaint:
+      /(unsupported|unknown|unrecognized|extra inputs).*reasoning_content|reasoning_content.*(unsupported|extra inputs)/,
+    meet: (messages) => messages.map(({ thoughts, ...message }) => message),
+  },
+];
+
+/** The demands of each model since the page was loaded. With thinking, a model may demand more. */
+const demandsOf = new Map<string, readonly Demand[]>();
+
+/** Sends messages by `send`, and again in the form that the service demands. */
+export async function sendAsDemanded<Sent extends { result: EgressResult }>(
+  messages: Messages,
+  target: ChatTarget,
+  thinking: boolean,
+  send: (messages: RequestMessage[]) => Promise<Sent>,
+): Promise<Sent> {
+  const service = serviceOf(target);
+  const model = [service, target.model, thinking].join('|');
+  for (;;) {
+    const met = demandsOf.get(model) ?? [];
+    const sent = await send(met.reduce((fitted, { meet }) => meet(fitted, service), [...messages]));
+    const { ok, payload, rawText } = sent.result;
+    const complaint = ok ? '' : getApiErrorText(payload, rawText).toLowerCase();
+    const demand = DEMANDS.find((other) => other.complaint.test(complaint));
+    if (!demand || met.includes(demand)) return sent;
+    demandsOf.set(model, [...met, demand]);
+    console.warn(`[Provider] ${service} 对消息有额外要求，按它的要求重发一次：${cutText(complaint, 200)}`);
+  }
+}
+
+/** Gives all calls ids of nine letters and digits, each one its own. A call and its result keep having the same one. */
+function withPlainIds(messages: Messages): RequestMessage[] {
+  /** The calls without a result so far. Services count anew in each turn, so an old id may occur again. */
+  const open: { old: string; id: string }[] = [];
+  let calls = 0;
+  const callWithPlainId = (call: RequestToolCall) => {
+    const id = `call${String(++calls).padStart(5, '0')}`;
+    open.push({ old: call.id, id });
+    return { ...call, id };
+  };
+  return messages.map((message) => {
+    if (message.tool_calls) return { ...message, tool_calls: message.tool_calls.map(callWithPlainId) };
+    const answered = message.role === 'tool' ? open.findIndex(({ old }) => old === answeredCall(message)) : -1;
+    return answered < 0 ? message : { ...message, tool_call_id: open.splice(answered, 1)[0]!.id };
+  });
+}
+
+const SEEN: RequestMessage = { role: 'assistant', content: '嗯，看到了。' };
+
+function withWordsAfterResults(messages: Messages): RequestMessage[] {
+  const followsResult = ({ role }: RequestMessage, at: number) => role === 'user' && messages[at - 1]?.role === 'tool';
+  return messages.flatMap((message, at) => (followsResult(message, at) ? [SEEN, message] : [message]));
+}
+
+/**
+ * Retells calls as plain text where the service would miss its thoughts: another one has made them, or they come from
+ * before thoughts were kept.
+ */
+function withoutThoughtlessCalls(messages: Messages, service: string): RequestMessage[] {
+  return turnsIn(messages).flatMap((turn) => {
+    const replies = turn.filter(({ role }) => role === 'assistant');
+    const isWhole = replies.every(({ thoughts }) => thoughts?.service === service);
+    return isWhole || !replies.some(({ tool_calls }) => tool_calls) ? turn : retold(turn);
+  });
+}
+
+/** The messages from one of the user's to the next. */
+function turnsIn(messages: Messages): RequestMessage[][] {
+  const turns: RequestMessage[][] = [];
+  for (const message of messages) {
+    if (message.role === 'user' || turns.length === 0) turns.push([message]);
+    else turns.at(-1)!.push(message);
+  }
+  return turns;
+}
+
+function retold(turn: Messages): RequestMessage[] {
+  const calls = new Map(turn.flatMap(openAiToolCalls).map((call) => [call.id, `${call.name} ${call.raw}`]));
+  return turn.flatMap(({ tool_calls, ...message }) => {
+    if (message.role === 'tool')
+      return asObservation(`${calls.get(answeredCall(message)) ?? ''}\n${extractTextContent(message.content)}`);
+    const hasWords = typeof message.content !== 'string' || message.content.trim() !== '';
+    return !tool_calls || hasWords ? message : [];
+  });
+}
