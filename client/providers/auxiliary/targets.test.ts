@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ADDRESSES } from '../../../common/addresses.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
@@ -34,6 +35,20 @@ test.each([
   state.settings.defaultEmbeddingProviderId = binding;
   expect(resolveModelFingerprint('embedding')).toBe(fingerprint);
   expect(resolveModelProvider('rerank')).toBeNull();
+});
+
+test.each([
+  ['siliconflow', 'bge-m3', 'BAAI/bge-m3'],
+  ['siliconflow', 'BAAI/bge-m3', 'BAAI/bge-m3'],
+  ['jina', 'jina-ai/jina-embeddings-v3', 'jina-embeddings-v3'],
+  ['jina', 'jina-embeddings-v3', 'jina-embeddings-v3'],
+  ['openai', 'bge-m3', 'bge-m3'],
+  ['openai', 'jina-ai/jina-embeddings-v3', 'jina-ai/jina-embeddings-v3'],
+] as const)('at %s, the model "%s" is asked for, and its vectors kept, as "%s"', (vendor, model, name) => {
+  const baseUrl = `${ADDRESSES[vendor]}/v1`;
+  state.settings.embeddingProviders = state.settings.rerankProviders = [provider('p', { model, baseUrl })];
+  expect(resolveModelFingerprint('embedding', 'p')).toBe(`direct|p|${name}|${baseUrl}`);
+  expect(resolveModelProvider('rerank', 'p')).toMatchObject({ model: name });
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
+import { isVendorUrl } from '../../base/vendor-url.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
@@ -67,7 +68,19 @@ export function boundChatPair(binding: string, conversation?: Conversation | nul
 function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | null {
   const providers = state.settings[SETTINGS[kind].providers];
   const provider = providers.find((entry) => entry.id === id) ?? firstReady(providers, auxiliaryGap);
-  return provider ? { provider, model: provider.model.trim() } : null;
+  return provider ? { provider, model: nameInRequests(provider) } : null;
+}
+
+/**
+ * The name by which the provider's service takes requests for its model. Vectors are kept under this name, so that both
+ * names of a model share them.
+ */
+function nameInRequests({ baseUrl, model }: ProviderProfile): string {
+  const name = model.trim();
+  // Jina's list puts the owner before the name, and its other endpoints refuse that.
+  if (isVendorUrl('jina', baseUrl.trim())) return name.replace(/^jina-ai\//, '');
+  // The preset's name is what most services call the model. This one knows all models by their owners.
+  return name === 'bge-m3' && isVendorUrl('siliconflow', baseUrl.trim()) ? 'BAAI/bge-m3' : name;
 }
 
 /** The required setting that a dedicated provider lacks; null when it is complete. */
