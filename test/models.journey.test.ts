@@ -21,15 +21,17 @@ async function leaveSettings(page: Page) {
   while (await page.isVisible('#settingsPanel')) await page.click('#closeSettings');
 }
 
+const MODELS = ['bge-m3', 'deepseek-chat', 'deepseek-reasoner', 'jina-reranker-v2-base-multilingual'];
+
+const vendorsAt = (url: string) => ({ deepseek: url, anthropic: url, siliconflow: url, jina: url });
+
 /** An empty server, and a provider that answers at every address. */
 function newcomer() {
   const provider = {} as FakeProvider;
   beforeAll(async () => void Object.assign(provider, await startFakeProvider()));
   afterAll(() => provider.close());
-  beforeEach(() =>
-    provider.answer(speaks({ key: 'sk', models: ['deepseek-chat', 'deepseek-reasoner'], text: '你来了。', chunks: 3 })),
-  );
-  return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) })) };
+  beforeEach(() => provider.answer(speaks({ key: 'sk', models: MODELS, text: '你来了。', chunks: 3 })));
+  return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify(vendorsAt(provider.url)) })) };
 }
 
 const SHAPES = [
@@ -112,6 +114,48 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('a new user on a %s page', (_, viewport)
     });
   });
 });
+
+describe.skipIf(!CHROMIUM).each(SHAPES)(
+  'a preset whose service has other models by now, on a %s page',
+  (_, viewport) => {
+    const { open, provider } = newcomer();
+
+    async function choosePreset(page: Page, kind: string, preset: string) {
+      await openModels(page);
+      await page.click('[data-model-view="providers"]');
+      await page.click(`[data-model-filter="${kind}"]`);
+      await page.click(`[data-model-add="${kind}"]`);
+      await page.click(`[data-ma-preset="${preset}"]`);
+      await page.fill('[data-ma-key]', 'sk');
+    }
+
+    test('the user sees which model takes its place, and chats with it', async () => {
+      provider.answer(speaks({ key: 'sk', models: ['claude-haiku-5', 'claude-opus-5', 'claude-sonnet-5'] }));
+      const page = await open({ viewport, reducedMotion: 'reduce' });
+      await choosePreset(page, 'chat', 'anthropic');
+      await page.getByText('已改用「claude-sonnet-5」').waitFor();
+      expect(await page.inputValue('[data-ma-model-input]')).toBe('claude-sonnet-5');
+      await page.click('[data-ma-submit]');
+      await page.click('.cpc-test-model');
+      await told(page, '对话连接正常').getByText('claude-sonnet-5').waitFor();
+    });
+
+    test.each([
+      ['embedding', 'openai-compatible', ['BAAI/bge-m3'], '嵌入连接正常', 'BAAI/bge-m3'],
+      ['rerank', 'rerank', ['jina-ai/jina-reranker-v3'], '重排序连接正常', 'jina-reranker-v3'],
+    ])('%s works with the name that the service knows', async (kind, preset, models, success, name) => {
+      provider.answer(speaks({ key: 'sk', models }));
+      const page = await open({ viewport, reducedMotion: 'reduce' });
+      await choosePreset(page, kind, preset);
+      // Recall works without a look at the list; the reranker is chosen from it.
+      if (kind === 'rerank') await page.click('[data-ma-fetch]');
+      if (kind === 'rerank') await page.getByText(`已改用「${models[0]}」`).waitFor();
+      await page.click('[data-ma-submit]');
+      await page.click(`.model-detail[data-kind="${kind}"] [data-model-test]`);
+      await told(page, success).getByText(name).waitFor();
+    });
+  },
+);
 
 describe.skipIf(!CHROMIUM)('the models page', () => {
   const { open, provider } = newcomer();

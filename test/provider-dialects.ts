@@ -29,6 +29,7 @@ export interface Speech {
   refuses?: string[];
   /** The only key that is let in. Without it, no key is needed. */
   key?: string;
+  /** The models on its list. Embeddings and rerank refuse any other. */
   models?: string[];
   /** The vector of a text. */
   embed?: (text: string) => number[];
@@ -68,6 +69,9 @@ const CHAT: Record<string, ChatDialect> = {
 const ANTHROPIC_KEY_REFUSED = anthropicError('invalid x-api-key', 'authentication_error');
 const OPENAI_KEY_REFUSED = openAIError('Incorrect API key provided', null, 'invalid_api_key');
 
+/** How SiliconFlow says it. */
+const MODEL_UNKNOWN = { code: 20012, message: 'Model does not exist. Please check it carefully.', data: null };
+
 function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   const { pathname, searchParams } = new URL(request.path, 'http://provider');
   const resource = pathname.split('/').at(-1) ?? '';
@@ -80,6 +84,9 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   if (speech.key && key !== speech.key) return json(anthropic ? ANTHROPIC_KEY_REFUSED : OPENAI_KEY_REFUSED, 401);
 
   if (resource === 'models') return json(anthropic ? anthropicModels(speech, searchParams) : openAIModels(speech));
+  // Jina lists its models with an owner, and takes them without.
+  const isUnknown = speech.models?.every((name) => name.replace(/^jina-ai\//, '') !== body?.model);
+  if (isUnknown && ['embeddings', 'rerank'].includes(resource)) return json(MODEL_UNKNOWN, 400);
   if (resource === 'embeddings') return json(embeddings(speech, body));
   if (resource === 'rerank') return json(ranking(speech, body));
   if (resource === 'speech') return stream([tone(speech)], 'end', 'audio/mpeg');

@@ -22,6 +22,10 @@ export interface OfferedModel {
   use: ModelUse;
 }
 
+/** Models of which only the names are known. */
+export const modelsNamed = (names: readonly string[]): OfferedModel[] =>
+  names.map((name) => ({ name, use: useOf(name) }));
+
 /** The models in a reply, sorted by name. */
 function readModelList(payload: any): OfferedModel[] {
   const models: any[] = Array.isArray(payload?.data) ? payload.data : [];

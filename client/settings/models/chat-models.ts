@@ -13,7 +13,7 @@ import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { openMissingField } from './detail-fields.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
-import { addKnownModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
+import { addOfferedModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
 
 export function startChatModels(card: HTMLElement) {
   const typed = card.querySelector<HTMLInputElement>('.cpc-manual-model')!;
@@ -119,8 +119,8 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
   askByButton(button, '⏳ 获取中…', 'chat', id, async ({ baseUrl, apiFormat }) => {
     try {
       const models = await fetchModelList(baseUrl, getProviderSecret(id), apiFormat);
-      changeSettings(() => addKnownModels(id, models));
-      return () => showToast(`已获取 ${models.length} 个模型`, { kind: 'ok' });
+      const note = changeSettings(() => addOfferedModels(id, models));
+      return () => showToast(`已获取 ${models.length} 个模型${note && `。${note}`}`, { kind: 'ok' });
     } catch (error) {
       return () => alertModelListFailure(error, (field) => openMissingField({ kind: 'chat', id }, field));
     }

@@ -20,7 +20,7 @@ import { DETAIL_FIELDS, openMissingField } from './detail-fields.ts';
 import { findProvider, KINDS, type ModelKind, templateOf } from './kinds.ts';
 import { backFromModelDetail, modelsPage } from './navigation.ts';
 import { askToDelete, isInUse, providerHead } from './provider-list.ts';
-import { editMember, firstModelFor, memberText } from './providers.ts';
+import { editMember, memberText, takeOfferedModel } from './providers.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const formOf = (kind: ModelKind) => byId('modelPaneDetail').querySelector<HTMLElement>(`[data-kind="${kind}"]`)!;
@@ -141,13 +141,10 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
     try {
       const offered = await fetchOfferedModels(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
       const models = offered.map(({ name }) => name);
-      const current = findProvider(kind, id);
-      if (current) changeSettings(() => void (current.model ||= firstModelFor(kind, offered)));
+      const note = changeSettings(() => takeOfferedModel(kind, id, offered));
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
-      return () =>
-        void showCustomAlert(`可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`, '获取模型', {
-          plain: true,
-        });
+      const list = `可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`;
+      return () => void showCustomAlert(note ? `${note}\n\n${list}` : list, '获取模型', { plain: true });
     } catch (error) {
       return () =>
         alertModelListFailure(

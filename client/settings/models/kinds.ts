@@ -193,5 +193,10 @@ export const modelProviderList = (kind: ModelKind): ProviderProfile[] => state.s
 export const findProvider = (kind: ModelKind, id: string) =>
   modelProviderList(kind).find((provider) => provider.id === id) ?? null;
 
+/** Whether a model's name comes from a preset, so that the user hasn't typed it. */
+export const isPresetModel = (kind: ModelKind, model: string) =>
+  kindRow(kind).services.some(({ models }) => models.includes(model)) ||
+  (kind === 'chat' && Object.values(CHAT_API_FORMATS).some(({ defaultModel }) => defaultModel === model));
+
 export const templateOf = (kind: ModelKind, provider: ProviderProfile) =>
   kindRow(kind).templates.find(({ id }) => id === provider.apiFormat) ?? null;

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
+import { modelsNamed } from '../../providers/models/model-list.ts';
 import { chatModelKey } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -21,7 +22,15 @@ import {
   visionChoices,
 } from './bindings.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
-import { addProvider, editMember, removeChatProviderModelById, removeProvider, tickModel } from './providers.ts';
+import {
+  addOfferedModels,
+  addProvider,
+  editMember,
+  removeChatProviderModelById,
+  removeProvider,
+  takeOfferedModel,
+  tickModel,
+} from './providers.ts';
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
   return {
@@ -104,6 +113,42 @@ test('whatever used a model lets go of it, and the default falls to the next', (
   expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
   changeSettings(() => removeProvider('chat', 'b'));
   expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
+});
+
+const OLD = 'claude-sonnet-4-20250514';
+test.each<[string, Partial<ProviderProfile>, ticked: string[], note: string]>([
+  ['a preset’s model gives way', { models: [], selectedModels: [OLD] }, ['claude-sonnet-5'], OLD],
+  ['also beside another', { models: [OLD], selectedModels: [OLD, 'own'] }, ['claude-sonnet-5', 'own'], OLD],
+  ['one added by hand stays', { models: [], selectedModels: ['own', OLD] }, ['own', OLD], ''],
+  ['the user’s only one stays', { models: [], selectedModels: ['own'] }, ['own'], ''],
+])('a fetched list without the provider’s model: %s', (_, fields, ticked, note) => {
+  have({
+    chatProviders: [{ ...chat('a'), ...fields }],
+    defaultChatModel: pair('a', fields.selectedModels![0]!),
+    fallbackChatModels: [pair('a', OLD), pair('a', 'claude-sonnet-5')],
+    memoryModelPair: pair('a', OLD),
+  });
+  state.conversations = [{ id: 'c', messages: [], modelPair: pair('a', OLD) }];
+  const told = changeSettings(() => addOfferedModels('a', ['claude-opus-5', 'claude-sonnet-5', 'text-embedding-5']));
+  expect(told.includes(note) && Boolean(told) === Boolean(note)).toBe(true);
+  expect(state.settings.chatProviders[0]!.selectedModels).toEqual(ticked);
+  expect(state.settings.defaultChatModel).toEqual(pair('a', ticked[0]!));
+  if (!note) return;
+  const next = pair('a', 'claude-sonnet-5');
+  expect(state.settings).toMatchObject({ fallbackChatModels: [next], memoryModelPair: next });
+  expect(state.conversations[0]!.modelPair).toEqual(next);
+});
+
+test.each([
+  ['bge-m3', ['BAAI/bge-m3', 'Qwen/Qwen3-8B'], 'BAAI/bge-m3'],
+  // Its vectors are kept under the name that it has.
+  ['bge-m3', ['bge-large', 'bge-m3:latest'], 'bge-m3'],
+  ['own', ['BAAI/bge-m3'], 'own'],
+  ['', ['chat-m', 'e5-large'], 'e5-large'],
+])('an embedding provider with the model "%s", of a service that offers %j, uses "%s"', (model, names, next) => {
+  have({ embeddingProviders: [{ ...chat('a'), model }] });
+  takeOfferedModel('embedding', 'a', modelsNamed(names));
+  expect(state.settings.embeddingProviders[0]!.model).toBe(next);
 });
 
 test('no embedding model becomes the default by itself', () => {

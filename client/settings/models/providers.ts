@@ -2,14 +2,15 @@
 import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
-import { type OfferedModel, useOf } from '../../providers/models/model-list.ts';
-import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
+import { closestModel } from '../../providers/models/closest-model.ts';
+import { modelsNamed, type OfferedModel, useOf } from '../../providers/models/model-list.ts';
+import { chatModelKey, UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
-import { findProvider, kindRow, type ModelKind, modelProviderList, templateOf } from './kinds.ts';
+import { findProvider, isPresetModel, kindRow, type ModelKind, modelProviderList, templateOf } from './kinds.ts';
 
 /** The first values of a new provider. */
 interface NewProvider {
@@ -105,27 +106,27 @@ export function removeProvider(kind: ModelKind, id: string) {
   if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
 }
 
-/** Clears all references to models that are gone. Conversations that used one follow the default again. */
-function releaseChatModels(isGone: (pair: ChatModelPair) => boolean) {
+/**
+ * Has all references to models that are gone name their successor. Without one, they are cleared, and conversations
+ * that used such a model follow the default again.
+ */
+function releaseChatModels(isGone: (pair: ChatModelPair) => boolean, successor: ChatModelPair | null = null) {
   const { settings } = state;
-  settings.fallbackChatModels = settings.fallbackChatModels.filter((pair) => !isGone(pair));
-  if (isGone(settings.defaultChatModel)) settings.defaultChatModel = { providerId: '', model: '' };
-  if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = null;
+  const { providerId, model } = successor ?? { providerId: '', model: '' };
+  const fallbacks = settings.fallbackChatModels.flatMap((pair) => (isGone(pair) ? (successor ?? []) : pair));
+  // The successor may be in the chain already.
+  settings.fallbackChatModels = [...new Map(fallbacks.map((pair) => [chatModelKey(pair), pair])).values()];
+  if (isGone(settings.defaultChatModel)) settings.defaultChatModel = { providerId, model };
+  if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = successor;
   if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel }))
-    Object.assign(settings, { visionProviderId: '', visionModel: '' });
-  releaseConversations(({ modelPair }) => Boolean(modelPair && isGone(modelPair)), { modelPair: null });
+    Object.assign(settings, { visionProviderId: providerId, visionModel: model });
+  releaseConversations(({ modelPair }) => Boolean(modelPair && isGone(modelPair)), { modelPair: successor });
 }
 
 /** Adds a model to those that the user can choose. */
 export function tickModel(id: string, model: string) {
   const provider = findProvider('chat', id);
   if (provider) provider.selectedModels = [...new Set([...(provider.selectedModels ?? []), model])];
-}
-
-/** Adds models to the list of those that the provider is known to offer. */
-export function addKnownModels(id: string, models: readonly string[]) {
-  const provider = findProvider('chat', id);
-  if (provider) provider.models = [...new Set([...(provider.models ?? []), ...models])];
 }
 
 export function forgetKnownModel(id: string, model: string) {
@@ -145,9 +146,54 @@ export function removeChatProviderModelById(id: string, model: string) {
     state.settings.defaultChatModel = { providerId: id, model: next };
 }
 
-/** The first model to suggest for a kind; empty when none is known to be of that kind. */
-export const firstModelFor = (kind: ModelKind, models: readonly OfferedModel[]): string =>
-  models.find(({ use }) => use === kind)?.name ?? '';
+/**
+ * The model to use, now that it is known what the service offers: the given one, or if that isn't among them, the one
+ * that comes closest. It stays when the service offers none for this kind.
+ */
+export function offeredModelFor(kind: ModelKind, model: string, offered: readonly OfferedModel[]): string {
+  // Ollama lists "m:latest" for what everybody calls "m". Another name would cost an embedding model its vectors.
+  if (offered.some(({ name }) => name === model || name === `${model}:latest`)) return model;
+  const fitting = offered.filter(({ use }) => use === kind).map(({ name }) => name);
+  return (model ? closestModel(model, fitting) : fitting[0]) ?? model;
+}
+
+/**
+ * Adds what a chat provider's service offers to the models to choose from. Where a preset's model isn't offered, another
+ * takes its place. Returns a sentence that tells the user so, if any.
+ */
+export function addOfferedModels(id: string, names: readonly string[]): string {
+  const provider = findProvider('chat', id);
+  if (!provider) return '';
+  const { models = [], selectedModels = [] } = provider;
+  provider.models = [...new Set([...models, ...names])];
+  // A name that the user has added by hand isn't among the models to choose from, even if it is a preset's, too.
+  const isGiven = (model: string) => selectedModels.length === 1 || models.includes(model);
+  const preset = selectedModels.filter((model) => isPresetModel('chat', model) && isGiven(model));
+  return preset.map((model) => replaceUnofferedModel(provider, model, modelsNamed(names))).join('');
+}
+
+function replaceUnofferedModel(provider: ProviderProfile, model: string, offered: readonly OfferedModel[]): string {
+  const next = offeredModelFor('chat', model, offered);
+  if (next === model) return '';
+  const { id: providerId, selectedModels = [] } = provider;
+  forgetKnownModel(providerId, model);
+  provider.selectedModels = [...new Set(selectedModels.map((ticked) => (ticked === model ? next : ticked)))];
+  releaseChatModels((pair) => pair.providerId === providerId && pair.model === model, { providerId, model: next });
+  return replacementNote(model, next);
+}
+
+/** Like `addOfferedModels` for a provider that has a single model. A missing one is filled in. */
+export function takeOfferedModel(kind: ModelKind, id: string, offered: readonly OfferedModel[]): string {
+  const provider = findProvider(kind, id);
+  const model = provider?.model ?? '';
+  if (!provider || (model && !isPresetModel(kind, model))) return '';
+  provider.model = offeredModelFor(kind, model, offered);
+  return replacementNote(model, provider.model);
+}
+
+/** Tells the user that a preset's model was replaced; empty if it wasn't. */
+export const replacementNote = (model: string, next: string) =>
+  model && model !== next ? `模型列表里没有「${model}」，已改用「${next}」。` : '';
 
 // Cleans up what users type and paste.
 

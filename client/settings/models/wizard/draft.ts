@@ -8,14 +8,14 @@ import { port } from '../../../base/port.ts';
 import { isVendorUrl } from '../../../base/vendor-url.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
-import { fetchOfferedModels } from '../../../providers/models/model-list.ts';
+import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
 import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
 import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
-import { addProvider, firstModelFor, isWebAddress, tidyAddress, tidyKey } from '../providers.ts';
+import { addProvider, isWebAddress, offeredModelFor, tidyAddress, tidyKey } from '../providers.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
@@ -34,11 +34,15 @@ export interface Draft extends Record<DraftText, string> {
   kind: ModelKind;
   /** The chosen service. Null for a custom address; missing until the user has chosen. */
   service?: ServicePreset | null | undefined;
+  /** Whether the user has typed the model's name, which then stays whatever the service offers. */
+  isModelTyped: boolean;
+  /** The preset's model that the service turned out to lack, so that another is in its place. */
+  lackedModel: string;
   setDefault: boolean;
   /** Whether the user has finished typing the address. */
   isAddressComplete: boolean;
   /** What is certain of the service at an address: its wire format and its models. */
-  known: Map<string, { format: string; models: readonly string[] }>;
+  known: Map<string, { format: string; models: readonly OfferedModel[] }>;
   detection?: Detection;
   isFetching: boolean;
   isSaving: boolean;
@@ -73,6 +77,8 @@ export function openModelAddPage(kind?: ModelKind) {
     url: '',
     key: '',
     model: '',
+    isModelTyped: false,
+    lackedModel: '',
     setDefault: true,
     isAddressComplete: true,
     known: new Map(),
@@ -116,10 +122,12 @@ export function chooseService(id = '') {
     name,
     url,
     model,
+    isModelTyped: false,
+    lackedModel: '',
     // The key of one vendor must not go to another.
     key: '',
     isAddressComplete: true,
-    known: new Map(service && [[url, { format: protocol, models }]]),
+    known: new Map(service && [[url, { format: protocol, models: modelsNamed(models) }]]),
     detection: undefined,
   });
 }
@@ -137,7 +145,19 @@ const addressOf = ({ url }: Draft) => tidyAddress(url);
 const keyOf = ({ key }: Draft) => tidyKey(key);
 
 /** The models to choose from. The vendor's models also stay when its address is replaced by a relay's. */
-export const candidatesOf = (draft: Draft) => draft.known.get(addressOf(draft))?.models ?? draft.service?.models ?? [];
+export const candidatesOf = (draft: Draft): readonly string[] =>
+  draft.known.get(addressOf(draft))?.models.map(({ name }) => name) ?? draft.service?.models ?? [];
+
+export const chooseModel = (model: string) => changeDraft({ model, isModelTyped: false, lackedModel: '' });
+
+/** Replaces a model that the user hasn't typed if the service is known not to have it. */
+function replaceLackedModel(draft: Draft) {
+  const { kind, model, isModelTyped } = draft;
+  const offered = draft.known.get(addressOf(draft))?.models;
+  if (!offered || isModelTyped || !model.trim()) return;
+  const next = offeredModelFor(kind, model, offered);
+  if (next !== model) Object.assign(draft, { model: next, lackedModel: model });
+}
 
 // The wire format follows from the address. For chat providers, the service is asked.
 
@@ -184,7 +204,11 @@ let timer: ReturnType<typeof setTimeout> | undefined;
  * being typed: a half-typed URL may be another host, which would get the key.
  */
 export function modelAddInput(field: DraftText, text: string, isPasted = false) {
-  changeDraft(field === 'url' ? { url: text, isAddressComplete: isPasted } : { [field]: text });
+  changeDraft({
+    [field]: text,
+    ...(field === 'url' && { isAddressComplete: isPasted }),
+    ...(field === 'model' && { isModelTyped: text.trim() !== '', lackedModel: '' }),
+  });
   if (field !== 'url' && field !== 'key') return;
   clearTimeout(timer);
   timer = setTimeout(() => {
@@ -218,7 +242,10 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
   detection.done = detectChatProtocolForCreate(address, key).then((verdict) => {
     if (draft.detection !== detection) return;
     detection.verdict = verdict;
-    if (verdict?.models) draft.known.set(address, { format: verdict.id, models: verdict.models });
+    if (verdict?.models) {
+      draft.known.set(address, { format: verdict.id, models: modelsNamed(verdict.models) });
+      replaceLackedModel(draft);
+    }
     draftChanged.call();
   });
   return detection.done;
@@ -265,8 +292,9 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
     const models = await fetchOfferedModels(address, keyOf(draft), format);
     if (!isCurrent()) return 0;
-    draft.known.set(address, { format, models: models.map(({ name }) => name) });
-    changeDraft({ model: draft.model.trim() || firstModelFor(draft.kind, models) });
+    draft.known.set(address, { format, models });
+    if (draft.model.trim()) replaceLackedModel(draft);
+    else draft.model = offeredModelFor(draft.kind, '', models);
     return models.length;
   } catch (error) {
     if (!isCurrent()) return 0;
@@ -298,6 +326,7 @@ export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   // If the format is certain, only the list of models is still missing.
   await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
   if (currentDraft() !== draft) return false;
+  replaceLackedModel(draft);
   const { kind, name } = draft;
   const model = draft.model.trim();
   const id = changeSettings(() => {

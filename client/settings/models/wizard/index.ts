@@ -8,9 +8,11 @@ import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPageMoved } from '../navigation.ts';
+import { replacementNote } from '../providers.ts';
 import {
   candidatesOf,
   changeDraft,
+  chooseModel,
   chooseKind,
   chooseService,
   closeModelAddPage,
@@ -197,11 +199,12 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
 function connectionStep(draft: Draft): TemplateResult {
   const isDisabled = Boolean(draft.service?.fixed);
   const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : '带版本段（如 /v1）。';
+  const modelHint = replacementNote(draft.lackedModel, draft.model);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
     <div class="model-add-form-grid">
       ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
-      ${field(draft, 'model', { label: '模型', placeholder: '如：deepseek-chat' })}
+      ${field(draft, 'model', { label: '模型', placeholder: '如：deepseek-chat', hint: modelHint })}
       ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
       ${field(draft, 'key', { label: 'API Key', placeholder: 'sk-…（只保存在本机）' })}
       ${
@@ -275,7 +278,7 @@ function modelChips(draft: Draft): TemplateResult {
             class="model-add-chip ${model === chosen ? 'is-on' : ''}"
             data-ma-model=${model}
             aria-pressed=${model === chosen}
-            @click=${() => changeDraft({ model })}
+            @click=${() => chooseModel(model)}
           >
             ${model === chosen ? `✓ ${model}` : model}
           </button>`,

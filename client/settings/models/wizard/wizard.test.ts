@@ -14,6 +14,7 @@ import {
   candidatesOf,
   changeDraft,
   chooseKind,
+  chooseModel,
   chooseService,
   closeModelAddPage,
   createModelFromAdd,
@@ -170,7 +171,8 @@ test.each<[string, string | undefined, string, string, Answer, string, string]>(
   const draft = begin('chat', preset);
   if (path) modelAddInput('url', service.url + path);
   modelAddInput('key', key);
-  changeDraft({ name: '甲', model: 'm' });
+  changeDraft({ name: '甲' });
+  modelAddInput('model', 'm');
   // The detection has no answer yet.
   const saving = createModelFromAdd(draft);
   await runModelAddDetect(draft);
@@ -279,6 +281,35 @@ test('the fetched models fill the form, unless the user has changed the address'
     expect(await fetching).toBe(0);
     expect(draft).toMatchObject({ model: 'text-embedding-n', isFetching: false });
   }
+});
+
+test.each<[string, typed: string, models: string[], model: string, note: boolean]>([
+  ['a preset’s model that is gone is replaced', '', ['claude-haiku-5', 'claude-sonnet-5'], 'claude-sonnet-5', true],
+  ['a preset’s model that is there stays', '', ['claude-sonnet-4-5', 'claude-sonnet-5'], 'claude-sonnet-4-5', false],
+  ['what the user has typed stays', 'claude-own', ['claude-sonnet-5'], 'claude-own', false],
+  ['no chat model among them: it stays', '', ['bge-m3'], 'claude-sonnet-4-5', false],
+])('the list that comes with the wire format: %s', async (_, typed, models, model, isReplaced) => {
+  service.answer(speaks({ key: 'sk', models }));
+  const draft = begin('chat', 'anthropic');
+  if (typed) modelAddInput('model', typed);
+  modelAddInput('key', 'sk');
+  // Saved before the list has come.
+  expect(await createModelFromAdd(draft)).toBe(true);
+  const [provider] = state.settings.chatProviders;
+  expect(provider).toMatchObject({ models, selectedModels: [model] });
+  expect(state.settings.defaultChatModel).toEqual({ providerId: provider!.id, model });
+  expect(draft.lackedModel !== '').toBe(isReplaced);
+});
+
+test('a model that was chosen from one service’s list isn’t asked of another', async () => {
+  const draft = begin('chat', 'deepseek');
+  modelAddInput('key', 'sk');
+  await runModelAddDetect(draft);
+  chooseModel('n');
+  service.answer(speaks({ models: ['relayed'] }));
+  modelAddInput('url', `${service.url}/v1`);
+  await runModelAddDetect(draft);
+  expect(draft.model).toBe('relayed');
 });
 
 test.each<[ModelKind, string | undefined, string, string]>([
