@@ -20,7 +20,7 @@ import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMess
 
 /**
  * Asks a chat model, by default the default one, and returns its visible reply. All of the page's chat requests go
- * through here, except those that describe a picture (`vision.ts`).
+ * through here.
  */
 export async function callChatAPI(
   messages: RequestMessage[],

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { silence, startFakeProvider, type FakeProvider } from '../../test/fake-provider.ts';
+import { json, silence, startFakeProvider, type FakeProvider } from '../../test/fake-provider.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { state } from '../state/app-state.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
@@ -74,6 +74,21 @@ test('an error contains the provider’s message', async () => {
     code: 'BAD_REQUEST',
     message: expect.stringContaining('multimodal'),
   });
+  log.mockRestore();
+});
+
+test('a model that refuses the limit, as OpenAI’s current ones do, describes the picture all the same', async () => {
+  const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  provider.answer(speaks({ text: '一只猫。', refuses: ['max_tokens'] }));
+  expect(await describeImageWithVision('', PICTURE)).toBe('一只猫。');
+  log.mockRestore();
+});
+
+test('an empty description is no failure, and a failure without a word names the vision model', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  provider.answer(speaks({ text: '', reasoning: '想' }), json({}, 500));
+  expect(await describeImageWithVision('', PICTURE)).toBe('');
+  await expect(describeImageWithVision('', PICTURE)).rejects.toThrow('视觉模型请求失败');
   log.mockRestore();
 });
 

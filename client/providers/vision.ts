@@ -1,10 +1,10 @@
 /** Has the user's vision model describe a picture. */
+import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { isVendorUrl } from '../base/vendor-url.ts';
-import { postJsonFromDevice, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
-import { getChatBaseUrl, stripChatFunctionSuffix, withVersion } from './base-url.ts';
-import { stripThinkTags } from './chat/thoughts.ts';
+import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
+import { callChatAPI } from './call-chat.ts';
 import { chatProviderById } from './models/pairs.ts';
 import type { RequestMessage } from './types.ts';
 
@@ -37,7 +37,10 @@ const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
 只描述看得见的内容，不要编造。`;
 
-/** What the vision model says about a picture and the words that came with it; may be empty. */
+/**
+ * What the vision model says about a picture and the words that came with it; may be empty. Whatever format its provider
+ * is set to, pictures go out as chat completions.
+ */
 export async function describeImageWithVision(
   prompt: string,
   imageDataUrl: string,
@@ -54,23 +57,27 @@ export async function describeImageWithVision(
       ],
     },
   ];
-  const result = await postJsonFromDevice(
-    chatCompletionsBelow(baseUrl),
-    { model, messages, max_tokens: 2048 },
+  const target = {
+    apiFormat: 'openai-compatible',
+    baseUrl: withChatCompletions(baseUrl),
+    model,
     // Some gateways refuse an empty header even where no key is needed.
-    { Authorization: `Bearer ${apiKey || 'not-a-key'}` },
-    { timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal },
-  );
-  if (!result.ok) throwProviderResponseError(result, '视觉模型请求失败');
-  const content = result.payload?.choices?.[0]?.message?.content;
-  return typeof content === 'string' ? stripThinkTags(content) : '';
+    apiKey: apiKey || 'not-a-key',
+  };
+  const options = { maxTokens: 2048, thinking: false, stream: false, timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal };
+  try {
+    return await callChatAPI(messages, options, target);
+  } catch (error) {
+    if (!(error instanceof ClientApiError)) throw error;
+    if (error.code === 'EMPTY_MODEL_OUTPUT') return '';
+    // The user has to know which of their models has failed.
+    error.message = error.message.replace(/^对话服务/, '视觉模型');
+    throw error;
+  }
 }
 
-/**
- * The endpoint for chat completions, in which pictures are always sent. Anthropic offers it too, below its version
- * segment.
- */
-function chatCompletionsBelow(address: string): string {
-  const baseUrl = stripChatFunctionSuffix(getChatBaseUrl({ baseUrl: address }));
-  return `${isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl}/chat/completions`;
+/** The address below which chat completions are offered. Anthropic has them below its version segment. */
+function withChatCompletions(address: string): string {
+  const baseUrl = stripChatFunctionSuffix(address);
+  return isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl;
 }
