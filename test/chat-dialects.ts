@@ -11,6 +11,8 @@ export interface ModelReply {
   calls: { id: string; name: string; arguments: string; extra_content?: object }[];
   /** Whether the reply ended for lack of room. */
   isCutOff: boolean;
+  /** What the model says when it declines; may be empty. Undefined when it answers. */
+  refusal?: string;
   /** Cuts a text into the pieces in which it is streamed. */
   cut(text: string): string[];
 }
@@ -43,11 +45,13 @@ function unsupportedParameter(field: string) {
 const CREATED = 1_767_225_600;
 
 export const chatCompletions: ChatDialect = {
-  plain({ model, text, reasoning, reasoningField, calls, isCutOff }) {
+  plain(reply) {
+    const { model, text, reasoning, reasoningField, refusal, calls } = reply;
     const message = {
       role: 'assistant',
       content: text || null,
       ...(reasoning && { [reasoningField]: reasoning }),
+      ...(refusal && { refusal }),
       ...(calls.length > 0 && {
         tool_calls: calls.map(({ id, extra_content, ...call }) => ({
           id,
@@ -62,12 +66,13 @@ export const chatCompletions: ChatDialect = {
       object: 'chat.completion',
       created: CREATED,
       model,
-      choices: [{ index: 0, message, finish_reason: completionEnd(calls, isCutOff) }],
+      choices: [{ index: 0, message, finish_reason: completionEnd(reply) }],
       usage: { prompt_tokens: 10, completion_tokens: 5, total_tokens: 15 },
     };
   },
 
-  events({ model, text, reasoning, reasoningField, calls, isCutOff, cut }) {
+  events(reply) {
+    const { model, text, reasoning, reasoningField, refusal = '', calls, cut } = reply;
     const chunk = (delta: object, finish_reason: string | null = null) => ({
       id: 'chatcmpl-1',
       object: 'chat.completion.chunk',
@@ -79,11 +84,12 @@ export const chatCompletions: ChatDialect = {
       chunk({ role: 'assistant', content: '' }),
       ...cut(reasoning).map((piece) => chunk({ content: null, [reasoningField]: piece })),
       ...cut(text).map((piece) => chunk({ content: piece })),
+      ...cut(refusal).map((piece) => chunk({ refusal: piece })),
       ...calls.flatMap(({ id, name, arguments: args, extra_content }, index) => [
         chunk({ tool_calls: [{ index, id, type: 'function', function: { name, arguments: '' }, extra_content }] }),
         ...cut(args).map((piece) => chunk({ tool_calls: [{ index, function: { arguments: piece } }] })),
       ]),
-      chunk({}, completionEnd(calls, isCutOff)),
+      chunk({}, completionEnd(reply)),
     ];
   },
 
@@ -94,7 +100,9 @@ export const chatCompletions: ChatDialect = {
   },
 };
 
-function completionEnd(calls: ModelReply['calls'], isCutOff: boolean): string {
+/** How a reply ends. A model that declines in its own words has said all that it wants to. */
+function completionEnd({ calls, isCutOff, refusal }: ModelReply): string {
+  if (refusal === '') return 'content_filter';
   if (isCutOff) return 'length';
   return calls.length > 0 ? 'tool_calls' : 'stop';
 }
@@ -110,7 +118,7 @@ export const anthropicMessages: ChatDialect = {
   plain: (reply) => ({ ...anthropicEnvelope(reply), content: anthropicBlocks(reply).map(({ whole }) => whole) }),
 
   events(reply) {
-    const { stop_reason, stop_sequence, usage, ...message } = anthropicEnvelope(reply);
+    const { stop_reason, stop_sequence, stop_details, usage, ...message } = anthropicEnvelope(reply);
     return [
       { type: 'message_start', message: { ...message, content: [], stop_reason: null, stop_sequence, usage } },
       { type: 'ping' },
@@ -119,7 +127,7 @@ export const anthropicMessages: ChatDialect = {
         ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
         { type: 'content_block_stop', index },
       ]),
-      { type: 'message_delta', delta: { stop_reason, stop_sequence }, usage },
+      { type: 'message_delta', delta: { stop_reason, stop_sequence, stop_details }, usage },
       { type: 'message_stop' },
     ];
   },
@@ -130,15 +138,18 @@ export const anthropicMessages: ChatDialect = {
   },
 };
 
-function anthropicEnvelope({ model, calls, isCutOff }: ModelReply) {
+function anthropicEnvelope({ model, calls, isCutOff, refusal }: ModelReply) {
   const whole = calls.length > 0 ? 'tool_use' : 'end_turn';
+  const answered = isCutOff ? 'max_tokens' : whole;
+  const declined = refusal !== undefined;
   return {
     id: 'msg_1',
     type: 'message',
     role: 'assistant',
     model,
-    stop_reason: isCutOff ? 'max_tokens' : whole,
+    stop_reason: declined ? 'refusal' : answered,
     stop_sequence: null,
+    stop_details: declined ? { type: 'refusal', category: null, explanation: refusal || null } : null,
     usage: { input_tokens: 10, output_tokens: 5 },
   };
 }
@@ -170,7 +181,7 @@ export const openAIResponses: ChatDialect = {
   plain: (reply) =>
     responsesEnvelope(
       reply,
-      reply.isCutOff ? 'incomplete' : 'completed',
+      incompleteReason(reply) ? 'incomplete' : 'completed',
       responsesItems(reply).map(({ whole }) => whole),
     ),
 
@@ -183,7 +194,10 @@ export const openAIResponses: ChatDialect = {
         ...deltas.map((delta) => ({ ...delta, item_id: whole.id, output_index })),
         { type: 'response.output_item.done', output_index, item: whole },
       ]),
-      { type: reply.isCutOff ? 'response.incomplete' : 'response.completed', response: openAIResponses.plain(reply) },
+      {
+        type: incompleteReason(reply) ? 'response.incomplete' : 'response.completed',
+        response: openAIResponses.plain(reply),
+      },
     ];
     return events.map((event, sequence_number) => ({ ...event, sequence_number }));
   },
@@ -194,9 +208,14 @@ export const openAIResponses: ChatDialect = {
   },
 };
 
-function responsesEnvelope({ model }: ModelReply, status: string, output: object[] = []) {
+function incompleteReason({ isCutOff, refusal }: ModelReply): string {
+  if (refusal === '') return 'content_filter';
+  return isCutOff ? 'max_output_tokens' : '';
+}
+
+function responsesEnvelope(reply: ModelReply, status: string, output: object[] = []) {
   const usage = status === 'in_progress' ? null : { input_tokens: 10, output_tokens: 5, total_tokens: 15 };
-  const incomplete_details = status === 'incomplete' ? { reason: 'max_output_tokens' } : null;
+  const incomplete_details = status === 'incomplete' ? { reason: incompleteReason(reply) } : null;
   return {
     id: 'resp_1',
     object: 'response',
@@ -204,13 +223,27 @@ function responsesEnvelope({ model }: ModelReply, status: string, output: object
     status,
     error: null,
     incomplete_details,
-    model,
+    model: reply.model,
     output,
     usage,
   };
 }
 
-function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPart[] {
+/** A part of a message. Its text stands in the member that the done event has, too. */
+function contentPart(type: 'output_text' | 'refusal', member: string, text: string, cut: ModelReply['cut']) {
+  const whole = { type, [member]: text, ...(type === 'output_text' && { annotations: [] }) };
+  return {
+    whole,
+    deltas: [
+      { type: 'response.content_part.added', part: { ...whole, [member]: '' } },
+      ...cut(text).map((delta) => ({ type: `response.${type}.delta`, delta })),
+      { type: `response.${type}.done`, [member]: text },
+      { type: 'response.content_part.done', part: whole },
+    ],
+  };
+}
+
+function responsesItems({ text, reasoning, refusal = '', calls, cut }: ModelReply): StreamedPart[] {
   const summary = { type: 'summary_text', text: reasoning };
   const thinking: StreamedPart = {
     whole: { id: 'rs_1', type: 'reasoning', summary: [summary] },
@@ -222,17 +255,15 @@ function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPa
       { type: 'response.reasoning_summary_part.done', summary_index: 0, part: summary },
     ],
   };
-  const part = { type: 'output_text', text, annotations: [] };
+  const parts = [
+    ...(text ? [contentPart('output_text', 'text', text, cut)] : []),
+    ...(refusal ? [contentPart('refusal', 'refusal', refusal, cut)] : []),
+  ];
   const message = { id: 'msg_1', type: 'message', role: 'assistant' };
   const words: StreamedPart = {
-    whole: { ...message, status: 'completed', content: [part] },
+    whole: { ...message, status: 'completed', content: parts.map(({ whole }) => whole) },
     begun: { ...message, status: 'in_progress', content: [] },
-    deltas: [
-      { type: 'response.content_part.added', content_index: 0, part: { ...part, text: '' } },
-      ...cut(text).map((delta) => ({ type: 'response.output_text.delta', content_index: 0, delta })),
-      { type: 'response.output_text.done', content_index: 0, text },
-      { type: 'response.content_part.done', content_index: 0, part },
-    ],
+    deltas: parts.flatMap(({ deltas }, content_index) => deltas.map((delta) => ({ ...delta, content_index }))),
   };
   const tools = calls.map(({ id, name, arguments: args }) => {
     const call = { id: `fc_${id}`, type: 'function_call', call_id: id, name };
@@ -245,5 +276,5 @@ function responsesItems({ text, reasoning, calls, cut }: ModelReply): StreamedPa
       ],
     };
   });
-  return [...(reasoning ? [thinking] : []), ...(text ? [words] : []), ...tools];
+  return [...(reasoning ? [thinking] : []), ...(parts.length > 0 ? [words] : []), ...tools];
 }

@@ -25,6 +25,8 @@ export interface Speech {
   toolCalls?: { id?: string; name: string; arguments: string; extra_content?: object }[];
   /** How many tokens the reply takes. Where the request allows fewer, half the text comes, and of the last call only the name. */
   tokens?: number;
+  /** What the model says when it declines; may be empty. It does so at once, or halfway through a text that is given. */
+  declines?: string;
   /** Refuses chat requests that carry one of these fields; "image_url" stands for a picture. */
   refuses?: string[];
   /** The only key that is let in. Without it, no key is needed. */
@@ -135,16 +137,17 @@ function modelReply(request: ReceivedRequest, speech: Speech): ModelReply {
   const { reasoning = '', reasoningField = 'reasoning_content', toolCalls = [], tokens = 0, chunks = 3 } = speech;
   const { max_tokens, max_completion_tokens, max_output_tokens } = request.json;
   const isCutOff = tokens > (max_tokens ?? max_completion_tokens ?? max_output_tokens ?? Infinity);
-  const text = replyText(request, speech);
+  const text = speech.declines === undefined || speech.text ? replyText(request, speech) : '';
   const calls = toolCalls.map((call, index) => ({ id: `call_${index}`, ...call }));
   if (isCutOff && calls.length > 0) calls.at(-1)!.arguments = '';
   return {
     model: request.json.model,
-    text: isCutOff ? text.slice(0, text.length / 2) : text,
+    text: isCutOff || speech.declines !== undefined ? text.slice(0, text.length / 2) : text,
     reasoning,
     reasoningField,
     calls,
     isCutOff,
+    refusal: speech.declines,
     cut(whole) {
       const characters = [...whole];
       const start = (piece: number) => Math.floor((piece * characters.length) / chunks);

@@ -11,7 +11,7 @@ import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
 import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
-import { freshReplyInfo } from '../providers/types.ts';
+import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
@@ -220,7 +220,7 @@ function stallNotice(run: AgentRun): string {
 }
 
 /**
- * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. When both fail, the
+ * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. When all fails, the
  * user reads why, and the result is null.
  */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {
@@ -228,14 +228,14 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   // The second attempt shows the same screenshot.
   const offered = agentToolOptions(run);
   try {
-    return await askPersona(run, notice, offered);
-  } catch (error) {
-    if (run.over.aborted) throw error;
-    console.warn(`[Agent] 续跑失败（${toClientApiError(error).code}），重试一次`);
-  }
-  await pauseRun(run, RETRY_PAUSE_MS);
-  try {
-    return await askPersona(run, notice, offered, true);
+    return await askPersona(run, notice, offered).catch(async (error) => {
+      const { code } = toClientApiError(error);
+      // The same model would decline again.
+      if (run.over.aborted || (code === 'MODEL_DECLINED' && !fallbackModel(run))) throw error;
+      console.warn(`[Agent] 续跑失败（${code}），重试一次`);
+      await pauseRun(run, RETRY_PAUSE_MS);
+      return askPersona(run, notice, offered, fallbackModel(run));
+    });
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
@@ -246,6 +246,9 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     return null;
   }
 }
+
+const fallbackModel = ({ conversationId }: AgentRun): ChatTarget | null =>
+  fallbackChatChainSettings(findConversation(conversationId))[0] ?? null;
 
 const pauseRun = ({ over }: AgentRun, ms: number) => unlessStopped(over, () => pause(ms));
 
@@ -267,10 +270,9 @@ async function askPersona(
   run: AgentRun,
   notice: string,
   offered = agentToolOptions(run),
-  useFallback = false,
+  model: ChatTarget | null = null,
 ): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
-  const model = useFallback ? fallbackChatChainSettings(conversation)[0] : null;
   const options = {
     ...offered,
     replyInfo: freshReplyInfo(),

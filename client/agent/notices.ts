@@ -1,4 +1,5 @@
 /** What the system says during a run: to the model between its steps, and to the user when the run ends early. */
+import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
@@ -85,6 +86,10 @@ export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
 export function unansweredNotice(error: Error): string {
   // The model reads only the title, since providers give their reasons in English.
   const { title } = getClientErrorPresentation(error);
+  const hint =
+    toClientApiError(error).code === 'MODEL_DECLINED'
+      ? '换个说法再说一次，或者换一个模型'
+      : '常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效';
   const reason = `${title}：${cutText(error.message || '未知原因', 300)}`;
-  return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（常见原因：网络不稳 / 服务商限流或额度用尽 / API Key 或地址失效。）`;
+  return `续跑失败：这一步没能继续（${reason}）。\n⚠️ 任务**没有**完成，我也不会当作做完了 —— 刚才那一步的结果还在，你处理完这个问题后跟我说一声「继续」，我就接着往下走。\n（${hint}。）`;
 }

@@ -103,22 +103,21 @@ export async function requestChat(
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);
+  // OpenAI ends a refusal like any other reply.
+  if (reply.refusal) reply.finishReason = 'refusal';
   // Some gateways send a call twice, which must run once.
   reply.toolCalls = uniqueBy(reply.toolCalls, (call) =>
     call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
   );
   if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
-  if (replyInfo)
-    Object.assign(replyInfo, reply, {
-      service: serviceOf(target),
-      toolsSkipped: Boolean(tools?.length) && !sent.tools,
-    });
+  const info = { ...reply, service: serviceOf(target), toolsSkipped: Boolean(tools?.length) && !sent.tools };
+  if (replyInfo) Object.assign(replyInfo, info);
   const text = withOpeningTag(
     source,
     extractTextContent(content),
     reachedOutputLimit(reply.finishReason) && !reply.reasoning,
   );
-  return normalizeChatReply(text, reply.reasoning, reply.toolCalls);
+  return normalizeChatReply(text, info);
 }
 
 export function requestBody(

@@ -36,12 +36,14 @@ export interface ReplyInfo {
   /** Whether the request went without tools, because the gateway refuses them. */
   toolsSkipped: boolean;
   reasoning: string;
+  /** Why the model declined, in its own words; empty when it didn't, or gave no reason. */
+  refusal: string;
   /** The service that has replied, by its host. */
   service: string;
 }
 
 export function freshReplyInfo(): ReplyInfo {
-  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '', service: '' };
+  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '', refusal: '', service: '' };
 }
 
 export interface ChatCallOptions {

@@ -33,6 +33,7 @@ test.each<[code: string, message: string, title: string, shown: string | RegExp]
   ['BAD_REQUEST', 'No Vision here', '请求内容有误', PICTURES],
   ['BAD_REQUEST', 'MAX_TOKENS must exceed thinking.budget_tokens for images', '请求内容有误', THINKING],
   ['EMPTY_MODEL_OUTPUT', '', '模型未生成回复', '模型返回了空内容或仅返回思考内容，请重试。'],
+  ['MODEL_DECLINED', '模型拒绝了', '模型拒绝回答', '模型拒绝了\n\n换个说法再试一次，或者换一个模型。'],
   ['UPSTREAM_UNAVAILABLE', '', '服务暂时不可用', '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。'],
   ['SERVER_MISCONFIGURED', 'down', '服务暂时不可用', /账号状态。\n\n接口返回：down$/],
   ['constructor', 'a code of the provider’s own', '请求失败', 'a code of the provider’s own'],

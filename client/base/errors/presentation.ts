@@ -53,6 +53,11 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
       };
     case 'EMPTY_MODEL_OUTPUT':
       return { title: '模型未生成回复', message: error.message || '模型返回了空内容或仅返回思考内容，请重试。' };
+    case 'MODEL_DECLINED':
+      return {
+        title: '模型拒绝回答',
+        message: paragraphs(error.message, '换个说法再试一次，或者换一个模型。'),
+      };
     case 'SERVER_MISCONFIGURED':
     case 'UPSTREAM_KEY_INVALID':
     case 'UPSTREAM_UNAVAILABLE':

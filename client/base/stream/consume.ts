@@ -17,9 +17,20 @@ export interface TextChunk {
 /** The most that is kept of a reply, and of its reasoning. A model stuck in a loop would write on without end. */
 export const MAX_REPLY_CHARACTERS = 200_000;
 
+/**
+ * What the model says when it declines. It isn't part of the reply, so nobody reads it as it arrives. `isWhole`: it
+ * replaces the pieces before it.
+ */
+interface RefusalChunk {
+  kind: 'refusal';
+  text: string;
+  isWhole?: boolean;
+}
+
 /** One contribution of an event to the reply, the same for all wire formats. */
 export type StreamChunk =
   | TextChunk
+  | RefusalChunk
   | { kind: 'toolcall'; part: ToolCallPart }
   | { kind: 'done'; finishReason?: string };
 
@@ -27,12 +38,16 @@ export type StreamChunk =
 interface StreamAccumulator {
   text: string;
   reasoning: string;
+  refusal: string;
   toolCalls: PartialToolCalls;
   finishReason: string;
 }
 
 /** The chunk of a piece of text; none when it is empty or no text. */
-export function textChunk(kind: TextChunk['kind'], text: unknown): TextChunk[] {
+export function textChunk<Kind extends (TextChunk | RefusalChunk)['kind']>(
+  kind: Kind,
+  text: unknown,
+): { kind: Kind; text: string }[] {
   return typeof text === 'string' && text ? [{ kind, text }] : [];
 }
 
@@ -67,13 +82,16 @@ export async function consumeStream(
 ): Promise<StreamResult> {
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
 
-  const reply: StreamAccumulator = { text: '', reasoning: '', toolCalls: new Map(), finishReason: '' };
+  const reply: StreamAccumulator = { text: '', reasoning: '', refusal: '', toolCalls: new Map(), finishReason: '' };
   let isComplete = false;
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {
       case 'text':
       case 'reasoning':
         takeText(chunk);
+        break;
+      case 'refusal':
+        reply.refusal = cutText(chunk.isWhole ? chunk.text : reply.refusal + chunk.text, MAX_REPLY_CHARACTERS);
         break;
       case 'toolcall':
         accumulateToolCall(reply.toolCalls, chunk.part);

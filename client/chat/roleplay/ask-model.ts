@@ -7,7 +7,7 @@ import {
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   higherTokenLimit,
 } from '../../providers/chat/limits.ts';
-import { isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
+import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
 import {
   freshReplyInfo,
   type ChatTarget,
@@ -108,7 +108,7 @@ async function send(messages: RequestMessage[], options: RoleplayCallOptions, mo
       options.signal,
     );
     if (replyInfo.toolCalls.length > 0 || !isEmptyReply(reply, options.includeVoiceJp)) return reply;
-    throw new ClientApiError('EMPTY_MODEL_OUTPUT', '模型的回复里只有标记，没有要说的话，请重试。');
+    throw emptyReplyError(replyInfo, '模型的回复里只有标记，没有要说的话，请重试。');
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;

@@ -94,6 +94,13 @@ test.each([
   expect(models()).toEqual(['vl']);
 });
 
+test('when the vision model declines, the user reads what it says, and nothing about their account', async () => {
+  provider.answer(speaks({ declines: 'I can’t give credit to that.' }));
+  const message = expect.stringMatching(/“I can’t give credit to that.”\n\n请换一张图片/);
+  await expect(callAI('看', PICTURE)).rejects.toMatchObject({ alert: { title: '图片转述失败', message } });
+  expect(models()).toEqual(['vl']);
+});
+
 test('a model that refuses a screenshot is asked without it, and that is remembered', async () => {
   provider.answer(speaks({ refuses: ['image_url'] }));
   expect(await callAI('看', SCREEN)).toBe('你好。');
@@ -109,6 +116,21 @@ test('a model that refuses a screenshot is asked without it, and that is remembe
   await callAI('看', SCREEN);
   expect(refuse()).toEqual([false, false]);
   expect(notices).toEqual(['主模型不支持图片']);
+});
+
+test('a model that declines to describe a screenshot can still see pictures', async () => {
+  provider.answer(speaks({ declines: '我无法描述这张图片。' }));
+  await expect(callAI('看', SCREEN)).rejects.toMatchObject({ code: 'MODEL_DECLINED' });
+  expect([models(), notices]).toEqual([['main'], []]);
+});
+
+test('a reply of mere marks, after which the model declined, is not asked for again', async () => {
+  provider.answer(speaks({ text: '[表情:微笑][表情:微笑]', declines: 'No.' }));
+  await expect(callAI('看')).rejects.toMatchObject({
+    code: 'MODEL_DECLINED',
+    message: expect.stringContaining('“No.”'),
+  });
+  expect(models()).toEqual(['main']);
 });
 
 test('a narrator that refuses a screenshot is asked without it, too', async () => {
@@ -158,6 +180,7 @@ test.each<[string, Answer, string, string]>([
   ['brings even less', speaks({ text: '茶。', tokens: 5000 }), '茶在', 'length'],
   ['is nothing but reasoning', speaks({ text: '', reasoning: '想' }), '茶在', 'length'],
   ['is refused', json({ message: 'Too many tokens' }, 400), '茶在', 'length'],
+  ['is declined', speaks({ declines: '' }), '茶在', 'length'],
 ])('a reply that reached the limit is retried once: the second %s', async (_, second, text, finishReason) => {
   const replyInfo = freshReplyInfo();
   const onNotice = vi.fn();

@@ -35,7 +35,9 @@ const REFUSAL =
   /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
 
 export function isPictureRefusal(error: unknown): boolean {
-  return REFUSAL.test((error as Error).message);
+  // A model that declines may say that it can't describe this picture.
+  const { code, message } = error as Error & { code?: string };
+  return code !== 'MODEL_DECLINED' && REFUSAL.test(message);
 }
 
 /** The models that have refused a picture since the page was loaded. */

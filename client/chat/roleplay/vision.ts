@@ -30,9 +30,9 @@ export async function relayPicture(
     return description ? withDescription(text.trim(), description) : null;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    const { message } = error as Error;
+    const { message, code } = error as Error & { code?: string };
     console.error('[Vision] 视觉模型转述失败:', message, withoutLogin(baseUrl), model);
-    throw new VisionFailure(message, model);
+    throw new VisionFailure(message, model, code === 'MODEL_DECLINED');
   }
 }
 
@@ -49,12 +49,20 @@ const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|cred
 export class VisionFailure extends ClientApiError {
   readonly alert: ChatNotice;
 
-  constructor(reason: string, visionModel: string) {
+  constructor(reason: string, visionModel: string, hasDeclined = false) {
     super('VISION_FAILED', `图片转述失败：${reason}`);
-    this.alert = adviceOn(reason, visionModel);
+    this.alert = hasDeclined ? declined(reason) : adviceOn(reason, visionModel);
     this.providerLogged = true;
   }
 }
+
+const declined = (reason: string): ChatNotice => ({
+  title: '图片转述失败',
+  message: `图片转述失败：${reason}
+
+请换一张图片，或在 设置 → 模型 → 使用偏好 → 图片转述 里换一个模型。`,
+  isAboutVision: true,
+});
 
 function adviceOn(reason: string, visionModel: string): ChatNotice {
   if (NO_PICTURES.test(reason)) {

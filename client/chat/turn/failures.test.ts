@@ -97,6 +97,8 @@ test.each<[string, Answer | null, number, string, string]>([
     '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。',
   ],
   ['only smiles where nobody sees it', speaks({ text: '[表情:微笑]' }), 2, '模型未生成回复', '模型的回复里只有标记'],
+  ['declines', speaks({ declines: 'No.' }), 1, '模型拒绝回答', '模型拒绝了这次请求，它说：“No.”\n\n换个说法再试一次'],
+  ['declines halfway', speaks({ text: '从前有座山', declines: 'No.' }), 1, '', '从前'],
   ['replies with nothing', speaks({ text: '' }), 2, '模型未生成回复', '模型返回了空回复，请重试。'],
   [
     'shows a web page',

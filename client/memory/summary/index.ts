@@ -5,8 +5,9 @@ import { cutText } from '../../base/text.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isAgentResult } from '../../chat/turn/tool-replies.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
+import { emptyReplyError, hasDeclined } from '../../providers/chat/reply.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
-import type { ChatTarget, RequestMessage } from '../../providers/types.ts';
+import { type ChatTarget, freshReplyInfo, type ReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -97,14 +98,16 @@ async function extract(dialogue: readonly ChatMessage[], persona: string, model:
     { role: 'user', content: request },
   ];
   let messages = messagesWithin(AMOUNTS[0]);
-  const reply = await callChatAPI(messages, {}, model).catch((error: unknown) => {
+  const replyInfo = freshReplyInfo();
+  const reply = await callChatAPI(messages, { replyInfo }, model).catch((error: unknown) => {
     const shorter = messagesWithin(AMOUNTS[1]);
     const isTooLong = error instanceof ClientApiError && TOO_LONG.includes(error.status);
     if (!isTooLong || shorter.length === messages.length) throw error;
     messages = shorter;
-    return callChatAPI(messages, {}, model);
+    return callChatAPI(messages, { replyInfo }, model);
   });
   const summary = readSummary(reply, persona);
+  throwIfDeclined(replyInfo, summary);
   if (summary) return summary;
 
   console.warn('[记忆] 对话总结 JSON 解析失败，重试一次');
@@ -119,6 +122,15 @@ async function extract(dialogue: readonly ChatMessage[], persona: string, model:
   const corrected = readSummary(secondReply, persona);
   if (!corrected) console.warn('[记忆] 对话总结 JSON 解析失败（重试后仍失败），原始返回:', cutText(reply, 300));
   return corrected;
+}
+
+/**
+ * Throws when the model declined before it had written down anything: the empty lists with which its answer begins don't
+ * mean that there is nothing to remember.
+ */
+function throwIfDeclined(replyInfo: ReplyInfo, summary: Summary | null) {
+  if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary)))
+    throw emptyReplyError(replyInfo, '');
 }
 
 /** The newest messages that fit, but at least the last. */
@@ -181,7 +193,9 @@ async function consolidate(
     { role: 'user', content: consolidationRequest(shown, fresh) },
   ];
   try {
-    const tidied = readSummary(await callChatAPI(messages, {}, model), persona);
+    const replyInfo = freshReplyInfo();
+    const tidied = readSummary(await callChatAPI(messages, { replyInfo }, model), persona);
+    throwIfDeclined(replyInfo, tidied);
     if (!tidied) console.warn('[记忆] 递归整合 JSON 解析失败，使用当前总结');
     return tidied;
   } catch (error) {

@@ -130,6 +130,23 @@ test.each([
   expect(state.memoryCore.preference).toEqual(['用户爱喝茶', '用户养猫']);
 });
 
+test.each<[string, string, Partial<MemoryCore>]>([
+  ['with empty lists', '{"diary": [], "promise": []', {}],
+  ['with other words', '这段对话', {}],
+  ['while it tidies', '{"promise": []', { promise: ['早睡'] }],
+])('a model that declines after it has begun %s has not said that there is nothing', async (_, begun, core) => {
+  remember(core);
+  if (core.promise) model.mockResolvedValueOnce(JSON.stringify(emptyMemoryCore()));
+  model.mockImplementationOnce(async (_messages, { replyInfo } = {}) => {
+    Object.assign(replyInfo!, { finishReason: 'refusal', refusal: 'No.' });
+    return begun;
+  });
+  const told = '记忆整理失败：模型拒绝了这次请求，它说：“No.”';
+  expect(await runManualMemorySummary()).toEqual({ ok: false, text: told });
+  expect(model).toHaveBeenCalledTimes(core.promise ? 2 : 1);
+  expect(state.memoryCore).toEqual({ ...emptyMemoryCore(), ...core });
+});
+
 test('an answer in another form is asked for once more', async () => {
   model.mockResolvedValueOnce('都记下了哦。');
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true });

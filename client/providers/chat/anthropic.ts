@@ -50,10 +50,11 @@ export const anthropic: WireFormat = {
   }),
   needs: ['max_tokens'],
 
-  readReply({ content, stop_reason }) {
+  readReply({ content, stop_reason, stop_details }) {
     return {
       content: joinTexts(entriesOf(content, 'text')),
       reasoning: joinTexts(entriesOf(content, 'thinking'), 'thinking'),
+      refusal: refusalIn(stop_details),
       toolCalls: anthropicToolCalls(content),
       finishReason: String(stop_reason ?? ''),
     };
@@ -84,7 +85,10 @@ export const anthropic: WireFormat = {
         if (delta?.type !== 'input_json_delta') return [];
         return [{ kind: 'toolcall', part: { index, function: { arguments: delta.partial_json ?? '' } } }];
       case 'message_delta':
-        return delta?.stop_reason ? [{ kind: 'done', finishReason: String(delta.stop_reason) }] : [];
+        return [
+          ...textChunk('refusal', refusalIn(delta?.stop_details)),
+          ...(delta?.stop_reason ? [{ kind: 'done', finishReason: String(delta.stop_reason) } as const] : []),
+        ];
       case 'message_stop':
         return [{ kind: 'done' }];
       default:
@@ -92,7 +96,7 @@ export const anthropic: WireFormat = {
     }
   },
 
-  composeReply({ text, reasoning, toolCalls, finishReason }) {
+  composeReply({ text, reasoning, refusal, toolCalls, finishReason }) {
     const calls = collectToolCalls(toolCalls);
     return {
       content: [
@@ -106,6 +110,7 @@ export const anthropic: WireFormat = {
         })),
       ],
       stop_reason: finishReason || (calls.length > 0 ? 'tool_use' : 'end_turn'),
+      ...(refusal && { stop_details: { type: 'refusal', explanation: refusal } }),
     };
   },
 
@@ -121,6 +126,9 @@ export const anthropic: WireFormat = {
     return [...new Set([withVersion(baseUrl), baseUrl])].map((base) => ({ url: `${base}/models`, headers }));
   },
 };
+
+/** Why the model declined. There may be details of other ends, too. */
+const refusalIn = (details: any): string => (details?.type === 'refusal' ? String(details.explanation || '') : '');
 
 const VERSION = { 'anthropic-version': '2023-06-01' };
 

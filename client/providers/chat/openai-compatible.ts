@@ -36,6 +36,7 @@ export const openAICompatible: WireFormat = {
     return {
       content: message?.content,
       reasoning: String(message?.reasoning_content || message?.reasoning || ''),
+      refusal: String(message?.refusal || ''),
       toolCalls: openAiToolCalls(message),
       finishReason: String(choice?.finish_reason ?? ''),
     };
@@ -46,17 +47,18 @@ export const openAICompatible: WireFormat = {
   readEvent(event) {
     const choice = readPayload(event)?.choices?.[0];
     if (!choice) return [];
-    const { reasoning_content, reasoning, content, tool_calls } = choice.delta ?? {};
+    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
     const chunks: StreamChunk[] = [
       ...textChunk('reasoning', reasoning_content ?? reasoning),
       ...textChunk('text', content),
+      ...textChunk('refusal', refusal),
     ];
     if (Array.isArray(tool_calls)) for (const part of tool_calls) chunks.push({ kind: 'toolcall', part });
     if (choice.finish_reason) chunks.push({ kind: 'done', finishReason: String(choice.finish_reason) });
     return chunks;
   },
 
-  composeReply({ text, reasoning, toolCalls, finishReason }) {
+  composeReply({ text, reasoning, refusal, toolCalls, finishReason }) {
     const calls = collectToolCalls(toolCalls);
     return {
       choices: [
@@ -65,6 +67,7 @@ export const openAICompatible: WireFormat = {
             role: 'assistant',
             content: text,
             ...(reasoning && { reasoning_content: reasoning }),
+            ...(refusal && { refusal }),
             ...(calls.length > 0 && { tool_calls: calls }),
           },
           finish_reason: finishReason || (calls.length > 0 ? 'tool_calls' : 'stop'),

@@ -45,10 +45,11 @@ export const openAIResponses: WireFormat = {
   needs: [],
 
   readReply({ output_text, output, status, incomplete_details }) {
-    const texts = entriesOf(output, 'message').flatMap((item) => entriesOf(item.content, 'output_text'));
+    const parts = (type: string) => entriesOf(output, 'message').flatMap((item) => entriesOf(item.content, type));
     return {
-      content: typeof output_text === 'string' && output_text.trim() ? output_text : joinTexts(texts),
+      content: typeof output_text === 'string' && output_text.trim() ? output_text : joinTexts(parts('output_text')),
       reasoning: joinTexts(entriesOf(output, 'reasoning').flatMap((item) => entriesOf(item.summary))),
+      refusal: joinTexts(parts('refusal'), 'refusal'),
       toolCalls: toResponsesToolCalls(output),
       finishReason: String(incomplete_details?.reason ?? status ?? ''),
     };
@@ -65,6 +66,10 @@ export const openAIResponses: WireFormat = {
       case 'response.reasoning_summary_text.delta':
       case 'response.reasoning_text.delta':
         return textChunk('reasoning', payload.delta);
+      case 'response.refusal.delta':
+        return textChunk('refusal', payload.delta);
+      case 'response.refusal.done':
+        return textChunk('refusal', payload.refusal).map((chunk) => ({ ...chunk, isWhole: true }));
       case 'response.output_item.done':
         // The finished item holds the whole call, so the fragments before it are not needed.
         if (item?.type !== 'function_call') return [];
@@ -91,10 +96,14 @@ export const openAIResponses: WireFormat = {
   },
 
   /** Only incomplete replies have a status. */
-  composeReply: ({ text, reasoning, toolCalls, finishReason }) => ({
+  composeReply: ({ text, reasoning, refusal, toolCalls, finishReason }) => ({
     output: [
       ...(reasoning ? [{ type: 'reasoning', summary: [{ type: 'summary_text', text: reasoning }] }] : []),
-      { type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] },
+      {
+        type: 'message',
+        role: 'assistant',
+        content: [{ type: 'output_text', text }, ...(refusal ? [{ type: 'refusal', refusal }] : [])],
+      },
       ...collectToolCalls(toolCalls).map(({ id, function: { name, arguments: args } }) => ({
         type: 'function_call',
         call_id: id,

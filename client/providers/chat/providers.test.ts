@@ -4,7 +4,7 @@ import { speaks } from '../../../test/provider-dialects.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
 import { ChatProviders } from './for-plugins.ts';
-import { reachedOutputLimit } from './reply.ts';
+import { isCutOff, reachedOutputLimit } from './reply.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 
@@ -92,6 +92,34 @@ test.each(
     expect(toolCalls.map(({ badArgs }) => badArgs)).toEqual([false, true]);
   },
 );
+
+test.each(
+  FORMATS.flatMap((format) =>
+    [true, false].flatMap((stream) =>
+      (
+        [
+          ['I can’t help with that.', '，它说：“I can’t help with that.”'],
+          ['', '，没有说明理由。'],
+        ] as const
+      ).map(([words, told]) => ({ format, stream, words, told })),
+    ),
+  ),
+)('a model that declines: $format, streamed: $stream, "$words"', async ({ format, stream, words, told }) => {
+  const heard: string[] = [];
+  const options: ChatCallOptions = { stream, onDelta: ({ text }) => heard.push(text) };
+  provider.answer(speaks({ declines: words }));
+  await expect(ask(format, options)).rejects.toMatchObject({
+    code: 'MODEL_DECLINED',
+    message: `模型拒绝了这次请求${told}`,
+  });
+  expect(provider.requests).toHaveLength(1);
+
+  // What it has written before stays, without its words of refusal.
+  provider.answer(speaks({ text: '从前有座山', declines: words }));
+  const { text, finishReason, refusal } = await ask(format, options);
+  expect([text, isCutOff(finishReason), refusal]).toEqual(['从前', true, words]);
+  expect(heard.join('')).toBe(stream ? '从前' : '');
+});
 
 test.each([
   ['', {}, false, ''],

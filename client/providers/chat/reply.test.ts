@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { freshReplyInfo } from '../types.ts';
 import { extractTextContent, normalizeChatReply } from './reply.ts';
 
 test.each([
@@ -16,5 +17,14 @@ test.each([
   ['', ' 想 ', '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'],
   [' ', '', '模型返回了空回复，请重试。'],
 ])('an empty reply, %j with the reasoning %j', (content, reasoning, message) => {
-  expect(() => normalizeChatReply(content, reasoning)).toThrow(message);
+  expect(() => normalizeChatReply(content, { ...freshReplyInfo(), reasoning })).toThrow(message);
 });
+
+test.each(['refusal', 'content_filter', 'SAFETY', 'sensitive', 'prohibited_content'])(
+  'an empty reply that ends with "%s" was declined, whatever the model has thought',
+  (finishReason) => {
+    const info = { ...freshReplyInfo(), finishReason, reasoning: '想' };
+    expect(() => normalizeChatReply('<think>想</think>', info)).toThrow('模型拒绝了这次请求，没有说明理由。');
+    expect(normalizeChatReply('从前', info)).toBe('从前');
+  },
+);

@@ -1,7 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { MAX_REPLY_CHARACTERS } from '../../base/stream/consume.ts';
 import { cutText } from '../../base/text.ts';
-import type { ToolCall } from '../../state/records.ts';
+import type { ReplyInfo } from '../types.ts';
 import { stripThinkTags } from './thoughts.ts';
 
 /** The text of a message's content, which is text or a list of parts. Pictures count as empty. */
@@ -16,24 +16,39 @@ function partText(part: any): string {
 
 // Finish reasons of incomplete replies, in all formats and their gateways.
 const LACKED_ROOM = /^(length|max_tokens|max_output_tokens|incomplete)$/i;
+/** The model declined, or its provider withheld what it had written. */
+const DECLINED =
+  /^(refusal|content[_-]filter(ed)?|sensitive|safety|prohibited_content|blocklist|spii|recitation|guardrail_intervened)$/i;
 /**
  * The reply was broken off, and a higher output limit wouldn't help. The last reason comes from our own stream reader.
  */
 const BROKE_OFF =
-  /^(content_filter|sensitive|safety|refusal|error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
+  /^(error|network_error|model_length|model_context_window_exceeded|insufficient_system_resource|unfinished)$/i;
 
 /** Whether the reply reached the output limit. */
 export const reachedOutputLimit = (finishReason: string) => LACKED_ROOM.test(finishReason);
-export const isCutOff = (finishReason: string) => reachedOutputLimit(finishReason) || BROKE_OFF.test(finishReason);
+/** Whether the model declined, perhaps in the middle of its reply. */
+export const hasDeclined = (finishReason: string) => DECLINED.test(finishReason);
+export const isCutOff = (finishReason: string) =>
+  reachedOutputLimit(finishReason) || hasDeclined(finishReason) || BROKE_OFF.test(finishReason);
+
+const MAX_REFUSAL = 500;
+
+/** The failure of a reply that holds nothing for its reader: the model declined, or else the reason given here. */
+export function emptyReplyError({ finishReason, refusal }: ReplyInfo, reason: string): ClientApiError {
+  if (!hasDeclined(finishReason)) return new ClientApiError('EMPTY_MODEL_OUTPUT', reason);
+  const words = cutText(refusal.trim(), MAX_REFUSAL);
+  return new ClientApiError('MODEL_DECLINED', `模型拒绝了这次请求${words ? `，它说：“${words}”` : '，没有说明理由。'}`);
+}
 
 /** The reply's visible text. Only a reply with tool calls may be empty. */
-export function normalizeChatReply(content: unknown, reasoning = '', toolCalls: readonly ToolCall[] = []): string {
+export function normalizeChatReply(content: unknown, info: ReplyInfo): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
   const text = stripThinkTags(written);
-  if (text || toolCalls.length > 0) return text;
-  throw new ClientApiError(
-    'EMPTY_MODEL_OUTPUT',
-    reasoning.trim() || written.trim()
+  if (text || info.toolCalls.length > 0) return text;
+  throw emptyReplyError(
+    info,
+    info.reasoning.trim() || written.trim()
       ? '模型只返回了思考内容，没有生成可见回复，请重试或缩短输出。'
       : '模型返回了空回复，请重试。',
   );

@@ -46,6 +46,8 @@ export type RequestBody = Record<string, unknown>;
 interface ModelReply {
   content: unknown;
   reasoning: string;
+  /** What the model says in place of a reply when it declines. */
+  refusal: string;
   toolCalls: ToolCall[];
   finishReason: string;
 }
