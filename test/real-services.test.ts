@@ -80,7 +80,7 @@ const CASES: [RealServiceName, accepted: object, refused: object, words: string]
     { messages: [user, calls('x'.repeat(41)), result('x'.repeat(41))] },
     'length 41',
   ],
-  ['openai responses', { tools: [{ ...tool, strict: false }] }, { tools: [tool] }, "'additionalProperties'"],
+  ['openai responses', { tools: [tool] }, { tools: [{ ...tool, strict: true }] }, "'additionalProperties'"],
   ['anthropic', anthropicTurn, { ...anthropicTurn, reasoning: {} }, 'reasoning: Extra inputs'],
   [
     'anthropic',

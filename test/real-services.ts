@@ -3,7 +3,18 @@
  * A new service is a row of `REAL_SERVICES`, a new refusal a line in that row.
  */
 import type { ChatApiFormat } from '../client/state/config/formats.ts';
+import { ADDRESSES } from '../common/addresses.ts';
 import type { Answer } from './fake-provider.ts';
+import {
+  anthropicMessages,
+  blocks,
+  COMPLETIONS_FIELDS,
+  notDefault,
+  openAICompletions,
+  openAIResponses,
+  UNANSWERED,
+  unsupported,
+} from './maker-refusals.ts';
 import { speaks, type Speech } from './provider-dialects.ts';
 import {
   anthropic,
@@ -14,7 +25,6 @@ import {
   field,
   first,
   gemini,
-  hasBlank,
   mistral,
   mistralExtra,
   openAI,
@@ -27,12 +37,16 @@ import {
 } from './refusals.ts';
 
 export interface RealService {
+  /** The address that users enter. */
+  baseUrl: string;
   format: ChatApiFormat;
   /** The model that refuses all this. Another one of the same service may refuse other things. */
   model: string;
   refusals: Refusal[];
   /** What is refused in chat completions, where the service offers them beside its main format. */
   inCompletions?: Refusal[];
+  /** Whether the model takes words alone. */
+  isBlind?: boolean;
   /** Whether the reply to a request comes with thoughts. */
   thinks?(body: any): boolean;
   /** Where chat completions hold the thoughts, if not in `reasoning_content`. */
@@ -43,179 +57,14 @@ export interface RealService {
   callExtra?: object;
 }
 
-const COMPLETIONS =
-  'model messages stream stream_options temperature top_p max_tokens max_completion_tokens stop n seed user tools ' +
-  'tool_choice parallel_tool_calls response_format reasoning_effort frequency_penalty presence_penalty logit_bias ' +
-  'logprobs top_logprobs metadata store service_tier modalities audio prediction verbosity web_search_options ' +
-  'prompt_cache_key prompt_cache_retention safety_identifier functions function_call';
-const RESPONSES =
-  'model input instructions stream stream_options temperature top_p max_output_tokens tools tool_choice reasoning text ' +
-  'parallel_tool_calls max_tool_calls include store previous_response_id conversation background truncation metadata ' +
-  'prompt prompt_cache_key prompt_cache_retention safety_identifier service_tier top_logprobs user';
-const MESSAGES =
-  'model messages system stream temperature top_p top_k max_tokens stop_sequences tools tool_choice thinking ' +
-  'output_config metadata service_tier cache_control container inference_geo';
+const table = <Name extends string>(services: Readonly<Record<Name, RealService>>) => services;
 
-const unsupported = (name: string, code: string | null = 'unsupported_parameter') =>
-  openAI(`Unsupported parameter: '${name}' is not supported with this model.`, name, code);
-const unsupportedValue = (name: string, value: unknown, supported: string) =>
-  openAI(
-    `Unsupported value: '${name}' does not support ${value} with this model. ${supported}`,
-    name,
-    'unsupported_value',
-  );
-const tooLong = (param: string, { length }: string, limit: number) =>
-  length > limit &&
-  openAI(
-    `Invalid '${param}': string too long. Expected a string with maximum length ${limit}, but got a string with length ${length} instead.`,
-    param,
-    'string_above_max_length',
-  );
-const UNANSWERED =
-  "An assistant message with 'tool_calls' must be followed by tool messages responding to each 'tool_call_id'.";
-const notDefault = (value: number) => value !== 1;
-const isDisabled = ({ type }: { type: string }) => type === 'disabled';
-const thinksUnlessTold = ({ thinking }: any) => thinking?.type !== 'disabled';
-const always = () => true;
-
-const openAICompletions: Refusal[] = [
-  unknownField(COMPLETIONS, (name) => openAI(`Unrecognized request argument supplied: ${name}`)),
-  field('max_tokens', () =>
-    openAI(
-      "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.",
-      'max_tokens',
-      'unsupported_parameter',
-    ),
-  ),
-  field(
-    'temperature',
-    (value) => unsupportedValue('temperature', value, 'Only the default (1) value is supported.'),
-    notDefault,
-  ),
-  field('top_p', () => unsupported('top_p'), notDefault),
-  unpairedCalls(
-    (ids, at) =>
-      openAI(
-        `${UNANSWERED} The following tool_call_ids did not have response messages: ${ids.join(', ')}`,
-        `messages.[${at}].role`,
-      ),
-    (at) =>
-      openAI(
-        "Invalid parameter: messages with role 'tool' must be a response to a preceeding message with 'tool_calls'.",
-        `messages.[${at}].role`,
-      ),
-  ),
-  eachCall(({ id }, index, message) => tooLong(`messages[${message}].tool_calls[${index}].id`, id, 40)),
-];
-
-const strictSchema = ({ name, strict, parameters }: any, index: number) => {
-  const { properties = {}, required = [], additionalProperties } = parameters;
-  const refuse = (wrong: string) =>
-    openAI(
-      `Invalid schema for function '${name}': In context=(), ${wrong}`,
-      `tools[${index}].parameters`,
-      'invalid_function_parameters',
-    );
-  if (strict === false) return null;
-  if (additionalProperties !== false)
-    return refuse("'additionalProperties' is required to be supplied and to be false.");
-  const missing = Object.keys(properties).find((property) => !required.includes(property));
-  const rule = "'required' is required to be supplied and to be an array including every key in properties.";
-  return missing !== undefined && refuse(`${rule} Missing '${missing}'.`);
-};
-
-const openAIResponses: Refusal[] = [
-  unknownField(RESPONSES, (name) => openAI(`Unknown parameter: '${name}'.`, name, 'unknown_parameter')),
-  field(
-    'max_output_tokens',
-    (value) =>
-      openAI(
-        `Invalid 'max_output_tokens': integer below minimum value. Expected a value >= 16, but got ${value} instead.`,
-        'max_output_tokens',
-        'integer_below_min_value',
-      ),
-    (value) => value < 16,
-  ),
-  ({ tools }) => first(tools, strictSchema),
-  ({ input }) => first(input, ({ call_id = '' }: any, at) => tooLong(`input[${at}].call_id`, call_id, 64)),
-  ({ input }) =>
-    first(
-      input,
-      ({ type, call_id }: any) =>
-        type === 'function_call' &&
-        !input.some((item: any) => item.type === 'function_call_output' && item.call_id === call_id) &&
-        openAI(`No tool output found for function call ${call_id}.`, 'input'),
-    ),
-];
-
-const PLAIN_ID = '^[a-zA-Z0-9_-]+$';
-const blocks = (message: any): any[] => (Array.isArray(message?.content) ? message.content : []);
-const eachBlock = (check: (block: any, path: string, messages: any[], at: number) => ReturnType<Refusal> | false) =>
-  eachMessage((message, at, all) =>
-    first(blocks(message), (block, index) => check(block, `messages.${at}.content.${index}`, all, at)),
-  );
-
-const anthropicMessages: Refusal[] = [
-  unknownField(MESSAGES, (name) => anthropic(`${name}: Extra inputs are not permitted`)),
-  ({ max_tokens }) => (max_tokens ? null : anthropic('max_tokens: Field required')),
-  eachBlock(({ type, text }) => {
-    if (type !== 'text' || !hasBlank(text)) return null;
-    return anthropic(`messages: text content blocks must ${text ? 'contain non-whitespace text' : 'be non-empty'}`);
-  }),
-  eachBlock(({ type, id = '', tool_use_id = id }, path) => {
-    const name = type === 'tool_use' ? 'id' : 'tool_use_id';
-    const isWrong = type.startsWith('tool_') && !new RegExp(PLAIN_ID).test(tool_use_id);
-    return isWrong && anthropic(`${path}.${type}.${name}: String should match pattern '${PLAIN_ID}'`);
-  }),
-  eachMessage((_, at, all) => {
-    const ids = all.slice(0, at + 1).flatMap((message) => blocks(message).flatMap(({ id }) => id ?? []));
-    return new Set(ids).size < ids.length && anthropic(`messages.${at}: \`tool_use\` ids must be unique`);
-  }),
-  eachMessage((message, at, all) => {
-    const answered = blocks(all[at + 1]).map(({ tool_use_id }) => tool_use_id);
-    const missing = blocks(message).flatMap(({ id }) => (id && !answered.includes(id) ? id : []));
-    const rule = 'Each `tool_use` block must have a corresponding `tool_result` block in the next message.';
-    return (
-      missing.length > 0 &&
-      anthropic(
-        `messages.${at}: \`tool_use\` ids were found without \`tool_result\` blocks immediately after: ${missing.join(', ')}. ${rule}`,
-      )
-    );
-  }),
-  eachBlock(({ tool_use_id }, path, all, at) => {
-    const isCalled = !tool_use_id || blocks(all[at - 1]).some(({ id }) => id === tool_use_id);
-    const rule = 'Each `tool_result` block must have a corresponding `tool_use` block in the previous message.';
-    return (
-      !isCalled &&
-      anthropic(`${path}: unexpected \`tool_use_id\` found in \`tool_result\` blocks: ${tool_use_id}. ${rule}`)
-    );
-  }),
-  // The stand-in signs all thoughts alike.
-  eachBlock(({ type, signature }, path) => {
-    if (type !== 'thinking') return null;
-    if (!signature) return anthropic(`${path}.thinking.signature: Field required`);
-    return signature !== 'c2lnbmVk' && anthropic(`${path}: Invalid \`signature\` in \`thinking\` block`);
-  }),
-];
-
-/** The roles that Mistral takes after each role. */
-const MISTRAL_ORDER: Record<string, string> = {
-  system: 'system user assistant',
-  user: 'system user assistant',
-  assistant: 'user assistant tool',
-  tool: 'assistant tool',
-};
-const mistralId = (id: string) =>
-  !/^[a-zA-Z0-9]{9}$/.test(id) &&
-  mistral(`Tool call id was ${id} but must be a-z, A-Z, 0-9, with a length of 9.`, '3280', 'invalid_function_call');
-
-const geminiUnknown = (name: string, at = '') =>
-  gemini(`Invalid JSON payload received. Unknown name "${name}"${at && ` at '${at}'`}: Cannot find field.`);
-
-const SERVICES = {
+export const REAL_SERVICES = table({
   deepseek: {
+    baseUrl: ADDRESSES.deepseek,
     format: 'openai-compatible',
     model: 'deepseek-flash',
+    isBlind: true,
     thinks: thinksUnlessTold,
     refusals: [
       when(
@@ -237,6 +86,7 @@ const SERVICES = {
     ],
   },
   kimi: {
+    baseUrl: 'https://api.moonshot.cn/v1',
     format: 'openai-compatible',
     model: 'kimi-k2.5',
     thinks: thinksUnlessTold,
@@ -272,6 +122,7 @@ const SERVICES = {
     ],
   },
   'always thinking': {
+    baseUrl: 'https://one.example/v1',
     format: 'openai-compatible',
     model: 'thinker',
     thinks: always,
@@ -279,7 +130,8 @@ const SERVICES = {
       field('thinking', () => openAI('This model always engages in thinking and cannot be disabled.'), isDisabled),
     ],
   },
-  'thinking type': {
+  'always thinking, in other words': {
+    baseUrl: 'https://two.example/v1',
     format: 'openai-compatible',
     model: 'thinker',
     thinks: always,
@@ -288,11 +140,13 @@ const SERVICES = {
     ],
   },
   nvidia: {
+    baseUrl: 'https://integrate.api.nvidia.com/v1',
     format: 'openai-compatible',
     model: 'meta/llama-4-maverick',
     refusals: [field('thinking', () => openAI('Unsupported parameter(s): `thinking`'))],
   },
   litellm: {
+    baseUrl: 'http://localhost:4000',
     format: 'openai-compatible',
     model: 'gpt-4o',
     refusals: [
@@ -311,6 +165,7 @@ const SERVICES = {
     ],
   },
   xai: {
+    baseUrl: 'https://api.x.ai/v1',
     format: 'openai-compatible',
     model: 'grok-4',
     refusals: [
@@ -324,8 +179,10 @@ const SERVICES = {
     ],
   },
   groq: {
+    baseUrl: 'https://api.groq.com/openai/v1',
     format: 'openai-compatible',
     model: 'openai/gpt-oss-120b',
+    isBlind: true,
     thinks: always,
     reasoningField: 'reasoning',
     refusals: [
@@ -344,6 +201,7 @@ const SERVICES = {
     ],
   },
   mistral: {
+    baseUrl: 'https://api.mistral.ai/v1',
     format: 'openai-compatible',
     model: 'mistral-large-latest',
     callId: () => randomText(9),
@@ -382,11 +240,12 @@ const SERVICES = {
     ],
   },
   gemini: {
+    baseUrl: `${ADDRESSES.gemini}/v1beta/openai`,
     format: 'openai-compatible',
     model: 'gemini-3-flash-preview',
     callExtra: { google: { thought_signature: 'c2lnbmVk' } },
     refusals: [
-      unknownField(`${COMPLETIONS} extra_body`, (name) => geminiUnknown(name)),
+      unknownField(`${COMPLETIONS_FIELDS} extra_body`, (name) => geminiUnknown(name)),
       unknownMessageField('role content name tool_calls tool_call_id extra_content', (name, _, at) =>
         geminiUnknown(name, `messages[${at}]`),
       ),
@@ -404,14 +263,15 @@ const SERVICES = {
     ],
   },
   openai: {
+    baseUrl: `${ADDRESSES.openai}/v1`,
     format: 'openai-compatible',
     model: 'gpt-5-mini',
     refusals: openAICompletions,
   },
   'openai responses': {
+    baseUrl: `${ADDRESSES.openai}/v1`,
     format: 'openai-responses',
     model: 'gpt-5-mini',
-    thinks: ({ reasoning }) => Boolean(reasoning?.summary),
     refusals: [
       ...openAIResponses,
       field('temperature', () => unsupported('temperature', null)),
@@ -420,6 +280,7 @@ const SERVICES = {
     inCompletions: openAICompletions,
   },
   'openai responses without thinking': {
+    baseUrl: `${ADDRESSES.openai}/v1`,
     format: 'openai-responses',
     model: 'gpt-4.1',
     refusals: [
@@ -432,9 +293,11 @@ const SERVICES = {
     ],
   },
   anthropic: {
+    baseUrl: ADDRESSES.anthropic,
     format: 'anthropic',
     model: 'claude-opus-4-7',
-    thinks: ({ thinking }) => thinking?.type === 'adaptive',
+    // It keeps its thoughts to itself unless it is asked for a summary.
+    thinks: ({ thinking }) => thinking?.type === 'adaptive' && thinking.display === 'summarized',
     callId: () => `toolu_${randomText(24)}`,
     refusals: [
       ...anthropicMessages,
@@ -458,6 +321,7 @@ const SERVICES = {
     ],
   },
   'anthropic older': {
+    baseUrl: ADDRESSES.anthropic,
     format: 'anthropic',
     model: 'claude-sonnet-4-5',
     thinks: ({ thinking }) => thinking?.type === 'enabled',
@@ -505,14 +369,14 @@ const SERVICES = {
     ],
   },
   'gateway behind cloudflare': {
+    baseUrl: 'https://three.example/v1',
     format: 'openai-compatible',
     model: 'm',
     refusals: [(_, headers) => (headers['user-agent'] ? null : { status: 403, body: 'error code: 1010' })],
   },
-} satisfies Record<string, RealService>;
+});
 
-export type RealServiceName = keyof typeof SERVICES;
-export const REAL_SERVICES: Readonly<Record<RealServiceName, RealService>> = SERVICES;
+export type RealServiceName = keyof typeof REAL_SERVICES;
 
 /** Refuses what a real service refuses, and otherwise speaks like `speaks(speech)`, in that service's manner. */
 export function answersAs(name: RealServiceName, speech: Speech = {}): Answer {
@@ -549,3 +413,35 @@ function inManner(service: RealService, speech: Speech, body: any): Speech {
 }
 
 const randomText = (length: number) => crypto.randomUUID().replaceAll('-', '').slice(0, length);
+
+// What some rows need
+
+function thinksUnlessTold({ thinking }: any): boolean {
+  return thinking?.type !== 'disabled';
+}
+
+function always(): boolean {
+  return true;
+}
+
+function isDisabled({ type }: { type: string }): boolean {
+  return type === 'disabled';
+}
+
+/** The roles that Mistral takes after each role. */
+const MISTRAL_ORDER: Record<string, string> = {
+  system: 'system user assistant',
+  user: 'system user assistant',
+  assistant: 'user assistant tool',
+  tool: 'assistant tool',
+};
+
+function mistralId(id: string) {
+  if (/^[a-zA-Z0-9]{9}$/.test(id)) return null;
+  const message = `Tool call id was ${id} but must be a-z, A-Z, 0-9, with a length of 9.`;
+  return mistral(message, '3280', 'invalid_function_call');
+}
+
+function geminiUnknown(name: string, at = '') {
+  return gemini(`Invalid JSON payload received. Unknown name "${name}"${at && ` at '${at}'`}: Cannot find field.`);
+}

@@ -103,17 +103,17 @@ export const unpairedCalls = (
 
 /**
  * A reply that came with thoughts and is sent back without them. Those of a turn count from its first tool call on;
- * `mayOnlyCall` lets the replies without a call pass.
+ * with `onlyCalls`, replies without a call may lack them.
  */
 export const withoutThoughts =
-  (refuse: (at: number) => Refused, mayOnlyCall = false): Refusal =>
+  (refuse: (at: number) => Refused, onlyCalls = false): Refusal =>
   ({ messages }) => {
     let hasCalled = false;
     return first(messages, ({ role, tool_calls, reasoning_content }: any, at) => {
       const calls = Boolean(tool_calls?.length);
       if (role === 'user') hasCalled = false;
       hasCalled ||= calls;
-      return role === 'assistant' && (mayOnlyCall ? calls : hasCalled) && !reasoning_content && refuse(at);
+      return role === 'assistant' && (onlyCalls ? calls : hasCalled) && !reasoning_content && refuse(at);
     });
   };
 

@@ -1,0 +1,190 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { createAdaptorServer } from '@hono/node-server';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { Log } from '../../server/log/log.ts';
+import { relayRoutes } from '../../server/relay/routes.ts';
+import { startFakeProvider, type FakeProvider } from '../../test/fake-provider.ts';
+import { emptyStore } from '../../test/memory-store.ts';
+import { message } from '../../test/messages.ts';
+import { hasPicture } from '../../test/provider-dialects.ts';
+import { answersAs, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import { provideAgent } from '../../test/services.ts';
+import { handleUserInput } from '../chat/turn/answer.ts';
+import { isPendingToolReply } from '../chat/turn/tool-replies.ts';
+import { turnEvents } from '../chat/turn/turn.ts';
+import { openSettings, startSettings } from '../settings/index.ts';
+import { openProviderDetail } from '../settings/models/navigation.ts';
+import { state } from '../state/app-state.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
+import { freshSettings } from '../state/settings/defaults.ts';
+import { byId } from '../ui/elements.ts';
+import { OPERATIONS } from './index.ts';
+import { agentToolOptions, carryOut } from './loop.ts';
+import { OstrelOps } from './ops.ts';
+
+const NAMES = Object.keys(REAL_SERVICES) as RealServiceName[];
+
+let provider: FakeProvider;
+let conversation: Conversation;
+/** The service that the user has chosen. */
+let chosen: RealServiceName;
+/** The steps that the persona still takes before she answers. */
+let steps = 0;
+/** What she does after her first reply. */
+let acting = Promise.resolve();
+
+const relay = createAdaptorServer(relayRoutes({ write() {} } as Partial<Log> as Log, () => []));
+
+beforeAll(async () => {
+  for (const method of ['log', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  provider = await startFakeProvider();
+  await once(relay.listen(0, '127.0.0.1'), 'listening');
+  const { fetch, setTimeout } = globalThis;
+  // The relay is the page's own, since it decides on the headers. It only finds the stand-in at each address.
+  vi.stubGlobal('fetch', (path: string, request: RequestInit) => {
+    if (!path.endsWith(ROUTES.relay)) return Promise.resolve(Response.json({ ok: true }));
+    const asked = JSON.parse(String(request.body));
+    const body = JSON.stringify({ ...asked, url: provider.url + new URL(asked.url).pathname });
+    return fetch(`http://127.0.0.1:${(relay.address() as AddressInfo).port}${ROUTES.relay}`, { ...request, body });
+  });
+  // The pauses between attempts pass at once.
+  vi.stubGlobal('setTimeout', (act: () => void, ms: number, ...rest: unknown[]) =>
+    setTimeout(act, [800, 1000, 2000].includes(ms) ? 0 : ms, ...rest),
+  );
+  provider.answer((request, response) => {
+    const acts = steps > 0 && request.json.tools;
+    const toolCalls = acts ? [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }] : [];
+    return answersAs(chosen, { text: acts ? '' : replyTo(), toolCalls })(request, response);
+  });
+
+  for (const operation of OPERATIONS) OstrelOps.define(operation);
+  OstrelOps.setExec('file_write', async () => ({ ok: true, text: `已保存，还剩 ${--steps} 篇` }));
+  provideAgent({ agentToolOptions, carryOut: (...reply) => void (acting = carryOut(...reply)) });
+  await startSettings();
+});
+afterAll(async () => {
+  relay.close();
+  await provider.close();
+});
+
+/** What the user learned of the last turn besides the reply. */
+let thoughts = '';
+let failure: unknown;
+turnEvents.add((event) => {
+  if (event.type === 'reasoning') thoughts += event.text;
+  if (event.type === 'end') failure = event.failure;
+});
+
+const replyTo = () => `第 ${conversation.messages.filter(({ role }) => role === 'user').length} 句，答好了。`;
+
+let port = 1000;
+
+beforeEach(() => {
+  emptyStore();
+  conversation = { id: 'c', messages: [] };
+  Object.assign(state, { conversations: [conversation], currentConversationId: 'c', _visionHintShown: true });
+  // What the page has learned about an address doesn't reach the next test, as each has a port of its own.
+  port += 1;
+  state.settings = {
+    ...freshSettings(),
+    ttsProviderMigrated: true,
+    chatProviders: NAMES.map((id) => {
+      const { baseUrl, format, model } = REAL_SERVICES[id];
+      const address = Object.assign(new URL(baseUrl), { port }).href.replace(/\/$/, '');
+      return { id, name: id, apiFormat: format, baseUrl: address, model: '', selectedModels: [model] };
+    }),
+    chatProviderKeys: Object.fromEntries(NAMES.map((id) => [id, 'sk'])),
+  };
+});
+
+function choose(service: RealServiceName) {
+  chosen = service;
+  const { model } = REAL_SERVICES[service];
+  const pair = { providerId: service, model };
+  Object.assign(state.settings, { defaultChatModel: pair, visionProviderId: service, visionModel: model });
+}
+
+/** Sends a message, and expects the persona's answer to it, after all that she does. */
+async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
+  steps = toDo;
+  const sent = message(`u${conversation.messages.length}`, 'user', { text: '写三首诗，存到桌面', ...more });
+  conversation.messages.push(sent);
+  acting = Promise.resolve();
+  thoughts = '';
+  await handleUserInput(sent);
+  await acting;
+  const shown = conversation.messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
+  expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
+  expect(steps).toBe(0);
+  if (state.settings.thinkingMode && REAL_SERVICES[chosen].thinks) expect(thoughts, 'thoughts').not.toBe('');
+}
+
+const think = (thinkingEffort = 'high') => Object.assign(state.settings, { thinkingMode: true, thinkingEffort });
+
+async function showPictures() {
+  // A picture needs no words, and none are left of it in the next request.
+  await say({ text: '', imageRequestDataUrl: 'data:image/png;base64,AAAA' });
+  expect(provider.requests.some(hasPicture)).toBe(true);
+  await say();
+}
+
+const task = () => say({}, 3);
+
+async function taskAndMore() {
+  await task();
+  await say();
+}
+
+/** A conversation that another service has led so far. */
+async function goOnFrom(service: RealServiceName) {
+  const next = chosen;
+  choose(service);
+  await task();
+  provider.requests.length = 0;
+  choose(next);
+  await say();
+  await task();
+}
+
+/** What users do every day. */
+const EVERY_DAY: Record<string, () => Promise<unknown>> = {
+  'a message': say,
+  'a message, thinking': () => (think(), say()),
+  'a picture': showPictures,
+  'a picture, described': () => ((state.settings.visionEnabled = true), showPictures()),
+  'a task': taskAndMore,
+  'a task, thinking': () => (think('max'), taskAndMore()),
+  'thinking on, and off again': async () => {
+    await task();
+    think();
+    await task();
+    state.settings.thinkingMode = false;
+    await say();
+  },
+  'after Kimi': () => goOnFrom('kimi'),
+  'after OpenAI, thinking': () => (think(), goOnFrom('openai')),
+  'after a thinking model': () => (think(), goOnFrom('always thinking')),
+  'the connection test': async () => {
+    byId('customModalTitle').textContent = '';
+    openSettings();
+    openProviderDetail('chat', chosen);
+    document.querySelector<HTMLElement>('.cpc-test-model')!.click();
+    const title = await vi.waitUntil(() => byId('customModalTitle').textContent);
+    byId('customModalConfirmBtn').click();
+    expect(title, byId('customModalMessage').textContent).toBe('对话连接正常');
+  },
+};
+
+const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) => NAMES.map((service) => [service, what, act] as const));
+
+test.for(cells.filter(([service, what]) => !(what.includes('picture') && REAL_SERVICES[service].isBlind)))(
+  '%s: %s',
+  async ([service, , act], { annotate }) => {
+    choose(service);
+    provider.requests.length = 0;
+    await act().finally(() => annotate(`${provider.requests.length} requests`));
+  },
+);
