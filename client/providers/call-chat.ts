@@ -96,7 +96,7 @@ export async function requestChat(
     requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire });
 
   const { result, sent } = await sendAsDemanded(messages, target, Boolean(options.thinking), (fitted) =>
-    sendWithoutRefusedFields(requestBody(wire, fitted, options, target), target, send, wire.needs),
+    sendWithoutRefusedFields(requestBody(wire, fitted, options, target), target, send, wire),
   );
   if (!result.ok || reportsFailure(result.payload))
     throwProviderResponseError(result, failureText(wire, result.status, endpoint));
@@ -110,7 +110,11 @@ export async function requestChat(
     call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
   );
   if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
-  const info = { ...reply, service: serviceOf(target), toolsSkipped: Boolean(tools?.length) && !sent.tools };
+  const info = {
+    ...reply,
+    service: wire.returnsThoughts ? serviceOf(target) : '',
+    toolsSkipped: Boolean(tools?.length) && !sent.tools,
+  };
   if (replyInfo) Object.assign(replyInfo, info);
   const text = withOpeningTag(
     source,
@@ -128,7 +132,7 @@ export function requestBody(
 ): RequestBody {
   const thinking = Boolean(options.thinking);
   const effort = thinking ? mapThinkingEffort(options.thinkingEffort, detectThinkingVendor(target)) : null;
-  return { ...wire.buildBody(messages, options, target), ...wire.thinkingFields(thinking, effort) };
+  return { ...wire.buildBody(messages, options, target), ...wire.thinkingFields(thinking, effort, target) };
 }
 
 /** Marks the last call of a reply that was cut off: it may lack its arguments, and must not run without them. */

@@ -38,7 +38,7 @@ export interface ReplyInfo {
   reasoning: string;
   /** Why the model declined, in its own words; empty when it didn't, or gave no reason. */
   refusal: string;
-  /** The service that has replied, by its host. */
+  /** The service that the reasoning may go back to, by its host; empty when it doesn't go back. */
   service: string;
 }
 

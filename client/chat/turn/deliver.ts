@@ -44,7 +44,7 @@ export function readReply(text: string, { includeVoiceJp = false, replyInfo, fol
   if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
   const { service, reasoning } = replyInfo;
-  if (reasoning && (followsSteps || message.toolCalls)) message.thoughts = { service, text: reasoning };
+  if (service && reasoning && (followsSteps || message.toolCalls)) message.thoughts = { service, text: reasoning };
   // A reply without words consists of tags or tool calls, and isn't shown.
   if (!message.text) message.hidden = true;
   return { message, taggedText: displayText };

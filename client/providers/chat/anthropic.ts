@@ -2,6 +2,7 @@
 import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
+import { isVendorUrl } from '../../base/vendor-url.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../base-url.ts';
@@ -44,10 +45,19 @@ export const anthropic: WireFormat = {
       top_p: topP,
     };
   },
-  thinkingFields: (thinking, effort) => ({
-    reasoning: { effort: thinking ? (effort ?? 'high') : 'none' },
+  thinkingFields: (thinking, effort, { baseUrl }) => ({
+    // Gateways have a switch of their own, which Anthropic itself refuses.
+    ...(isVendorUrl('anthropic', baseUrl)
+      ? { thinking: thinking ? { type: 'adaptive', display: 'summarized' } : { type: 'disabled' } }
+      : { reasoning: { effort: thinking ? (effort ?? 'high') : 'none' } }),
     ...(effort && { output_config: { effort } }),
   }),
+  /** Older models want to be told how much to think. */
+  insteadOf: (field, { thinking, max_tokens }) =>
+    field === 'thinking' && (thinking as { type: string }).type === 'adaptive'
+      ? { type: 'enabled', budget_tokens: Math.floor(Number(max_tokens) / 2) }
+      : undefined,
+  returnsThoughts: false,
   needs: ['max_tokens'],
 
   readReply({ content, stop_reason, stop_details }) {

@@ -234,6 +234,16 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
   expect(JSON.stringify(requestBody(wire, messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
 });
 
+test.each([
+  [true, { thinking: { type: 'adaptive', display: 'summarized' }, output_config: { effort: 'low' } }],
+  [false, { thinking: { type: 'disabled' } }],
+])('Anthropic’s own service has its own switch for thinking: %s', (on, fields) => {
+  const target = { ...freshSettings(), baseUrl: ADDRESSES.anthropic, model: 'm' };
+  const body = requestBody(anthropic, hello, { thinking: on, thinkingEffort: 'low' }, target);
+  expect(body).toMatchObject(fields);
+  expect(body).not.toHaveProperty('reasoning');
+});
+
 test('a tool that Anthropic would refuse does not cost the others', () => {
   const tool = (name: string, parameter: string) =>
     ({

@@ -26,7 +26,8 @@ const DEMANDS: readonly Demand[] = [
   },
   { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
   {
-    complaint: /must be passed back|reasoning_content is missing|missing a \W?thought_signature/,
+    complaint:
+      /must be passed back|reasoning_content is missing|missing a \W?thought_signature|expected \W?thinking\W? or/,
     meet: withoutThoughtlessCalls,
   },
   {

@@ -29,6 +29,7 @@ export const openAICompatible: WireFormat = {
     ...(effort && { reasoning_effort: effort }),
   }),
   needs: [],
+  returnsThoughts: true,
 
   readReply(payload) {
     const [choice] = entriesOf(payload.choices);

@@ -43,6 +43,7 @@ export const openAIResponses: WireFormat = {
   /** The field for thinking. This format has no value for "off". */
   thinkingFields: (thinking, effort) => (thinking ? { reasoning: { effort: effort ?? 'medium' } } : {}),
   needs: [],
+  returnsThoughts: false,
 
   readReply({ output_text, output, status, incomplete_details }) {
     const parts = (type: string) => entriesOf(output, 'message').flatMap((item) => entriesOf(item.content, type));

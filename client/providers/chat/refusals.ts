@@ -5,7 +5,7 @@
 import { getApiErrorText } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { stripChatFunctionSuffix, withoutLogin } from '../base-url.ts';
-import type { RequestBody } from './wire-format.ts';
+import type { RequestBody, WireFormat } from './wire-format.ts';
 
 const MAX_RETRIES = 3;
 
@@ -37,34 +37,34 @@ function noteRejected(base: string, model: string, field: string, value: unknown
     console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
-/**
- * Sends a request, and retries without refused fields, except for those in `needs`. `sent` is the body of the last
- * request.
- */
+/** Sends a request, and retries without refused fields. `sent` is the body of the last request. */
 export async function sendWithoutRefusedFields(
   body: RequestBody,
   { baseUrl, model }: { baseUrl: string; model: string },
   send: (body: RequestBody) => Promise<EgressResult>,
-  needs: readonly string[] = [],
+  { needs, insteadOf }: Pick<WireFormat, 'needs' | 'insteadOf'>,
 ): Promise<{ result: EgressResult; sent: RequestBody }> {
   const base = stripChatFunctionSuffix(baseUrl);
-  const refused = new Set(Object.keys(body).filter((name) => isRejected(base, model, name, body[name])));
+  const isSendable = (field: string, value: unknown) =>
+    value !== undefined && (needs.includes(field) || !isRejected(base, model, field, value));
+  let dropsLevel = false;
   for (let retries = 0; ; retries += 1) {
-    const sent = Object.fromEntries(
-      Object.entries(body).filter(([name, value]) => value !== undefined && !refused.has(name)),
-    );
+    const sent: RequestBody = {};
+    for (const [field, wanted] of Object.entries(body)) {
+      const value = [wanted, insteadOf?.(field, body)].find((each) => isSendable(field, each));
+      if (value !== undefined && !(dropsLevel && field === 'reasoning_effort')) sent[field] = value;
+    }
     const result = await send(sent);
     const field = rejectedRequestParam(asBadRequest(result));
+    if (!field || needs.includes(field)) return { result, sent };
     // Gateways that refuse the switch for thinking usually refuse its level, too.
-    const toDrop = Object.keys(sent).filter(
-      (name) => name === field || (name === 'reasoning_effort' && field === 'thinking'),
-    );
-    if (!field || toDrop.length === 0 || needs.includes(field)) return { result, sent };
+    const isSent = field in sent || (field === 'thinking' && 'reasoning_effort' in sent);
+    if (!isSent) return { result, sent };
 
-    noteRejected(base, model, field, body[field]);
+    noteRejected(base, model, field, sent[field]);
     if (retries === MAX_RETRIES) return { result, sent };
     console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
-    toDrop.forEach((name) => refused.add(name));
+    dropsLevel ||= field === 'thinking';
   }
 }
 

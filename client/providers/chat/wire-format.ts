@@ -19,9 +19,13 @@ export interface WireFormat extends StreamFormat {
   headers(key: string): Record<string, string>;
   buildBody(messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget): RequestBody;
   /** The fields that switch thinking on or off. `effort` is the vendor's word for the level, null where none was chosen. */
-  thinkingFields(thinking: boolean, effort: string | null): RequestBody;
+  thinkingFields(thinking: boolean, effort: string | null, target: ChatTarget): RequestBody;
   /** Required fields. Any other that a gateway refuses is left out. */
   needs: readonly string[];
+  /** Another value for a field whose value was refused; undefined to leave the field out. */
+  insteadOf?(field: string, body: RequestBody): unknown;
+  /** Whether a model's thoughts go back to its service with the conversation. */
+  returnsThoughts: boolean;
 
   // The reply
 
