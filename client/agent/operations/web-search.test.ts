@@ -27,6 +27,8 @@ const finds = json({ results: [{ title: '雾港', url: 'https://a.test' }] });
 
 test.each([
   ['a used-up account', refuses(402), '额度用完了'],
+  ['a used-up plan', refuses(432), '额度用完了'],
+  ['a reached spending limit', refuses(433), '额度用完了'],
   ['too many requests', refuses(429), '额度用完了'],
   ['a wrong key', refuses(401), '用不了'],
   ['a broken connection', hangsUp, '连不上'],
@@ -50,7 +52,7 @@ test('when both fail, the reasons of both are told', async () => {
 });
 
 test.each([
-  ['a question that the service doesn’t take', refuses(432), {}, /^Tavily 搜索失败（HTTP 432）（当前套餐不支持/],
+  ['a question that the service doesn’t take', refuses(400), {}, /^Tavily 搜索失败（HTTP 400）：no$/],
   ['no other service with a key', refuses(402), { searchApiKey_custom: ' ' }, /^Tavily 搜索失败（HTTP 402）（额度用完/],
 ])('nobody else is asked after %s', async (_, failure, settings, text) => {
   Object.assign(state.settings, settings);

@@ -74,19 +74,20 @@ function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: 
 }
 
 const BAD_KEY = 'Key 无效或没有权限，检查一下填的 Key';
-const NOT_IN_PLAN = '当前套餐不支持这个参数，把搜索深度改成 basic 试试';
+const USED_UP = '额度用完了，或这个 Key 的花费上限被触发了。';
 
 /** Advice by status. `switchable`: another service helps when the account was refused, not when the request was. */
 const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> = {
   401: { hint: BAD_KEY, switchable: true },
-  402: { hint: '额度用完了，或这个 Key 的花费上限被触发了。', switchable: true },
+  402: { hint: USED_UP, switchable: true },
   403: { hint: BAD_KEY, switchable: true },
   429: { hint: '请求太频繁或额度用完了', switchable: true },
-  432: { hint: NOT_IN_PLAN, switchable: false },
-  433: { hint: NOT_IN_PLAN, switchable: false },
+  // Tavily's own: the plan is used up, or the limit that the user has set for what goes beyond it.
+  432: { hint: USED_UP, switchable: true },
+  433: { hint: USED_UP, switchable: true },
 };
 
 function describeSearchFailure(status: number, { quotaHint }: SearchProviderDef) {
   const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: false };
-  return { hint: status === 402 ? `${hint} ${quotaHint}` : hint, switchable };
+  return { hint: hint === USED_UP ? `${hint} ${quotaHint}` : hint, switchable };
 }

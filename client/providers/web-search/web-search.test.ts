@@ -105,9 +105,14 @@ test.each<[string, Answer, Partial<SearchFailure>]>([
   ],
   ['a wrong key', json({ error: { message: 'bad key' } }, 401), { status: 401, detail: 'bad key', switchable: true }],
   [
-    'a plan without this depth',
-    json({ detail: ['depth'] }, 432),
-    { status: 432, detail: '["depth"]', switchable: false },
+    'a used-up plan',
+    json({ detail: { error: 'This request exceeds your plan' } }, 432),
+    { status: 432, detail: 'This request exceeds your plan', hint: QUOTA, switchable: true },
+  ],
+  [
+    'an unknown parameter',
+    json({ detail: ['depth'] }, 422),
+    { status: 422, detail: '["depth"]', hint: '', switchable: false },
   ],
   [
     'a refusal with status 200',
