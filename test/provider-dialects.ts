@@ -92,6 +92,8 @@ function answerTo(request: ReceivedRequest, speech: Speech): Answer {
   if (resource === 'embeddings') return json(embeddings(speech, body));
   if (resource === 'rerank') return json(ranking(speech, body));
   if (resource === 'speech') return stream([tone(speech)], 'end', 'audio/mpeg');
+  if (resource === 't2a_v2' && !(body.voice_setting.vol > 0))
+    return json({ base_resp: { status_code: 2013, status_msg: 'invalid params, vol must be greater than 0' } });
   if (resource === 't2a_v2')
     return json({
       data: { audio: tone(speech).toString('hex') },
@@ -224,6 +226,9 @@ function spokenCompletion({ model }: any, speech: Speech) {
 /** DashScope, which speaks and listens at one address. */
 function dashScope(request: ReceivedRequest, speech: Speech): Answer {
   const { input } = request.json;
+  // A Chinese character counts as two.
+  if (input.text?.replace(/[^\0-\x7F]/g, '**').length > 600)
+    return json({ code: 'InvalidParameter', message: 'Range of input length should be [0, 600]' }, 400);
   if (input.text) return json({ output: { audio: { url: `http://${request.headers.host}/${TONE_NAME}` } } });
 
   const [{ audio, input_audio }] = input.messages[0].content;

@@ -1,6 +1,5 @@
 /**
- * Text to speech: one function for each provider, which sends one request. Its settings come from
- * `ttsProviderSettings`.
+ * Text to speech: one function for each provider. Its settings come from `ttsProviderSettings`.
  */
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
@@ -28,6 +27,7 @@ import {
   ttsGap,
   ttsProviderSettings,
 } from './output-settings.ts';
+import { speakInPieces } from './pieces.ts';
 import { WAV_URL_PREFIX } from './wav.ts';
 
 type Signal = AbortSignal | null;
@@ -164,7 +164,13 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
   english: 'English',
 };
 
-async function generateDashscopeTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+/** DashScope refuses longer texts. */
+const DASHSCOPE_LONGEST = 600;
+
+const generateDashscopeTtsAudio = (text: string, settings: Settings, signal?: Signal) =>
+  speakInPieces(text, DASHSCOPE_LONGEST, signal, (piece, stop) => requestDashscopeAudio(piece, settings, stop));
+
+async function requestDashscopeAudio(text: string, settings: Settings, signal: Signal): Promise<ArrayBuffer> {
   const voice = settings.dashscopeTtsVoice.trim();
   const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
   const body = { model: settingOrDefault(settings, 'dashscopeTtsModel'), input };

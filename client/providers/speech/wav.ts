@@ -1,4 +1,4 @@
-/** Sound files: read in any format, written as WAV. */
+/** Sound files: read in any format, joined, written as WAV. */
 import { toBase64 } from '../../base/base64.ts';
 
 /** The beginning of a data URL, before the base64 of a WAV file. */
@@ -33,6 +33,44 @@ function writeHeader(file: DataView, sampleRate: number) {
   file.setUint16(34, 16, true); // Bits a sample.
   mark(36, 'data');
   file.setUint32(40, file.byteLength - HEADER_BYTES, true);
+}
+
+/** Joins sound files of the same kind. MP3 files may simply follow each other; WAV files need a common header. */
+export function joinSounds(files: readonly ArrayBuffer[]): ArrayBuffer {
+  const parts = files.map(splitWav);
+  const header = parts[0]!.header;
+  const length = parts.reduce((sum, { samples }) => sum + samples.length, header.length);
+  const joined = new Uint8Array(length);
+  joined.set(header);
+  let at = header.length;
+  for (const { samples } of parts) {
+    joined.set(samples, at);
+    at += samples.length;
+  }
+  if (header.length > 0) {
+    const sizes = new DataView(joined.buffer);
+    sizes.setUint32(4, length - 8, true);
+    sizes.setUint32(header.length - 4, length - header.length, true);
+  }
+  return joined.buffer;
+}
+
+/** The parts of a WAV file. In any other file, everything counts as samples. */
+function splitWav(file: ArrayBuffer): { header: Uint8Array; samples: Uint8Array } {
+  const bytes = new Uint8Array(file);
+  const view = new DataView(file);
+  const mark = (at: number) => String.fromCharCode(...bytes.subarray(at, at + 4));
+  const isWav = mark(0) === 'RIFF' && mark(8) === 'WAVE';
+  for (let at = 12; isWav && at + 8 <= bytes.length;) {
+    const size = view.getUint32(at + 4, true);
+    const start = at + 8;
+    if (mark(at) === 'data') {
+      // A service that sends while it speaks doesn't know the size yet. It writes 0, or more than ever comes.
+      return { header: bytes.subarray(0, start), samples: bytes.subarray(start, size ? start + size : undefined) };
+    }
+    at = start + size + (size % 2);
+  }
+  return { header: bytes.subarray(0, 0), samples: bytes };
 }
 
 /** Decodes a sound file of any format that the browser knows into a single channel. Empties `file`. */
