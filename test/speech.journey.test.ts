@@ -62,13 +62,14 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
   }));
 
   /** The persona speaks by this service and answers by another. */
-  async function open(apiFormat: string, voice = '', messages: string[] = []): Promise<Page> {
+  async function open(apiFormat: string, voice = '', messages: string[] = [], more = {}): Promise<Page> {
     const baseUrl = apiFormat === 'openai-tts' ? `${provider.url}/v1` : '';
     const settings = {
       announcementAgreed: true,
       chatProviders: [{ id: 'c', baseUrl: provider.url, model: 'm' }],
       ttsProviders: [{ id: 't', apiFormat, baseUrl, voice }],
       ttsLang: 'chinese',
+      ...more,
     };
     const spoken = messages.map((id) => ({ id, role: 'ai', text: `${id}，你好呀。`, timestamp: '20:15:00' }));
     await shared.server.write({
@@ -94,6 +95,31 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
     await player.click();
     await page.waitForSelector('.ai-voice-player.is-playing');
     expect(provider.requests.filter(({ path }) => path.endsWith('/speech'))).toHaveLength(1);
+  });
+
+  test('a reply that is too long for the service is one voice, with one player', async () => {
+    provider.answer(speaks({ soundMs: 700 }));
+    const page = await open('dashscope', '', ['雾散之前，先把茶喝完。'.repeat(80)]);
+    const player = page.locator('.ai-voice-player');
+    for (const _ of ['from the service', 'again']) {
+      await player.click();
+      await page.waitForSelector('.ai-voice-player.is-playing');
+      const start = Date.now();
+      await page.waitForSelector('.ai-voice-player:not(.is-playing, .is-error)');
+      // Three pieces of 700 ms each.
+      expect(Date.now() - start).toBeGreaterThan(1900);
+    }
+    expect(provider.requests.filter(({ json: body }) => body)).toHaveLength(3);
+  });
+
+  test('who hears no Japanese is led to the language of her voice', async () => {
+    provider.answer(speaks({ text: '你好呀。' }));
+    const page = await open('dashscope', '', ['a'], { ttsLang: 'japanese' });
+    await page.locator('.ai-voice-player').click();
+    await page.getByRole('button', { name: '去换朗读语言' }).click();
+    await page.locator('[name="ttsLang"][value="japanese"]:focus').waitFor();
+    await page.keyboard.press('ArrowUp');
+    await page.getByRole('radio', { name: '中文语音', checked: true }).waitFor();
   });
 
   test.each(VOICES)(

@@ -3,14 +3,14 @@ import { isNarrow } from '../base/layout.ts';
 import { startAll } from '../base/start.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
-import { gapField, visionField } from '../ui/error-alert.ts';
+import { gapField, playbackField, visionField } from '../ui/error-alert.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { startAccessSection } from './access/section.ts';
 import { settingsSections } from './frame/sections.ts';
 import { closeSettingsSubpage, startSettingsSubpage } from './frame/subpage.ts';
 import { leavePluginTab, startSettingsTabs, toggleExtBranch } from './frame/tabs.ts';
-import { openMissingField, openVisionChoice } from './models/detail-fields.ts';
+import { openMissingField, openPlaybackSetting, openVisionChoice } from './models/detail-fields.ts';
 import { startModelsPage, stepBackOnModelsPage } from './models/index.ts';
 import { resetModelSectionPage } from './models/navigation.ts';
 import { leaveWizard } from './models/wizard/index.ts';
@@ -66,6 +66,7 @@ function startSettingsPanel() {
     button!.addEventListener('click', openSettings);
   gapField.add(openMissingField);
   visionField.add(openVisionChoice);
+  playbackField.add(openPlaybackSetting);
 }
 
 /**

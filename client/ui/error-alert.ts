@@ -11,6 +11,11 @@ export const gapField = port<[ProviderRef, refused?: Gap]>('[Settings] 打开要
 /** The user wants to choose the model that looks at pictures. */
 export const visionField = port<[]>('[Settings] 打开图片转述的设置时出错:');
 
+export type PlaybackSetting = 'ttsLang' | 'ttsVolume';
+
+/** The user wants to change how replies are read out. */
+export const playbackField = port<[PlaybackSetting]>('[Settings] 打开朗读播放的设置时出错:');
+
 export const goToLogin = () => openAddress('/login');
 
 /**

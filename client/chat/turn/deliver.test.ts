@@ -135,6 +135,13 @@ test('while nobody looks at the page, a reply doesn’t wait for its voice', asy
 test.each<[string, () => void]>([
   ['there is no speech output', () => speech.provide(null)],
   ['the speech output lacks its key', () => Object.assign(state.settings, { chatProviderKeys: {} })],
+  [
+    'the volume is 0',
+    () => {
+      const speaker = { id: 't', name: '', apiFormat: 'minimax', baseUrl: '', model: '', voice: 'mine' };
+      Object.assign(state.settings, { ttsVolume: 0, ttsProviders: [speaker] });
+    },
+  ],
   ['the persona is muted', () => (isVoiceMuted = () => true)],
   ['the user is speaking', () => (state.voiceState = 'listening')],
 ])('nothing is spoken when %s', async (_, prepare) => {

@@ -2,7 +2,7 @@
 import { generateId } from '../../base/ids.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
 import { isCutOff } from '../../providers/chat/reply.ts';
-import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
+import { isTtsConfigured, isTurnedDown } from '../../providers/speech/output-settings.ts';
 import type { ReplyInfo } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
@@ -71,9 +71,9 @@ leaving.add(showWaitingReplies);
 export const isMessageShown = ({ id, hidden }: ChatMessage) =>
   !hidden && !awaitingVoice.has(id) && !isPendingToolReply(id);
 
-/** The speech service, if a voice is set up; otherwise null. */
+/** The speech service, if a voice is set up and can be heard; otherwise null. */
 export function configuredSpeech(): SpeechService | null {
-  return speech.current && isTtsConfigured() ? speech.current : null;
+  return speech.current && isTtsConfigured() && !isTurnedDown() ? speech.current : null;
 }
 
 /** Whether replies show only with the first sound of their voice. */

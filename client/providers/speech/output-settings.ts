@@ -80,6 +80,12 @@ export function isTtsConfigured(): boolean {
   return provider !== null && ttsGap(provider) === null;
 }
 
+/** Whether the volume is 0. Only MiniMax has a volume, and refuses this one, so it isn't asked. */
+export function isTurnedDown(): boolean {
+  const provider = activeTtsProvider();
+  return provider !== null && formatOf(provider) === 'minimax' && state.settings.ttsVolume === 0;
+}
+
 /** The required setting that a speech provider lacks; null when it is complete. */
 export function ttsGap(provider: ProviderProfile): Gap | null {
   const settings = ttsProviderSettings(provider);

@@ -1,6 +1,8 @@
 /** The fields of a provider's detail, and how notices about a provider lead to them. */
 import type { Gap, ProviderRef } from '../../base/gap.ts';
+import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
 import { openOverlay } from '../../state/view.ts';
+import type { PlaybackSetting } from '../../ui/error-alert.ts';
 import { switchSettingsTab } from '../frame/tabs.ts';
 import { findProvider, kindRow, type ModelKind } from './kinds.ts';
 import { openProviderDetail, setModelSectionView } from './navigation.ts';
@@ -75,6 +77,13 @@ export function openVisionChoice() {
   openModelsTab();
   setModelSectionView('prefs');
   focusInSight('#settingVisionModelPair');
+}
+
+/** Leads to the language or the volume of her voice, which stand below each speech provider. */
+export function openPlaybackSetting(setting: PlaybackSetting) {
+  openModelsTab();
+  openProviderDetail('tts', activeTtsProvider()?.id ?? '');
+  focusInSight(setting === 'ttsLang' ? '[name="ttsLang"]:checked' : '#settingTtsVolume');
 }
 
 function openModelsTab() {

@@ -9,9 +9,15 @@ import { pluginHost } from '../../chat/services.ts';
 import { drawHistory, startHistoryView } from '../../conversation/history/history-view.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { freshSettings } from '../../state/settings/defaults.ts';
-import { gapField } from '../../ui/error-alert.ts';
-import { replayAIMessage, messageVoiceError, stopActiveVoicePlayback, voiceStatus } from './playback.ts';
+import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
+import { gapField, playbackField } from '../../ui/error-alert.ts';
+import {
+  replayAIMessage,
+  messageVoiceError,
+  startVoicePlaybackOnce,
+  stopActiveVoicePlayback,
+  voiceStatus,
+} from './playback.ts';
 import { startVoiceCards } from './voice-card.ts';
 
 /** The sounds that are heard now. Each lasts until the test ends it. */
@@ -168,12 +174,45 @@ test('a Japanese script is translated once and kept with its message', async () 
   expect(vendors.requests.at(-2)!.json.input.text).toBe(script.slice(0, -1));
 });
 
-test('Chinese is never spoken in place of a Japanese script', async () => {
-  state.settings.ttsLang = 'japanese';
+const minimax = [{ id: 'p', name: '', apiFormat: 'minimax', baseUrl: '', model: '', voice: 'mine' }];
+test.each<[string, Partial<Settings>, string, string, Partial<Settings>]>([
+  [
+    'Chinese is never spoken in place of a Japanese script',
+    { ttsLang: 'japanese' },
+    '未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。',
+    '去换朗读语言',
+    { ttsLang: 'chinese' },
+  ],
+  [
+    'a volume of 0 is silence, without a request',
+    { ttsVolume: 0, ttsProviders: minimax },
+    '音量是 0，所以没有声音。',
+    '去调音量',
+    { ttsVolume: 1 },
+  ],
+])('%s, and the notice leads to the setting until it is changed', async (_, settings, text, action, remedy) => {
+  Object.assign(state.settings, settings);
+  changes.settings.call();
   vendors.answer(speaks({ text: '欢迎回来。' }));
+  const led = vi.fn();
+  const leave = playbackField.add(led);
+  drawHistory();
   await replayAIMessage('a');
-  expect(messageVoiceError('a').text).toBe('未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。');
-  expect([asked(VOICE), heard.size]).toEqual([0, 0]);
+  expect([messageVoiceError('a').text, asked('/generation') + asked('/t2a_v2'), heard.size]).toEqual([text, 0, 0]);
+  const button = document.querySelector<HTMLElement>('#voice-player-a + .ai-voice-error button')!;
+  button.click();
+  leave();
+  expect([button.textContent.trim(), led.mock.calls]).toEqual([action, [Object.keys(remedy)]]);
+  Object.assign(state.settings, remedy);
+  changes.settings.call();
+  expect(messageVoiceError('a').text).toBe('');
+});
+
+test('what a plug-in says at a volume of 0 ends at once, as if it had been spoken', async () => {
+  Object.assign(state.settings, { ttsVolume: 0, ttsProviders: minimax });
+  const onEnd = vi.fn();
+  expect(await startVoicePlaybackOnce('mod', async () => '你好', undefined, onEnd)).toBe(true);
+  expect([onEnd.mock.calls.length, vendors.requests]).toEqual([1, []]);
 });
 
 test.each([

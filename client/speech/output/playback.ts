@@ -8,11 +8,13 @@ import { port } from '../../base/port.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { ensureJapaneseVoiceText, sanitizeTtsText } from '../../chat/spoken-text.ts';
+import { isTurnedDown } from '../../providers/speech/output-settings.ts';
 import { generateTtsAudio, readyTtsProvider } from '../../providers/speech/output.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, ProviderProfile } from '../../state/records.ts';
+import type { PlaybackSetting } from '../../ui/error-alert.ts';
 import { pauseSound, playSound } from './loudspeaker.ts';
 
 /** Plays a message, pauses it, or goes on: what the button on the message does. */
@@ -26,6 +28,7 @@ export async function replayAIMessage(messageId: string) {
 /** See `SpeechService`. */
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
+  if (isTurnedDown()) return setMessageVoiceError(id, '音量是 0，所以没有声音。', { setting: 'ttsVolume' });
   const isJapanese = state.settings.ttsLang === 'japanese';
   const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
   // A deleted conversation has no player any more, by which the user could stop the voice.
@@ -34,12 +37,12 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
   });
   try {
     if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
-    const lacksScript = isJapanese && sanitizeTtsText(text);
-    setMessageVoiceError(id, lacksScript ? NO_SCRIPT : '本次回复没有可播放的语音，已保留文字回复。');
+    if (isJapanese && sanitizeTtsText(text)) setMessageVoiceError(id, NO_SCRIPT, { setting: 'ttsLang' });
+    else setMessageVoiceError(id, '本次回复没有可播放的语音，已保留文字回复。');
   } catch (error) {
     console.error('[TTS] 语音播放失败:', error);
     const failure = toClientApiError(error);
-    setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(failure)}`, failure);
+    setMessageVoiceError(id, `语音生成失败：${voiceErrorSummary(failure)}`, { cause: failure });
   } finally {
     unfollow();
   }
@@ -78,7 +81,9 @@ interface VoiceSession {
 interface VoiceError {
   /** The reason for the user; empty when nothing has failed. */
   text: string;
-  cause?: ClientApiError | undefined;
+  cause?: ClientApiError;
+  /** What the user can change about it, beside the provider. */
+  setting?: PlaybackSetting;
 }
 
 let activeVoiceSession: VoiceSession | null = null;
@@ -93,13 +98,13 @@ export const voiceStatus = (messageId: string): VoiceStatus =>
 
 export const messageVoiceError = (messageId: string): VoiceError => messageVoiceErrors.get(messageId) ?? { text: '' };
 
-/** Clears the failures, once the user has filled in what the persona's voice lacked. */
+/** Clears the failures, once the user has changed what stood in the way of the persona's voice. */
 export function forgetVoiceErrors() {
   for (const messageId of messageVoiceErrors.keys()) setMessageVoiceError(messageId, '');
 }
 
-function setMessageVoiceError(messageId: string, text: string, cause?: ClientApiError) {
-  if (text) messageVoiceErrors.set(messageId, { text, cause });
+function setMessageVoiceError(messageId: string, text: string, remedy: Omit<VoiceError, 'text'> = {}) {
+  if (text) messageVoiceErrors.set(messageId, { text, ...remedy });
   else messageVoiceErrors.delete(messageId);
   voiceChanged.call(messageId);
 }
@@ -189,6 +194,7 @@ function toggleVoicePlayback(messageId: string): boolean {
 async function speakText(findWords: () => Promise<string>, signal: AbortSignal, onStart: () => void): Promise<boolean> {
   // The provider is checked first, since finding the words may mean to pay for a translation.
   const provider = await unlessStopped(signal, readyTtsProvider);
+  if (isTurnedDown()) return true;
   const text = await unlessStopped(signal, findWords);
   const spoken = sanitizeTtsText(text, state.settings.ttsLang === 'chinese');
   if (!spoken) return false;

@@ -3,9 +3,10 @@ import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { safeAttrId } from '../../base/html.ts';
 import { messageRowShown } from '../../conversation/history/message-list.ts';
-import { activeTtsProvider, isTtsConfigured, ttsGap } from '../../providers/speech/output-settings.ts';
+import { activeTtsProvider, isTtsConfigured, isTurnedDown, ttsGap } from '../../providers/speech/output-settings.ts';
+import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { gapField } from '../../ui/error-alert.ts';
+import { gapField, playbackField, type PlaybackSetting } from '../../ui/error-alert.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import { forgetVoiceErrors, messageVoiceError, voiceChanged, voiceStatus, type VoiceStatus } from './playback.ts';
 
@@ -18,11 +19,12 @@ const LABELS: Readonly<Record<VoiceStatus, string>> = {
 
 export function startVoiceCards() {
   messageRowShown.add((row, { id }) => drawPlayer(row.querySelector('.ai-voice-player'), id));
-  let canSpeak = isTtsConfigured();
+  const canSpeak = () => isTtsConfigured() && !isTurnedDown();
+  let [could, language] = [canSpeak(), state.settings.ttsLang];
   changes.settings.add(() => {
-    const could = canSpeak;
-    canSpeak = isTtsConfigured();
-    if (canSpeak && !could) forgetVoiceErrors();
+    const isMended = (canSpeak() && !could) || state.settings.ttsLang !== language;
+    [could, language] = [canSpeak(), state.settings.ttsLang];
+    if (isMended) forgetVoiceErrors();
   });
   voiceChanged.add((id) => drawPlayer(document.getElementById(`voice-player-${safeAttrId(id)}`), id));
 }
@@ -30,13 +32,15 @@ export function startVoiceCards() {
 function drawPlayer(button: Element | null, messageId: string) {
   if (!button) return;
   const status = voiceStatus(messageId);
-  const { text: error, cause } = messageVoiceError(messageId);
+  const { text: error, cause, setting } = messageVoiceError(messageId);
   for (const each of ['loading', 'playing', 'paused']) button.classList.toggle(`is-${each}`, each === status);
-  button.classList.toggle('is-error', error !== '');
+  // Silence at a volume of 0 is what the user has chosen.
+  const hasFailed = error !== '' && setting !== 'ttsVolume';
+  button.classList.toggle('is-error', hasFailed);
   button.ariaBusy = String(status === 'loading');
-  button.ariaLabel = error ? '语音生成失败，点击重试' : LABELS[status];
+  button.ariaLabel = hasFailed ? '语音生成失败，点击重试' : LABELS[status];
   const line = button.nextElementSibling as HTMLElement;
-  draw(line, error && html`${error}${fieldButton(cause)}`);
+  draw(line, error && html`${error}${setting ? settingButton(setting) : fieldButton(cause)}`);
   line.classList.toggle('hidden', !error);
 }
 
@@ -48,9 +52,13 @@ function fieldButton(cause?: ClientApiError) {
   if (!field) return nothing;
   // The translation may have failed, which a chat model makes.
   const place = (!gap && cause?.provider) || ({ kind: 'tts', id: speaker?.id ?? '' } as const);
-  return html`<div class="mt-2">
-    <button type="button" class="btn btn-quiet btn-sm" @click=${() => gapField.call(place, field)}>
-      ${gapAction(field, place)}
-    </button>
-  </div>`;
+  return leadButton(gapAction(field, place), () => gapField.call(place, field));
 }
+
+const settingButton = (setting: PlaybackSetting) =>
+  leadButton(setting === 'ttsLang' ? '去换朗读语言' : '去调音量', () => playbackField.call(setting));
+
+const leadButton = (label: string, lead: () => void) =>
+  html`<div class="mt-2">
+    <button type="button" class="btn btn-quiet btn-sm" @click=${lead}>${label}</button>
+  </div>`;
