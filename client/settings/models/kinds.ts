@@ -46,6 +46,8 @@ interface KindRow {
   /** A part of the ids of the kind's providers. */
   idTag: string;
   services: readonly ServicePreset[];
+  /** What an address of the user's own must speak, if not every usual interface will do. */
+  ownAddressNote?: string;
   /** The templates of new providers. A chat provider has a wire format instead. */
   templates: readonly ProtocolPreset[];
   protocolName(provider: ProviderProfile): string;
@@ -127,6 +129,7 @@ const MODEL_KINDS = {
     inUse: 'defaultAsrProviderId',
     idTag: 'asr',
     services: services(ASR_PROTOCOL_PRESETS),
+    ownAddressNote: '只支持百炼和 MiMo 的接口',
     templates: ASR_PROTOCOL_PRESETS,
     protocolName: nameOf(ASR_PROTOCOL_PRESETS, 'ASR'),
     gap: (provider) => (asrTarget(provider).key ? null : 'key'),

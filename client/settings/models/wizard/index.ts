@@ -125,7 +125,7 @@ function kindCard(kind: ModelKind): TemplateResult {
 }
 
 function serviceStep(draft: Draft): TemplateResult {
-  const { name, services } = kindRow(draft.kind);
+  const { name, services, ownAddressNote = '任何兼容接口，协议自动识别' } = kindRow(draft.kind);
   const choose = (id?: string) => {
     chooseService(id);
     void runModelAddDetect(draft);
@@ -145,7 +145,7 @@ function serviceStep(draft: Draft): TemplateResult {
           </button>`,
       )}
       <button type="button" class="card model-add-preset is-custom" data-ma-custom @click=${() => choose()}>
-        ${serviceCopy('＋', '自定义地址', '任何兼容接口，协议自动识别')}
+        ${serviceCopy('＋', '自定义地址', ownAddressNote)}
       </button>
     </div>
     <div class="model-add-foot">${backButton()}</div>
@@ -198,7 +198,8 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
 
 function connectionStep(draft: Draft): TemplateResult {
   const isDisabled = Boolean(draft.service?.fixed);
-  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : '带版本段（如 /v1）。';
+  const { ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
+  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : `${ownAddressNote}。`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
