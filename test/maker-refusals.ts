@@ -16,14 +16,16 @@ export const COMPLETIONS_FIELDS =
   'model messages stream stream_options temperature top_p max_tokens max_completion_tokens stop n seed user tools ' +
   'tool_choice parallel_tool_calls response_format reasoning_effort frequency_penalty presence_penalty logit_bias ' +
   'logprobs top_logprobs metadata store service_tier modalities audio prediction verbosity web_search_options ' +
-  'prompt_cache_key prompt_cache_retention safety_identifier functions function_call';
+  'prompt_cache_key prompt_cache_retention prompt_cache_options safety_identifier moderation functions ' +
+  'function_call';
 const RESPONSES_FIELDS =
   'model input instructions stream stream_options temperature top_p max_output_tokens tools tool_choice reasoning text ' +
   'parallel_tool_calls max_tool_calls include store previous_response_id conversation background truncation metadata ' +
-  'prompt prompt_cache_key prompt_cache_retention safety_identifier service_tier top_logprobs user';
+  'prompt prompt_cache_key prompt_cache_retention prompt_cache_options safety_identifier service_tier top_logprobs ' +
+  'user moderation context_management';
 const MESSAGES_FIELDS =
   'model messages system stream temperature top_p top_k max_tokens stop_sequences tools tool_choice thinking ' +
-  'output_config metadata service_tier cache_control container inference_geo';
+  'output_config metadata service_tier cache_control container inference_geo diagnostics speed';
 
 export const unsupported = (name: string, code: string | null = 'unsupported_parameter') =>
   openAI(`Unsupported parameter: '${name}' is not supported with this model.`, name, code);

@@ -301,8 +301,11 @@ export const REAL_SERVICES = table({
     callId: () => `toolu_${randomText(24)}`,
     refusals: [
       ...anthropicMessages,
-      ...['temperature', 'top_p', 'top_k'].map((name) =>
-        field(name, () => anthropic(`\`${name}\` is deprecated for this model.`)),
+      field('temperature', () => deprecated('temperature'), notDefault),
+      field(
+        'top_p',
+        () => deprecated('top_p'),
+        (value) => value < 0.99,
       ),
       field(
         'thinking',
@@ -323,7 +326,7 @@ export const REAL_SERVICES = table({
   'anthropic older': {
     baseUrl: ADDRESSES.anthropic,
     format: 'anthropic',
-    model: 'claude-sonnet-4-5',
+    model: 'claude-haiku-4-5',
     thinks: ({ thinking }) => thinking?.type === 'enabled',
     callId: () => `toolu_${randomText(24)}`,
     refusals: [
@@ -426,6 +429,10 @@ function always(): boolean {
 
 function isDisabled({ type }: { type: string }): boolean {
   return type === 'disabled';
+}
+
+function deprecated(name: string) {
+  return anthropic(`\`${name}\` is deprecated for this model.`);
 }
 
 /** The roles that Mistral takes after each role. */
