@@ -33,7 +33,7 @@ const DEMANDS: readonly Demand[] = [
   {
     complaint:
       /(unsupported|unknown|unrecognized|extra inputs).*reasoning_content|reasoning_content.*(unsupported|extra inputs)/,
-    meet: (messages) => messages.map(({ thoughts, ...message }) => message),
+    meet: (messages) => messages.map((message) => ({ ...message, thoughts: undefined })),
   },
 ];
 
