@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
 import { answersAs, REAL_SERVICES, type RealServiceName } from '../../../test/real-services.ts';
 import { callChatAPI } from '../call-chat.ts';
 import type { RequestMessage, RequestToolCall } from '../types.ts';
@@ -89,4 +90,18 @@ test('calls get ids that the service takes: each its own, and its result the sam
 test('her words stand between a result and the user’s next message where a service wants it', async () => {
   const sent = await ask('mistral', [...turn().slice(0, -1), user], false);
   expect(sent.map(({ role }: any) => role)).toEqual(['user', 'assistant', 'tool', 'tool', 'assistant', 'user']);
+});
+
+test('signed thoughts can’t be given back, so all calls are read as plain text', async () => {
+  const refusal = json(
+    { error: { message: 'Function call is missing a thought_signature in functionCall parts.' } },
+    400,
+  );
+  provider.answer((request, response) => {
+    const calls = pairs(request.json.messages).calls;
+    return (calls.length > 0 ? refusal : speaks({ text: '好。' }))(request, response);
+  });
+  // A gateway passes the thoughts on, but not their signature.
+  const target = { apiFormat: 'openai-compatible', baseUrl: `${provider.url}/v1`, model: 'gateway', apiKey: 'sk' };
+  expect(await callChatAPI([...turn(own()), user], {}, target)).toBe('好。');
 });

@@ -25,10 +25,11 @@ const DEMANDS: readonly Demand[] = [
     meet: withPlainIds,
   },
   { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
+  { complaint: /must be passed back|reasoning_content is missing/, meet: withoutThoughtlessCalls },
+  // These want the thoughts signed, and no signature is kept.
   {
-    complaint:
-      /must be passed back|reasoning_content is missing|missing a \W?thought_signature|expected \W?thinking\W? or/,
-    meet: withoutThoughtlessCalls,
+    complaint: /missing a \W?thought_signature|expected \W?thinking\W? or/,
+    meet: (messages) => withoutThoughtlessCalls(messages, null),
   },
   {
     complaint:
@@ -87,9 +88,9 @@ function withWordsAfterResults(messages: Messages): RequestMessage[] {
 
 /**
  * Retells calls as plain text where the service would miss its thoughts: another one has made them, or they come from
- * before thoughts were kept.
+ * before thoughts were kept. Without a service, no thoughts will do, and all calls are retold.
  */
-function withoutThoughtlessCalls(messages: Messages, service: string): RequestMessage[] {
+function withoutThoughtlessCalls(messages: Messages, service: string | null): RequestMessage[] {
   return turnsIn(messages).flatMap((turn) => {
     const replies = turn.filter(({ role }) => role === 'assistant');
     const isWhole = replies.every(({ thoughts }) => thoughts?.service === service);
