@@ -5,7 +5,7 @@ import { cutText } from '../../base/text.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isAgentResult } from '../../chat/turn/tool-replies.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
-import { emptyReplyError, hasDeclined } from '../../providers/chat/reply.ts';
+import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type ReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
@@ -129,8 +129,7 @@ async function extract(dialogue: readonly ChatMessage[], persona: string, model:
  * mean that there is nothing to remember.
  */
 function throwIfDeclined(replyInfo: ReplyInfo, summary: Summary | null) {
-  if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary)))
-    throw emptyReplyError(replyInfo, '');
+  if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary))) throw declinedError(replyInfo);
 }
 
 /** The newest messages that fit, but at least the last. */

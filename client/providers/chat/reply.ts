@@ -35,8 +35,10 @@ export const isCutOff = (finishReason: string) =>
 const MAX_REFUSAL = 500;
 
 /** The failure of a reply that holds nothing for its reader: the model declined, or else the reason given here. */
-export function emptyReplyError({ finishReason, refusal }: ReplyInfo, reason: string): ClientApiError {
-  if (!hasDeclined(finishReason)) return new ClientApiError('EMPTY_MODEL_OUTPUT', reason);
+export const emptyReplyError = (info: ReplyInfo, reason: string): ClientApiError =>
+  hasDeclined(info.finishReason) ? declinedError(info) : new ClientApiError('EMPTY_MODEL_OUTPUT', reason);
+
+export function declinedError({ refusal }: ReplyInfo): ClientApiError {
   const words = cutText(refusal.trim(), MAX_REFUSAL);
   return new ClientApiError('MODEL_DECLINED', `模型拒绝了这次请求${words ? `，它说：“${words}”` : '，没有说明理由。'}`);
 }
