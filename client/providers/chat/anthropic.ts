@@ -13,6 +13,7 @@ import {
   contentParts,
   describeTools,
   entriesOf,
+  hasContent,
   joinTexts,
   openAiToolCalls,
   systemText,
@@ -29,7 +30,7 @@ export const anthropic: WireFormat = {
   chatPath: '/messages',
   headers: (key) => ({ ...(key && { 'x-api-key': key }), ...VERSION }),
   buildBody(messages, options, target) {
-    const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages.filter(hasContent));
+    const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages.filter(isSendable));
     // With thinking on, the provider refuses sampling parameters.
     const { temperature, topP } = options.thinking ? {} : options;
     return {
@@ -168,13 +169,9 @@ const hasPlainParameters = ({ function: { parameters } }: FunctionTool) =>
     /^[\w.-]{1,64}$/.test(name),
   );
 
-/**
- * Whether a message has text, pictures or calls. Anthropic refuses requests with empty messages, such as those whose
- * only picture is gone.
- */
-function hasContent({ role, content, tool_calls }: RequestMessage): boolean {
-  return role === 'tool' || typeof content !== 'string' || content.trim() !== '' || Boolean(tool_calls?.length);
-}
+/** Anthropic refuses requests with empty messages, such as those whose only picture is gone. */
+const isSendable = (message: RequestMessage) =>
+  message.role === 'tool' || hasContent(message) || Boolean(message.tool_calls?.length);
 
 /** Goes before an assistant message at the start, since the first message must be the user's. */
 const PLACEHOLDER: AnthropicMessage = { role: 'user', content: [{ type: 'text', text: '…' }] };

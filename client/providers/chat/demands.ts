@@ -7,7 +7,7 @@ import { cutText } from '../../base/text.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { serviceOf } from '../base-url.ts';
 import type { ChatTarget, RequestMessage, RequestToolCall } from '../types.ts';
-import { answeredCall, asObservation, openAiToolCalls } from './messages.ts';
+import { answeredCall, asObservation, hasContent, openAiToolCalls } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 
 type Messages = readonly RequestMessage[];
@@ -79,6 +79,7 @@ function withPlainIds(messages: Messages): RequestMessage[] {
   });
 }
 
+/** Goes between a result and the user's next message where a service expects the model's words there. */
 const SEEN: RequestMessage = { role: 'assistant', content: '嗯，看到了。' };
 
 function withWordsAfterResults(messages: Messages): RequestMessage[] {
@@ -113,7 +114,6 @@ function retold(turn: Messages): RequestMessage[] {
   return turn.flatMap(({ tool_calls, ...message }) => {
     if (message.role === 'tool')
       return asObservation(`${calls.get(answeredCall(message)) ?? ''}\n${extractTextContent(message.content)}`);
-    const hasWords = typeof message.content !== 'string' || message.content.trim() !== '';
-    return !tool_calls || hasWords ? message : [];
+    return !tool_calls || hasContent(message) ? message : [];
   });
 }

@@ -37,6 +37,9 @@ const OBSERVATION = '【系统内部观察结果（不是用户发言）；只�
 /** The result of an operation as a message of its own. The model must not take it for the persona's words. */
 export const asObservation = (text: string): RequestMessage => ({ role: 'user', content: `${OBSERVATION}\n${text}` });
 
+/** Whether a message has words or pictures. */
+export const hasContent = ({ content }: RequestMessage) => typeof content !== 'string' || content.trim() !== '';
+
 /** The id of the call that a tool message answers. */
 export function answeredCall({ tool_call_id, toolCallId }: RequestMessage): string {
   return tool_call_id || toolCallId || '';
