@@ -1,6 +1,7 @@
 /** Adds, changes and deletes providers. These functions change the settings in memory; `changeSettings` saves. */
 import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
+import { uniqueBy } from '../../base/unique.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
 import { closestModel } from '../../providers/models/closest-model.ts';
 import { modelsNamed, type OfferedModel, useOf } from '../../providers/models/model-list.ts';
@@ -115,7 +116,7 @@ function releaseChatModels(isGone: (pair: ChatModelPair) => boolean, successor: 
   const { providerId, model } = successor ?? { providerId: '', model: '' };
   const fallbacks = settings.fallbackChatModels.flatMap((pair) => (isGone(pair) ? (successor ?? []) : pair));
   // The successor may be in the chain already.
-  settings.fallbackChatModels = [...new Map(fallbacks.map((pair) => [chatModelKey(pair), pair])).values()];
+  settings.fallbackChatModels = uniqueBy(fallbacks, chatModelKey);
   if (isGone(settings.defaultChatModel)) settings.defaultChatModel = { providerId, model };
   if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = successor;
   if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel }))
