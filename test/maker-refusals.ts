@@ -5,7 +5,7 @@ import {
   eachMessage,
   field,
   first,
-  hasBlank,
+  isBlank,
   openAI,
   unknownField,
   unpairedCalls,
@@ -128,7 +128,7 @@ export const anthropicMessages: Refusal[] = [
   unknownField(MESSAGES_FIELDS, (name) => anthropic(`${name}: Extra inputs are not permitted`)),
   ({ max_tokens }) => (max_tokens ? null : anthropic('max_tokens: Field required')),
   eachBlock(({ type, text }) => {
-    if (type !== 'text' || !hasBlank(text)) return null;
+    if (type !== 'text' || !isBlank(text)) return null;
     return anthropic(`messages: text content blocks must ${text ? 'contain non-whitespace text' : 'be non-empty'}`);
   }),
   eachBlock(({ type, id = '', tool_use_id = id }, path) => {

@@ -123,4 +123,4 @@ export const when =
   (body, headers) =>
     applies(body) ? first(refusals, (refusal) => refusal(body, headers)) : null;
 
-export const hasBlank = (text: unknown) => typeof text === 'string' && text.trim() === '';
+export const isBlank = (text: unknown) => typeof text === 'string' && text.trim() === '';

@@ -220,8 +220,8 @@ function stallNotice(run: AgentRun): string {
 }
 
 /**
- * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. When all fails, the
- * user reads why, and the result is null.
+ * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. If she doesn't
+ * answer, the user reads why, and the result is null.
  */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   const notice = continueNotice(run, requestOf(run));

@@ -6,9 +6,9 @@ import { requestChatJson, throwProviderResponseError } from '../platform/egress/
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
 import { getChatBaseUrl, serviceOf, stripChatFunctionSuffix, withoutLogin } from './base-url.ts';
+import { sendAsDemanded } from './chat/demands.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
-import { sendAsDemanded } from './chat/demands.ts';
 import { systemText } from './chat/messages.ts';
 import { sendWithoutRefusedFields } from './chat/refusals.ts';
 import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';

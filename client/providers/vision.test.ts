@@ -6,6 +6,7 @@ import { freshSettings } from '../state/settings/defaults.ts';
 import { describeImageWithVision, resolveVisionConfig } from './vision.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
+vi.spyOn(console, 'info').mockImplementation(() => {});
 
 const PICTURE = 'data:image/png;base64,AAAA';
 

@@ -2,8 +2,8 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
-import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { isVendorUrl } from '../../base/vendor-url.ts';
+import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';

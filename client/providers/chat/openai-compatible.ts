@@ -4,9 +4,9 @@ import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
+import type { RequestMessage } from '../types.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
 import { isDeepSeekOfficial } from './thinking.ts';
-import type { RequestMessage } from '../types.ts';
 import type { WireFormat } from './wire-format.ts';
 
 export const openAICompatible: WireFormat = {

@@ -278,7 +278,7 @@ test.each([
   ],
   ['a word about the past', { error: { message: '`temperature` is deprecated for this model.' } }, 'temperature'],
   ['Chinese words', { error: { message: '参数 temperature 非法' } }, 'temperature'],
-  ['Kimi’s words', { error: { message: 'Unsupported parameter(s): `thinking`' } }, 'thinking'],
+  ['NVIDIA’s words', { error: { message: 'Unsupported parameter(s): `thinking`' } }, 'thinking'],
   [
     'a model that always thinks',
     { error: { message: 'This model always engages in thinking and cannot be disabled, please remove it.' } },

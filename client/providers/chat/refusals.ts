@@ -13,8 +13,8 @@ const MAX_RETRIES = 3;
 const rejectedKeys = new Set<string>();
 
 /**
- * Identifies a refusal by one model. It may take another value: some models can't do without thinking, and others take a
- * lower limit.
+ * Identifies a refusal by one model. The same model may take another value of the field: some can't do without thinking,
+ * and others take a lower limit. Only tools are refused whatever they are.
  */
 function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
   const refused = field === 'tools' ? '' : JSON.stringify(value);

@@ -8,7 +8,7 @@ const TRIMMINGS = /^.*\/|[-:@](latest|\d{4,}([-_]\d\d)*)$/g;
 
 /** Words of models that are no good at everyday chat: unfinished, tiny, or made for one kind of work. */
 const UNFIT =
-  /preview|beta|\bexp\b|nano|tiny|lite\b|\b\d(\.\d+)?b\b|cod(e|ing)|math|reason|think|research|search|computer|robot|translat/;
+  /preview|beta|\bexp\b|nano|tiny|lite\b|\b\d(\.\d+)?b\b|cod(e|ing)|math|reason|think|search|computer|robot|translat/;
 
 /**
  * The model that comes closest to the wanted one: the same model under a longer name, else one that is fit for use and
