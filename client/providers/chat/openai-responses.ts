@@ -34,6 +34,7 @@ export const openAIResponses: WireFormat = {
       model: target.model.trim() || CHAT_API_FORMATS['openai-responses'].defaultModel,
       instructions: instructions || undefined,
       input,
+      // Unless `strict` is off, this interface makes every parameter required.
       tools: describeTools(options.tools)?.map((tool) => ({ type: 'function', ...tool, strict: false })),
       temperature: options.temperature,
       top_p: options.topP,
