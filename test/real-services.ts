@@ -36,7 +36,7 @@ import {
   type Refusal,
 } from './refusals.ts';
 
-export interface RealService {
+interface RealService {
   /** The address that users enter. */
   baseUrl: string;
   format: ChatApiFormat;
