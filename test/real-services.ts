@@ -25,12 +25,14 @@ import {
   field,
   first,
   gemini,
+  llamaCpp,
   mistral,
   mistralExtra,
   openAI,
   unknownField,
   unknownMessageField,
   unpairedCalls,
+  vllm,
   when,
   withoutThoughts,
   type Refusal,
@@ -262,6 +264,59 @@ export const REAL_SERVICES = table({
       }),
     ],
   },
+  ollama: {
+    baseUrl: 'http://localhost:11434/v1',
+    format: 'openai-compatible',
+    model: 'gemma3:4b',
+    refusals: [
+      field(
+        'reasoning_effort',
+        (value) => openAI(`invalid reasoning value: '${value}' (must be "high", "medium", "low", or "none")`),
+        (value: string) => !['high', 'medium', 'low', 'none'].includes(value),
+      ),
+      field('tools', () => openAI('registry.ollama.ai/library/gemma3:4b does not support tools')),
+      field('reasoning_effort', () => openAI('"gemma3:4b" does not support thinking')),
+    ],
+  },
+  'gemma behind vllm': {
+    baseUrl: 'http://localhost:8000/v1',
+    format: 'openai-compatible',
+    model: 'google/gemma-2-27b-it',
+    isBlind: true,
+    refusals: [
+      field(
+        'reasoning_effort',
+        (value) =>
+          vllm(
+            `[{'type': 'literal_error', 'loc': ('body', 'reasoning_effort'), 'msg': "Input should be 'low', 'medium' or 'high'", 'input': '${value}', 'ctx': {'expected': "'low', 'medium' or 'high'"}}]`,
+          ),
+        (value: string) => !['low', 'medium', 'high'].includes(value),
+      ),
+      field('tools', () =>
+        vllm('"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
+      ),
+      ({ messages }) => (messages[0].role === 'system' ? vllm('System role not supported') : null),
+      eachMessage(({ role }, at) => (role === 'user') !== (at % 2 === 0) && vllm(`Conversation ${ALTERNATE}`)),
+    ],
+  },
+  'mistral in llama.cpp': {
+    baseUrl: 'http://localhost:8080/v1',
+    format: 'openai-compatible',
+    model: 'mistral-nemo',
+    isBlind: true,
+    callId: () => randomText(9),
+    refusals: [
+      // Calls and their results don't count.
+      ({ messages }) =>
+        first(
+          messages.filter(({ role, tool_calls }: any) => role === 'user' || (role === 'assistant' && !tool_calls)),
+          ({ role }: any, at) =>
+            (role === 'user') !== (at % 2 === 0) &&
+            llamaCpp(`After the optional system message, conversation ${ALTERNATE}`),
+        ),
+      eachCall(({ id }) => id.length !== 9 && llamaCpp('Tool call IDs should be alphanumeric strings with length 9!')),
+    ],
+  },
   openai: {
     baseUrl: `${ADDRESSES.openai}/v1`,
     format: 'openai-compatible',
@@ -448,6 +503,8 @@ function mistralId(id: string) {
   const message = `Tool call id was ${id} but must be a-z, A-Z, 0-9, with a length of 9.`;
   return mistral(message, '3280', 'invalid_function_call');
 }
+
+const ALTERNATE = 'roles must alternate user/assistant/user/assistant/...';
 
 function geminiUnknown(name: string, at = '') {
   return gemini(`Invalid JSON payload received. Unknown name "${name}"${at && ` at '${at}'`}: Cannot find field.`);

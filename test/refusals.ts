@@ -38,6 +38,14 @@ export const gemini = (message: string): Refused => ({
   status: 400,
   body: [{ error: { code: 400, message, status: 'INVALID_ARGUMENT' } }],
 });
+export const vllm = (message: string): Refused => ({
+  status: 400,
+  body: { error: { message, type: 'BadRequestError', param: null, code: 400 } },
+});
+export const llamaCpp = (message: string): Refused => ({
+  status: 500,
+  body: { error: { code: 500, message, type: 'server_error' } },
+});
 
 // What they look at
 

@@ -55,9 +55,10 @@ beforeAll(async () => {
     setTimeout(act, [800, 1000, 2000].includes(ms) ? 0 : ms, ...rest),
   );
   provider.answer((request, response) => {
-    const acts = steps > 0 && request.json.tools;
-    const toolCalls = acts ? [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }] : [];
-    return answersAs(chosen, { text: acts ? '' : replyTo(), toolCalls })(request, response);
+    if (steps === 0) return answersAs(chosen, { text: replyTo() })(request, response);
+    const toolCalls = [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }];
+    const step = request.json.tools ? { text: '', toolCalls } : { text: `[操作:保存文件 ${steps}.md|诗]` };
+    return answersAs(chosen, step)(request, response);
   });
 
   for (const operation of OPERATIONS) OstrelOps.define(operation);
@@ -163,6 +164,11 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
     await task();
     state.settings.thinkingMode = false;
     await say();
+  },
+  'a greeting, and messages in a row': () => {
+    const texts = ['你回来啦。', '今天想做什么？'].map((text, at) => message(`g${at}`, 'ai', { text }));
+    conversation.messages.push(...texts, message('first', 'user', { text: '在吗' }));
+    return say();
   },
   'after Kimi': () => goOnFrom('kimi'),
   'after OpenAI, thinking': () => (think(), goOnFrom('openai')),

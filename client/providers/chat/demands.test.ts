@@ -105,3 +105,28 @@ test('signed thoughts can’t be given back, so all calls are read as plain text
   const target = { apiFormat: 'openai-compatible', baseUrl: `${provider.url}/v1`, model: 'gateway', apiKey: 'sk' };
   expect(await callChatAPI([...turn(own()), user], {}, target)).toBe('好。');
 });
+
+test('a model that knows only the user and itself, by turns, still reads all that was said and done', async () => {
+  const greeting: RequestMessage = { role: 'assistant', content: '你回来啦。' };
+  const picture: RequestMessage = {
+    role: 'user',
+    content: [{ type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }],
+  };
+  const messages = [{ role: 'system', content: '你是猫。' } as const, greeting, ...turn(), user, picture];
+  const sent = await ask('gemma behind vllm', messages, false);
+  expect(sent.map(({ role }: any) => role)).toEqual(['user', 'assistant', 'user', 'assistant', 'user']);
+  expect(sent[2].content).toMatch(/^看看桌面\n\n【系统内部观察结果.*\nlook \{\}\n两张图\n\n【.*\nlook \{\}\n三个文件$/);
+  expect(sent[4].content).toEqual([{ type: 'text', text: '看看桌面' }, ...picture.content]);
+
+  const [instructions, opening] = await ask('mistral in llama.cpp', messages, false);
+  expect([instructions.role, opening.role]).toEqual(['system', 'user']);
+});
+
+test.each([
+  'deepseek-reasoner does not support successive user or assistant messages (messages[1] and messages[2] in your input).',
+  'After the (optional) system message(s), user or tool message(s) should alternate with assistant message(s).',
+])('neighbours of one role are joined after the words: %s', async (words) => {
+  provider.answer(json({ error: { message: words } }, 400), speaks());
+  await callChatAPI([user, user], {}, { apiFormat: '', baseUrl: provider.url, model: words, apiKey: 'sk' });
+  expect(provider.requests.map(({ json }) => json.messages.length)).toEqual([2, 1]);
+});

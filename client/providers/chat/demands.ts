@@ -2,11 +2,11 @@
  * What some services demand of a request's messages, beyond the format. Most need none of it, so a demand is met from
  * the moment when the service has refused a request for it.
  */
-import { getApiErrorText } from '../../base/errors/reply-errors.ts';
+import { getApiErrorText, reportsFailure } from '../../base/errors/reply-errors.ts';
 import { cutText } from '../../base/text.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { serviceOf } from '../base-url.ts';
-import type { ChatTarget, RequestMessage, RequestToolCall } from '../types.ts';
+import type { ChatTarget, ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 import { answeredCall, asObservation, hasContent, openAiToolCalls } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 
@@ -21,7 +21,8 @@ interface Demand {
 const DEMANDS: readonly Demand[] = [
   // Each service gives calls ids in its own form, and some take no other. The model may have changed since.
   {
-    complaint: /tool call id was|tool_use\S* ids must be unique|tool_use\.id\b|(call_id|tool_calls\S*id)\W.*too long/,
+    complaint:
+      /tool call id(s should| was)|tool_use\S* ids must be unique|tool_use\.id\b|(call_id|tool_calls\S*id)\W.*too long/,
     meet: withPlainIds,
   },
   { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
@@ -36,6 +37,12 @@ const DEMANDS: readonly Demand[] = [
       /(unsupported|unknown|unrecognized|extra inputs).*reasoning_content|reasoning_content.*(unsupported|extra inputs)/,
     meet: (messages) => messages.map((message) => ({ ...message, thoughts: undefined })),
   },
+  // Prompt templates of local models, and Google's Gemma.
+  {
+    complaint: /system role not supported|developer instruction is not enabled/,
+    meet: (messages) => messages.map((message) => (message.role === 'system' ? { ...message, role: 'user' } : message)),
+  },
+  { complaint: /roles must alternate|should alternate with|successive user or assistant/, meet: inAlternation },
 ];
 
 /** The demands of each model since the page was loaded. With thinking, a model may demand more. */
@@ -54,7 +61,7 @@ export async function sendAsDemanded<Sent extends { result: EgressResult }>(
     const met = demandsOf.get(model) ?? [];
     const sent = await send(met.reduce((fitted, { meet }) => meet(fitted, service), [...messages]));
     const { ok, payload, rawText } = sent.result;
-    const complaint = ok ? '' : getApiErrorText(payload, rawText).toLowerCase();
+    const complaint = ok && !reportsFailure(payload) ? '' : getApiErrorText(payload, rawText).toLowerCase();
     const demand = DEMANDS.find((other) => other.complaint.test(complaint));
     if (!demand || met.includes(demand)) return sent;
     demandsOf.set(model, [...met, demand]);
@@ -97,6 +104,28 @@ function withoutThoughtlessCalls(messages: Messages, service: string | null): Re
     const isWhole = replies.every(({ thoughts }) => thoughts?.service === service);
     return isWhole || !replies.some(({ tool_calls }) => tool_calls) ? turn : retold(turn);
   });
+}
+
+const OPENING: RequestMessage = { role: 'user', content: '（对话从你开始。）' };
+
+/** Has the user and the persona speak by turns, the user first. Calls are retold, since their results would be in the way. */
+function inAlternation(messages: Messages): RequestMessage[] {
+  const spoken: RequestMessage[] = [];
+  for (const message of turnsIn(messages).flatMap(retold)) {
+    const last = spoken.at(-1);
+    if (message.role === 'assistant' && (!last || last.role === 'system')) spoken.push(OPENING);
+    if (last?.role === message.role) spoken[spoken.length - 1] = { ...last, content: joined(last, message) };
+    else spoken.push(message);
+  }
+  return spoken;
+}
+
+function joined(...messages: RequestMessage[]): RequestMessage['content'] {
+  const contents = messages.map(({ content }) => content);
+  if (contents.every((content) => typeof content === 'string')) return contents.join('\n\n');
+  return contents.flatMap((content): ContentPart[] =>
+    typeof content === 'string' ? [{ type: 'text', text: content }] : content,
+  );
 }
 
 /** The messages from one of the user's to the next. */

@@ -290,6 +290,17 @@ test.each([
     'thinking',
   ],
   ['a list of one', { error: { message: "The model does not support parameters: ['thinking']" } }, 'thinking'],
+  [
+    'Volcengine’s words',
+    {
+      error: {
+        message:
+          'The parameter `max_tokens` specified in the request are not valid: expected a value <= 12288, but got 16384 instead.',
+        param: 'max_tokens',
+      },
+    },
+    'max_tokens',
+  ],
   ['xAI’s words', { error: 'Model grok-4 does not support parameter reasoningEffort.' }, 'reasoning_effort'],
   ['a member of the field', { error: { message: 'no', param: 'reasoning.effort' } }, 'reasoning'],
   ['a mere mention', { error: { message: 'max_tokens must be greater than thinking.budget_tokens' } }, null],
@@ -303,6 +314,17 @@ test.each([
   [422, { detail: [{ loc: ['body', 'thinking'], msg: 'Extra inputs are not permitted' }] }, 'thinking'],
   [500, { error: { message: 'tools param requires --jinja flag', type: 'server_error' } }, 'tools'],
   [404, { error: { message: 'No endpoints found that support tool use.', code: 404 } }, 'tools'],
+  [
+    200,
+    {
+      error: {
+        message: 'Provider returned error',
+        code: 400,
+        metadata: { raw: '{"error":"m does not support tools"}' },
+      },
+    },
+    'tools',
+  ],
 ])('a refusal with the status %i counts, too', async (status, refusal, field) => {
   const fields = 'thinking tools temperature top_p';
   provider.answer(json(refusal, status), speaks());

@@ -2,7 +2,7 @@
  * Leaves out the fields that a gateway refuses, since no set of fields suits all. The request is retried without such a
  * field, and the page remembers the refusal, so that later requests succeed at once.
  */
-import { getApiErrorText } from '../../base/errors/reply-errors.ts';
+import { getApiErrorText, reportsFailure } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { stripChatFunctionSuffix, withoutLogin } from '../base-url.ts';
 import type { RequestBody, WireFormat } from './wire-format.ts';
@@ -71,9 +71,13 @@ export async function sendWithoutRefusedFields(
 /** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
-/** Changes the status of a refusal to 400. Servers that validate requests against a schema answer 422. */
+/**
+ * Changes the status of a refusal to 400. Servers that validate requests against a schema answer 422, and gateways that
+ * have begun their answer 200.
+ */
 function asBadRequest(result: EgressResult): EgressResult {
-  const isRefusal = result.status === 422 || (!result.ok && TOOLS_REFUSED.test(result.rawText));
+  const { ok, status, payload, rawText } = result;
+  const isRefusal = ok ? reportsFailure(payload) : status === 422 || TOOLS_REFUSED.test(rawText);
   return isRefusal ? { ...result, status: 400 } : result;
 }
 
@@ -85,7 +89,7 @@ const COMPLAINT =
 
 /** Complaints that name the field. Both patterns must match, since a field may also be mentioned in passing. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
-  [/reasoning_effort/, /(not |un)supported|invalid|unknown|must be|unrecognized|extra inputs/],
+  [/reasoning_effort/, /(not |un)supported|invalid|unknown|(must|should) be|unrecognized|extra inputs/],
   [/\bthinking\b/, /thinking\W* is (not |un)(supported|known)|not support thinking|unrecognized|extra inputs/],
   [/\bthinking\b/, /unsupported_parameter.*thinking|unknown (parameter|name|field)\W*thinking/],
   [
@@ -101,12 +105,12 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
 /** Complaints that call the field by another name, or name it only to recommend another one. */
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
-  ['reasoning_effort', /not support parameter reasoningeffort/], // xAI
+  ['reasoning_effort', /not support parameter reasoningeffort|invalid reasoning value/], // xAI, Ollama
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
     'max_tokens',
-    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法/,
+    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
   ],
   ['tools', TOOLS_REFUSED],
   ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
