@@ -264,6 +264,23 @@ export const REAL_SERVICES = table({
       }),
     ],
   },
+  dashscope: {
+    baseUrl: `${ADDRESSES.dashscope}/compatible-mode/v1`,
+    format: 'openai-compatible',
+    model: 'qwen3-32b',
+    isBlind: true,
+    thinks: ({ enable_thinking }) => enable_thinking !== false,
+    refusals: [
+      ({ stream, enable_thinking }) =>
+        stream || enable_thinking === false
+          ? null
+          : openAI(
+              'parameter.enable_thinking must be set to false for non-streaming calls',
+              null,
+              'invalid_parameter_error',
+            ),
+    ],
+  },
   ollama: {
     baseUrl: 'http://localhost:11434/v1',
     format: 'openai-compatible',

@@ -14,6 +14,7 @@ import { provideAgent } from '../../test/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
+import type { PhonePlugins } from '../platform/phone/shell.ts';
 import { openSettings, startSettings } from '../settings/index.ts';
 import { openProviderDetail } from '../settings/models/navigation.ts';
 import { state } from '../state/app-state.ts';
@@ -23,6 +24,13 @@ import { byId } from '../ui/elements.ts';
 import { OPERATIONS } from './index.ts';
 import { agentToolOptions, carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
+
+/** The phone shell's way to the providers, which can't stream. */
+const phone = vi.hoisted(() => ({ http: null as PhonePlugins['ByokHttp'] | null }));
+vi.mock('../platform/edition.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  getNativeByokHttpPlugin: () => phone.http,
+}));
 
 const NAMES = Object.keys(REAL_SERVICES) as RealServiceName[];
 
@@ -45,6 +53,7 @@ beforeAll(async () => {
   const { fetch, setTimeout } = globalThis;
   // The relay is the page's own, since it decides on the headers. It only finds the stand-in at each address.
   vi.stubGlobal('fetch', (path: string, request: RequestInit) => {
+    if (path.startsWith(provider.url)) return fetch(path, request);
     if (!path.endsWith(ROUTES.relay)) return Promise.resolve(Response.json({ ok: true }));
     const asked = JSON.parse(String(request.body));
     const body = JSON.stringify({ ...asked, url: provider.url + new URL(asked.url).pathname });
@@ -89,6 +98,7 @@ beforeEach(() => {
   Object.assign(state, { conversations: [conversation], currentConversationId: 'c', _visionHintShown: true });
   // What the page has learned about an address doesn't reach the next test, as each has a port of its own.
   port += 1;
+  phone.http = null;
   state.settings = {
     ...freshSettings(),
     ttsProviderMigrated: true,
@@ -169,6 +179,16 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
     const texts = ['你回来啦。', '今天想做什么？'].map((text, at) => message(`g${at}`, 'ai', { text }));
     conversation.messages.push(...texts, message('first', 'user', { text: '在吗' }));
     return say();
+  },
+  'a task on the phone, thinking': () => {
+    phone.http = {
+      async post({ url, headers, body }) {
+        const response = await fetch(provider.url + new URL(url).pathname, { method: 'POST', headers, body });
+        return { ok: response.ok, status: response.status, body: await response.text() };
+      },
+    };
+    think();
+    return taskAndMore();
   },
   'after Kimi': () => goOnFrom('kimi'),
   'after OpenAI, thinking': () => (think(), goOnFrom('openai')),

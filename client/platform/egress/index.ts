@@ -45,7 +45,7 @@ export async function requestChatJson(
 ): Promise<EgressResult> {
   // The phone shell's plug-in can't stream.
   const canStream = stream !== false && !getNativeByokHttpPlugin()?.post;
-  if (!canStream) return postJsonFromDevice(endpoint, body, headers, options);
+  if (!canStream) return requestWhole(endpoint, body, headers, { format, ...options });
 
   let delivered = false;
   const deliver: OnDelta = (chunk) => {
@@ -63,6 +63,29 @@ export async function requestChatJson(
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
+}
+
+/** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
+const ONLY_STREAMS = /only support stream|for non-streaming calls/;
+const onlyStreaming = new Set<string>();
+
+/** Requests a reply in one piece. Of a model that only streams, the stream is read when it is complete. */
+async function requestWhole(
+  endpoint: string,
+  body: { model?: unknown },
+  headers: Record<string, string>,
+  { format, ...options }: StreamOptions,
+): Promise<EgressResult> {
+  const model = `${endpoint}|${body.model}`;
+  if (!onlyStreaming.has(model)) {
+    const result = await postJsonFromDevice(endpoint, body, headers, options);
+    if (result.ok || !ONLY_STREAMS.test(result.rawText)) return result;
+    onlyStreaming.add(model);
+  }
+  const result = await postJsonFromDevice(endpoint, { ...body, stream: true }, headers, options);
+  if (!result.ok || result.payload) return result;
+  const { payload } = await consumeStream(new Response(result.rawText), format);
+  return { ...result, payload };
 }
 
 /** Streams a reply. The result has the shape of a plain request's. */
