@@ -88,6 +88,9 @@ turnEvents.add((event) => {
   if (event.type === 'end') failure = event.failure;
 });
 
+/** How services hear that they shouldn't think. Some do nevertheless. */
+const WITHOUT_THINKING = { thinking: { type: 'disabled' }, enable_thinking: false };
+
 const replyTo = () => `第 ${conversation.messages.filter(({ role }) => role === 'user').length} 句，答好了。`;
 
 let port = 1000;
@@ -130,7 +133,9 @@ async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   const shown = conversation.messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
   expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
   expect(steps).toBe(0);
-  if (state.settings.thinkingMode && REAL_SERVICES[chosen].thinks) expect(thoughts, 'thoughts').not.toBe('');
+  const { thinks } = REAL_SERVICES[chosen];
+  if (state.settings.thinkingMode && thinks) expect(thoughts, 'thoughts').not.toBe('');
+  if (!state.settings.thinkingMode && !thinks?.(WITHOUT_THINKING)) expect(thoughts, 'thoughts').toBe('');
 }
 
 const think = (thinkingEffort = 'high') => Object.assign(state.settings, { thinkingMode: true, thinkingEffort });

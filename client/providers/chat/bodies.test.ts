@@ -267,6 +267,14 @@ test.each([
 
 test.each([
   ['openai-compatible', 'm', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'max' }],
+  [
+    'openai-compatible',
+    'qwen3-max',
+    true,
+    'high',
+    { thinking: { type: 'enabled' }, enable_thinking: true, reasoning_effort: 'high' },
+  ],
+  ['openai-compatible', 'qwen3-max', false, 'high', { thinking: { type: 'disabled' }, enable_thinking: false }],
   ['openai-compatible', 'gpt-5', true, 'max', { thinking: { type: 'enabled' }, reasoning_effort: 'high' }],
   ['openai-compatible', 'm', true, 'medium', { thinking: { type: 'enabled' } }],
   ['openai-compatible', 'm', false, 'max', { thinking: { type: 'disabled' } }],
@@ -279,6 +287,8 @@ test.each([
 ])('thinking as %s for %s: %s, %j', (format, model, thinking, thinkingEffort, fields) => {
   const target = { ...freshSettings(), baseUrl: 'https://a.test', model };
   const body = requestBody(wireFormatOf(format), [], { thinking, thinkingEffort }, target);
-  const sent = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'].filter((name) => name in body);
+  const sent = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'].filter(
+    (name) => name in body,
+  );
   expect(Object.fromEntries(sent.map((name) => [name, body[name]]))).toEqual(fields);
 });

@@ -6,7 +6,7 @@ import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import type { RequestMessage } from '../types.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
-import { isDeepSeekOfficial } from './thinking.ts';
+import { hasQwenSwitch, isDeepSeekOfficial } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
 
 export const openAICompatible: WireFormat = {
@@ -23,9 +23,10 @@ export const openAICompatible: WireFormat = {
     max_tokens: options.maxTokens ?? undefined,
     tools: options.tools?.length ? options.tools : undefined,
   }),
-  thinkingFields: (thinking, effort) => ({
+  thinkingFields: (thinking, effort, target) => ({
     // DeepSeek thinks unless it is told not to.
     thinking: { type: thinking ? 'enabled' : 'disabled' },
+    ...(hasQwenSwitch(target) && { enable_thinking: thinking }),
     ...(effort && { reasoning_effort: effort }),
   }),
   needs: [],

@@ -265,6 +265,16 @@ test.each([
     { message: '"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set' },
     'tools',
   ],
+  [
+    'SiliconFlow’s words about thinking',
+    { code: 20015, message: 'Value error, current model does not support parameter `enable_thinking`.', data: null },
+    'enable_thinking',
+  ],
+  [
+    'DashScope’s words about a model that always thinks',
+    { error: { message: 'The value of the enable_thinking parameter is restricted to True.' } },
+    'enable_thinking',
+  ],
   ['SiliconFlow’s words', { code: 20037, message: 'Function call is not supported for this model.' }, 'tools'],
   [
     'OpenAI’s advice',

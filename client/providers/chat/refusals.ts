@@ -81,11 +81,11 @@ function asBadRequest(result: EgressResult): EgressResult {
   return isRefusal ? { ...result, status: 400 } : result;
 }
 
-const THINKING_FIELDS = ['thinking', 'reasoning_effort', 'reasoning', 'output_config'];
+const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
 
 const COMPLAINT =
-  /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|非法|不支持/;
+  /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|restricted to|非法|不支持/;
 
 /** Complaints that name the field. Both patterns must match, since a field may also be mentioned in passing. */
 const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
@@ -99,7 +99,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
   [/\b(temperature|top_p)\b/, COMPLAINT],
-  [/\b(reasoning|output_config)\b/, COMPLAINT],
+  [/\b(enable_thinking|reasoning|output_config)\b/, COMPLAINT],
 ];
 
 /** Complaints that call the field by another name, or name it only to recommend another one. */

@@ -18,6 +18,11 @@ export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; mode
   return 'generic';
 }
 
+/** Whether thinking has Qwen's switch. Its hosts use that for other makers' models, too. */
+export function hasQwenSwitch({ baseUrl, model }: { baseUrl: string; model: string }): boolean {
+  return isVendorUrl('dashscope', baseUrl) || isVendorUrl('siliconflow', baseUrl) || /qwen|qwq/i.test(model);
+}
+
 /** The vendor's word for a level; null for "off" and for anything that isn't a level. */
 export function mapThinkingEffort(level: string | undefined, vendor: ThinkingVendor): string | null {
   const effort = level?.trim().toLowerCase();
