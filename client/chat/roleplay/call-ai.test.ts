@@ -118,6 +118,17 @@ test('a model that refuses a screenshot is asked without it, and that is remembe
   expect(notices).toEqual(['主模型不支持图片']);
 });
 
+test.each([
+  ['DeepSeek', 'messages[1]: unknown variant `image_url`, expected `text` at line 1 column 1024'],
+  ['SiliconFlow', 'The model is not a VLM (Vision Language Model). Please use text-only prompts.'],
+  ['Zhipu', "messages.content.type 参数非法，取值范围 ['text']"],
+  ['OpenRouter', 'No endpoints found that support image input'],
+])('%s refuses a screenshot in its own words', async (_, message) => {
+  provider.answer(json({ error: { message } }, 400), speaks());
+  expect(await callAI('看', SCREEN)).toBe('你好。');
+  expect(provider.requests.map(hasPicture)).toEqual([true, false]);
+});
+
 test('a model that declines to describe a screenshot can still see pictures', async () => {
   provider.answer(speaks({ declines: '我无法描述这张图片。' }));
   await expect(callAI('看', SCREEN)).rejects.toMatchObject({ code: 'MODEL_DECLINED' });

@@ -5,6 +5,7 @@ import { withoutLogin } from '../../providers/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
 import { state } from '../../state/app-state.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
+import { NO_PICTURES } from './image-verdict.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',
@@ -41,8 +42,6 @@ function withDescription(words: string, description: string): string {
   return words ? `${words}\n${note}` : note;
 }
 
-const NO_PICTURES =
-  /not a multimodal|not multimodal|does not support (image|vision|multimodal model)|vision.*not supported/i;
 const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|credit|payment/i;
 
 /** The vision model could not describe the user's picture. `alert` tells the user what to do about it. */
