@@ -51,7 +51,7 @@ export function getApiErrorText(payload: any, rawText = ''): string {
 const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
 const KEY_REJECTED = /invalid.?api.?key|api.?key.?invalid|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
 const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust/;
+  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|arrearage|余额不足|欠费|(?<!rate.?)limit.?exceed|resource.?exhaust/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */

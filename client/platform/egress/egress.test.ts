@@ -352,6 +352,12 @@ test.each([
     { code: 'RATE_LIMITED', message: expect.stringMatching(/^Slow down（上游限流：/) },
   ],
   [
+    'without that hint when money is missing',
+    429,
+    { error: { message: '余额不足或无可用资源包,请充值。' } },
+    { code: 'MINIMAX_QUOTA_EXHAUSTED', message: '余额不足或无可用资源包,请充值。' },
+  ],
+  [
     'without a hint that it gives itself',
     429,
     { message: '请稍后再试' },

@@ -47,12 +47,12 @@ const NO_SUCH_ADDRESS =
 export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
   const words = extractProviderErrorMessage(payload);
   let message = words || fallbackMessage.trim();
-  if (status === 429 && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
+  const code = inferApiErrorCode(status, payload, rawText);
+  if (status === 429 && code === 'RATE_LIMITED' && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
 
   const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
-  const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(words);
   const error = new ClientApiError(code, message, { status, ...(isWrongAddress && { field: 'baseUrl' }) });
   error.providerLogged = true;
