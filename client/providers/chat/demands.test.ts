@@ -8,6 +8,7 @@ import type { RequestMessage, RequestToolCall } from '../types.ts';
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'warn').mockImplementation(() => {});
 vi.spyOn(console, 'info').mockImplementation(() => {});
+vi.spyOn(console, 'error').mockImplementation(() => {});
 
 let provider: FakeProvider;
 beforeAll(async () => void (provider = await startFakeProvider()));
@@ -92,18 +93,18 @@ test('her words stand between a result and the user’s next message where a ser
   expect(sent.map(({ role }: any) => role)).toEqual(['user', 'assistant', 'tool', 'tool', 'assistant', 'user']);
 });
 
+const askPlainly = (model: string, messages = [...turn(), user]) =>
+  callChatAPI(messages, {}, { apiFormat: '', baseUrl: `${provider.url}/v1`, model, apiKey: 'sk' });
+const refusal = (message: string, status = 400) => json({ error: { message } }, status);
+
 test('signed thoughts can’t be given back, so all calls are read as plain text', async () => {
-  const refusal = json(
-    { error: { message: 'Function call is missing a thought_signature in functionCall parts.' } },
-    400,
-  );
+  const unsigned = refusal('Function call is missing a thought_signature in functionCall parts.');
   provider.answer((request, response) => {
     const calls = pairs(request.json.messages).calls;
-    return (calls.length > 0 ? refusal : speaks({ text: '好。' }))(request, response);
+    return (calls.length > 0 ? unsigned : speaks({ text: '好。' }))(request, response);
   });
   // A gateway passes the thoughts on, but not their signature.
-  const target = { apiFormat: 'openai-compatible', baseUrl: `${provider.url}/v1`, model: 'gateway', apiKey: 'sk' };
-  expect(await callChatAPI([...turn(own()), user], {}, target)).toBe('好。');
+  expect(await askPlainly('gateway', [...turn(own()), user])).toBe('好。');
 });
 
 test('a model that knows only the user and itself, by turns, still reads all that was said and done', async () => {
@@ -126,7 +127,34 @@ test.each([
   'deepseek-reasoner does not support successive user or assistant messages (messages[1] and messages[2] in your input).',
   'After the (optional) system message(s), user or tool message(s) should alternate with assistant message(s).',
 ])('neighbours of one role are joined after the words: %s', async (words) => {
-  provider.answer(json({ error: { message: words } }, 400), speaks());
-  await callChatAPI([user, user], {}, { apiFormat: '', baseUrl: provider.url, model: words, apiKey: 'sk' });
+  provider.answer(refusal(words), speaks());
+  await askPlainly(words, [user, user]);
   expect(provider.requests.map(({ json }) => json.messages.length)).toEqual([2, 1]);
+});
+
+test.each([401, 429, 503])('a failure with the status %i isn’t taken for a demand', async (status) => {
+  provider.answer(refusal('reasoning_content is missing', status));
+  await expect(askPlainly(`failing with ${status}`)).rejects.toThrow('reasoning_content is missing');
+  expect(provider.requests).toHaveLength(1);
+});
+
+test('a refusal that only quotes the conversation changes no later request', async () => {
+  provider.answer(refusal('Blocked: "it must be passed back"'));
+  await expect(askPlainly('quoting')).rejects.toThrow('Blocked');
+  provider.answer(speaks({ text: '好。' }));
+  await askPlainly('quoting');
+  expect(pairs(provider.requests.at(-1)!.json.messages).calls).toHaveLength(2);
+});
+
+test('what a service quotes of her thoughts stays out of the log', async () => {
+  vi.mocked(console.warn).mockClear();
+  await ask('mistral', [...turn(own()), user], false);
+  expect(JSON.stringify(vi.mocked(console.warn).mock.calls)).toMatch(/reasoning_content(?!.*先看看)/);
+});
+
+test('a long hostile refusal doesn’t hold up the page', async () => {
+  provider.answer(refusal('tool_callsid!'.repeat(100_000)));
+  const start = performance.now();
+  await expect(askPlainly('long')).rejects.toThrow('tool_callsid!');
+  expect(performance.now() - start).toBeLessThan(2000);
 });

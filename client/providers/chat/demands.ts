@@ -3,7 +3,6 @@
  * the moment when the service has refused a request for it.
  */
 import { getApiErrorText, reportsFailure } from '../../base/errors/reply-errors.ts';
-import { cutText } from '../../base/text.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { serviceOf } from '../base-url.ts';
 import type { ChatTarget, ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
@@ -13,7 +12,7 @@ import { extractTextContent } from './reply.ts';
 type Messages = readonly RequestMessage[];
 
 interface Demand {
-  /** How services say it, in lower case. */
+  /** How services say it, in lower case. Gaps are short, since a long error text would take seconds to search. */
   complaint: RegExp;
   meet(messages: Messages, service: string): RequestMessage[];
 }
@@ -22,7 +21,7 @@ const DEMANDS: readonly Demand[] = [
   // Each service gives calls ids in its own form, and some take no other. The model may have changed since.
   {
     complaint:
-      /tool call id(s should| was)|tool_use\S* ids must be unique|tool_use\.id\b|(call_id|tool_calls\S*id)\W.*too long/,
+      /tool call id(s should| was)|tool_use\W? ids must be unique|tool_use\.id\b|(call_id|tool_calls\S{0,20}id)\W.{0,20}too long/,
     meet: withPlainIds,
   },
   { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
@@ -34,7 +33,7 @@ const DEMANDS: readonly Demand[] = [
   },
   {
     complaint:
-      /(unsupported|unknown|unrecognized|extra inputs).*reasoning_content|reasoning_content.*(unsupported|extra inputs)/,
+      /(unsupported|unknown|unrecognized|extra inputs).{0,40}reasoning_content|reasoning_content.{0,40}(unsupported|extra inputs)/,
     meet: (messages) => messages.map((message) => ({ ...message, thoughts: undefined })),
   },
   // Prompt templates of local models, and Google's Gemma.
@@ -57,16 +56,31 @@ export async function sendAsDemanded<Sent extends { result: EgressResult }>(
 ): Promise<Sent> {
   const service = serviceOf(target);
   const model = [service, target.model, thinking].join('|');
+  const known = demandsOf.get(model) ?? [];
+  let met = known;
   for (;;) {
-    const met = demandsOf.get(model) ?? [];
     const sent = await send(met.reduce((fitted, { meet }) => meet(fitted, service), [...messages]));
-    const { ok, payload, rawText } = sent.result;
-    const complaint = ok && !reportsFailure(payload) ? '' : getApiErrorText(payload, rawText).toLowerCase();
-    const demand = DEMANDS.find((other) => other.complaint.test(complaint));
-    if (!demand || met.includes(demand)) return sent;
-    demandsOf.set(model, [...met, demand]);
-    console.warn(`[Provider] ${service} 对消息有额外要求，按它的要求重发一次：${cutText(complaint, 200)}`);
+    const complaint = complaintIn(sent.result);
+    const demand = DEMANDS.find((other) => !met.includes(other) && other.complaint.test(complaint));
+    if (!demand) {
+      // Only a success shows that it was a demand: errors may also quote what was said in the conversation.
+      if (!complaint && sent.result.ok && met !== known) demandsOf.set(model, met);
+      return sent;
+    }
+    met = [...met, demand];
+    // The rest of the text may quote the conversation, which the log must not hold.
+    const [words] = demand.complaint.exec(complaint)!;
+    console.warn(`[Provider] ${service} 对消息有额外要求，按它的要求重发一次：${words}`);
   }
+}
+
+/**
+ * The text of a refused request, in lower case. Most services refuse with 400 or 422, llama.cpp with 500, and some
+ * gateways with 200. Other failures, such as a rate limit, say nothing about the request's form.
+ */
+function complaintIn({ ok, status, payload, rawText }: EgressResult): string {
+  const isRefusal = ok ? reportsFailure(payload) : [400, 422, 500].includes(status);
+  return isRefusal ? getApiErrorText(payload, rawText).toLowerCase() : '';
 }
 
 /** Gives all calls ids of nine letters and digits, each one its own. A call and its result keep having the same one. */
