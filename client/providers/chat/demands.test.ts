@@ -158,3 +158,21 @@ test('a long hostile refusal doesn’t hold up the page', async () => {
   await expect(askPlainly('long')).rejects.toThrow('tool_callsid!');
   expect(performance.now() - start).toBeLessThan(2000);
 });
+
+test('results are told with their own calls, even if each reply counts its calls anew', async () => {
+  provider.answer(refusal('reasoning_content is missing'), speaks({ text: '好。' }));
+  const step = (path: string): RequestMessage[] => [
+    {
+      role: 'assistant',
+      content: ' ',
+      tool_calls: [{ id: 'call_0', type: 'function', function: { name: 'read', arguments: `{"path":"${path}"}` } }],
+    },
+    result('call_0', `这是 ${path}`),
+  ];
+  await askPlainly('counting', [user, ...step('a'), ...step('b'), user]);
+  const told = provider.requests.at(-1)!.json.messages.map(({ content }: any) => content.split('\n').slice(1));
+  expect(told.slice(1, 3)).toEqual([
+    ['read {"path":"a"}', '这是 a'],
+    ['read {"path":"b"}', '这是 b'],
+  ]);
+});

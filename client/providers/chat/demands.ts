@@ -153,8 +153,10 @@ function turnsIn(messages: Messages): RequestMessage[][] {
 }
 
 function retold(turn: Messages): RequestMessage[] {
-  const calls = new Map(turn.flatMap(openAiToolCalls).map((call) => [call.id, `${call.name} ${call.raw}`]));
+  /** The latest call with each id: some services count anew in each reply. */
+  const calls = new Map<string, string>();
   return turn.flatMap(({ tool_calls, ...message }) => {
+    for (const { id, name, raw } of openAiToolCalls({ tool_calls })) calls.set(id, `${name} ${raw}`);
     if (message.role === 'tool')
       return asObservation(`${calls.get(answeredCall(message)) ?? ''}\n${extractTextContent(message.content)}`);
     return !tool_calls || hasContent(message) ? message : [];
