@@ -81,6 +81,18 @@ test('when a piece is refused, the others are given up', async () => {
   expect(asked().length).toBeLessThan(5);
 });
 
+test('nothing is paid for a text without end', async () => {
+  await expect(generateTtsAudio('好'.repeat(10_001), provider)).rejects.toThrow('这条回复太长');
+  expect(vendors.requests).toHaveLength(0);
+});
+
+test('a run of closing quotes is cut without holding up the page', () => {
+  const text = '」'.repeat(10_000);
+  const start = performance.now();
+  expect(cutForSpeech(text, 600).join('')).toBe(text);
+  expect(performance.now() - start).toBeLessThan(800);
+});
+
 /** A WAV file with another part before its samples, and one behind them unless their size is unknown. */
 function file(size: number | null, ...samples: number[]): ArrayBuffer {
   const plain = Buffer.from(float32ToWavBase64(new Float32Array(samples.length), 24_000), 'base64');

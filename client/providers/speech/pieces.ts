@@ -1,4 +1,5 @@
 /** Long texts for services that take short ones: they are cut, spoken in pieces, and joined into one sound. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { pause } from '../../base/pause.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { joinSounds } from './wav.ts';
@@ -9,14 +10,17 @@ type SpeakPiece = (piece: string, stop: AbortSignal) => Promise<ArrayBuffer>;
 /** The first sound waits for all pieces, so they are made side by side, but within a service's rate limit. */
 const AT_ONCE = 4;
 const RETRY_PAUSE_MS = 2000;
+/** Some 40 minutes of speech. Only a model stuck in a loop writes more, and each piece costs money. */
+const LONGEST_SPEECH = 10_000;
 
-/** Speaks a text of any length as one sound. After a stop or a failure, nothing more is asked for. */
+/** Speaks a long text as one sound. After a stop or a failure, nothing more is asked for. */
 export async function speakInPieces(
   text: string,
   longest: number,
   signal: AbortSignal | null | undefined,
   speak: SpeakPiece,
 ): Promise<ArrayBuffer> {
+  if (text.length > LONGEST_SPEECH) throw new ClientApiError('BAD_REQUEST', '这条回复太长，没有朗读。');
   const failure = new AbortController();
   const stop = AbortSignal.any(signal ? [signal, failure.signal] : [failure.signal]);
   const sounds: ArrayBuffer[] = [];
@@ -47,8 +51,8 @@ async function speakStubbornly(piece: string, stop: AbortSignal, speak: SpeakPie
 
 /** Where a text may be cut, best places first: after a sentence, a clause, a word. Closing quotes stay with their words. */
 const CUTS = [
-  /(?<=(?:[。！？!?\n]|\.(?=\s))[”’」』）]*)(?![”’」』）。！？!?\n])/,
-  /(?<=(?:[，、；：…—]|[,;:](?=\s))[”’」』）]*)(?![”’」』）…—])/,
+  /(?<=(?:[。！？!?\n]|\.(?=\s))[”’」』）]{0,3})(?![”’」』）。！？!?\n])/,
+  /(?<=(?:[，、；：…—]|[,;:](?=\s))[”’」』）]{0,3})(?![”’」』）…—])/,
   /(?<=\s)/,
 ];
 
@@ -75,10 +79,15 @@ function partsWithin(longest: number, text: string, [cut, ...finerCuts] = CUTS):
 /** Joins neighbouring parts up to a length. */
 function join(parts: readonly string[], longest: number): string[] {
   const pieces: string[] = [];
+  let left = 0;
   for (const part of parts) {
-    const joined = (pieces.at(-1) ?? '') + part;
-    if (pieces.length > 0 && lengthOf(joined) <= longest) pieces[pieces.length - 1] = joined;
-    else pieces.push(part);
+    const length = lengthOf(part);
+    if (pieces.length > 0 && length <= left) pieces[pieces.length - 1] += part;
+    else {
+      pieces.push(part);
+      left = longest;
+    }
+    left -= length;
   }
   return pieces;
 }
