@@ -2,13 +2,14 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { NO_PLUGINS, provideAgent } from '../../../test/services.ts';
 import { leaving } from '../../platform/store/index.ts';
+import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent, pluginHost, speech, type SpeechService } from '../services.ts';
 import { handleUserInput } from './answer.ts';
-import { isMessageShown } from './deliver.ts';
+import { isMessageShown, readReply } from './deliver.ts';
 import { activeReplyAborts, turnEvents } from './turn.ts';
 
 vi.mock('../roleplay/call-ai.ts');
@@ -174,4 +175,11 @@ test('a voice that never comes keeps the reply back for 20 seconds at most', asy
   await vi.advanceTimersByTimeAsync(1000);
   await turn;
   expect(course.slice(2)).toEqual(['commit', 'end']);
+});
+
+test('thoughts are kept for the next steps alone, and not without end', () => {
+  const replyInfo = { ...freshReplyInfo(), service: 'thinker.test', reasoning: '想'.repeat(200_000) };
+  expect(readReply('好。', { replyInfo }).message).not.toHaveProperty('thoughts');
+  const { thoughts } = readReply('好。', { replyInfo, followsSteps: true }).message;
+  expect(thoughts).toEqual({ service: 'thinker.test', text: '想'.repeat(20_000) });
 });

@@ -1,5 +1,6 @@
 /** Adds a reply to the conversation, and has it shown and spoken. */
 import { generateId } from '../../base/ids.ts';
+import { cutText } from '../../base/text.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
 import { isCutOff } from '../../providers/chat/reply.ts';
 import { isTtsConfigured, isTurnedDown } from '../../providers/speech/output-settings.ts';
@@ -29,6 +30,9 @@ interface ReadingOptions extends Pick<RoleplayCallOptions, 'includeVoiceJp'> {
   followsSteps?: boolean;
 }
 
+/** Thoughts are stored, and sent again with the next steps. Those without end would soon fill the model's context. */
+const LONGEST_THOUGHTS = 20_000;
+
 /** Splits the model's text into the visible message, the voice script and the tags. */
 export function readReply(text: string, { includeVoiceJp = false, replyInfo, followsSteps }: ReadingOptions): Reply {
   const { displayText, voiceJp } = includeVoiceJp ? splitVoiceReply(text) : { displayText: text, voiceJp: '' };
@@ -44,7 +48,8 @@ export function readReply(text: string, { includeVoiceJp = false, replyInfo, fol
   if (cutOff) message.cutOff = true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
   const { service, reasoning } = replyInfo;
-  if (service && reasoning && (followsSteps || message.toolCalls)) message.thoughts = { service, text: reasoning };
+  if (service && reasoning && (followsSteps || message.toolCalls))
+    message.thoughts = { service, text: cutText(reasoning, LONGEST_THOUGHTS) };
   // A reply without words consists of tags or tool calls, and isn't shown.
   if (!message.text) message.hidden = true;
   return { message, taggedText: displayText };
