@@ -201,6 +201,21 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     }
   });
 
+  test('ten thousand models don’t hold up the page', async () => {
+    const models = Array.from({ length: 10_000 }, (_, at) => `owner/model-${at}`);
+    provider.answer(speaks({ models }));
+    const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('[data-model-add="chat"]');
+    await page.click('[data-ma-preset="anthropic"]');
+    await page.getByText('已改用').waitFor();
+    await page.click('[data-ma-submit]');
+    await page.fill('.cpc-manual-model', 'model-9999');
+    await page.click('.cpc-available-row:not(.hidden) .cpc-enable-model');
+    await page.locator('.cpc-configured-row', { hasText: 'model-9999' }).waitFor();
+  });
+
   test('edits and a late list of models are saved in the provider to which they belong', async () => {
     const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
     await openModels(page);
