@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { json, startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { isNarrow, openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
@@ -214,6 +214,42 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.fill('.cpc-manual-model', 'model-9999');
     await page.click('.cpc-available-row:not(.hidden) .cpc-enable-model');
     await page.locator('.cpc-configured-row', { hasText: 'model-9999' }).waitFor();
+  });
+
+  test.each([
+    ['chat', 'anthropic', '.cpc-fetch', '.cpc-baseurl', '.cpc-configured-name'],
+    [
+      'embedding',
+      'openai-compatible',
+      '#embeddingFetchModelsBtn',
+      '#settingEmbeddingBaseUrl',
+      '#settingEmbeddingModel',
+    ],
+  ])('the list of a service that was left meanwhile changes no model: %s', async (kind, preset, fetch, url, model) => {
+    provider.answer(json({}, 500));
+    const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click(`[data-model-filter="${kind}"]`);
+    await page.click(`[data-model-add="${kind}"]`);
+    await page.click(`[data-ma-preset="${preset}"]`);
+    await page.fill('[data-ma-url]', `${provider.url}/v1`);
+    await page.click('[data-ma-submit]');
+    await page.getByText('已添加').waitFor();
+    const chosen = () =>
+      page.locator(model).evaluate((shown) => (shown as HTMLInputElement).value ?? shown.textContent);
+    const before = await chosen();
+    const { promise: isAllowed, resolve: allow } = Promise.withResolvers<void>();
+    provider.answer(async (request, response) => {
+      await isAllowed;
+      return speaks({ models: ['other-embed', 'other'] })(request, response);
+    });
+    await page.click(fetch);
+    await page.fill(url, 'https://elsewhere.test/v1');
+    await page.locator(url).blur();
+    allow();
+    await page.locator(`${fetch}:not([data-busy])`).waitFor();
+    expect(await chosen()).toBe(before);
   });
 
   test('edits and a late list of models are saved in the provider to which they belong', async () => {

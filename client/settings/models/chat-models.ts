@@ -8,7 +8,7 @@ import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
-import { changeSettings } from '../save.ts';
+import { changeSettings, flushAutoSave } from '../save.ts';
 import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { openMissingField } from './detail-fields.ts';
 import { findProvider } from './kinds.ts';
@@ -119,6 +119,9 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
   askByButton(button, '⏳ 获取中…', 'chat', id, async ({ baseUrl, apiFormat }) => {
     try {
       const models = await fetchModelList(baseUrl, getProviderSecret(id), apiFormat);
+      flushAutoSave();
+      // Another address may be that of another service, with other models.
+      if (findProvider('chat', id)?.baseUrl !== baseUrl) return;
       const note = changeSettings(() => addOfferedModels(id, models));
       return () => showToast(`已获取 ${models.length} 个模型${note && `。${note}`}`, { kind: 'ok' });
     } catch (error) {

@@ -12,7 +12,7 @@ import { freeTestButton } from '../../ui/busy.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { draw } from '../../ui/template.ts';
-import { autoSave, changeSettings, endEditing, show } from '../save.ts';
+import { autoSave, changeSettings, endEditing, flushAutoSave, show } from '../save.ts';
 import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
@@ -141,6 +141,9 @@ const fetchModels = (button: HTMLButtonElement, kind: ModelKind, id: string) =>
     try {
       const offered = await fetchOfferedModels(baseUrl, getProviderSecret(id), DEFAULT_CHAT_FORMAT);
       const models = offered.map(({ name }) => name);
+      flushAutoSave();
+      // Another address may be that of another service, with other models.
+      if (findProvider(kind, id)?.baseUrl !== baseUrl) return;
       const note = changeSettings(() => takeOfferedModel(kind, id, offered));
       const more = models.length > 30 ? `\n… 共 ${models.length} 个` : '';
       const list = `可用模型（前 30 个）：\n${models.slice(0, 30).join('\n')}${more}`;
