@@ -209,6 +209,12 @@ test('a refused output limit is omitted for that model only, and a lower one is 
   expect(limits()).toEqual([4096, 4096]);
 });
 
+test('a refusal that only quotes the conversation takes no tools away', async () => {
+  provider.answer(json({ error: { message: 'Blocked: "she has invalid tools"' } }, 400));
+  await expect(ask('')).rejects.toThrow('Blocked');
+  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'm')).toBe(true);
+});
+
 test('a lower temperature is sent after a higher one was refused', async () => {
   const tooHigh = json(
     { error: { message: "Invalid 'temperature': decimal above maximum value.", param: 'temperature' } },

@@ -59,7 +59,11 @@ export async function sendWithoutRefusedFields(
     if (!field || needs.includes(field)) return { result, sent };
     // Gateways that refuse the switch for thinking usually refuse its level, too.
     const isSent = field in sent || (field === 'thinking' && 'reasoning_effort' in sent);
-    if (!isSent) return { result, sent };
+    if (!isSent) {
+      // The refusal was about something else: such errors may quote what was said in the conversation.
+      rejectedKeys.delete(rejectionKey(base, model, field, body[field]));
+      return { result, sent };
+    }
 
     noteRejected(base, model, field, sent[field]);
     if (retries === MAX_RETRIES) return { result, sent };
