@@ -168,6 +168,10 @@ async function goOnFrom(service: RealServiceName) {
 /** What users do every day. */
 const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   'a message': say,
+  'a message with settings of the user’s': () => {
+    Object.assign(state.settings, { optTemperature: 0.7, optTopP: 0.9 });
+    return say();
+  },
   'a message, thinking': () => (think(), say()),
   'a picture': showPictures,
   'a picture, described': () => ((state.settings.visionEnabled = true), showPictures()),

@@ -2,6 +2,7 @@
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
+import { isVendorUrl } from '../../base/vendor-url.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import type { RequestMessage } from '../types.ts';
@@ -24,8 +25,8 @@ export const openAICompatible: WireFormat = {
     tools: options.tools?.length ? options.tools : undefined,
   }),
   thinkingFields: (thinking, effort, target) => ({
-    // DeepSeek thinks unless it is told not to.
-    thinking: { type: thinking ? 'enabled' : 'disabled' },
+    // DeepSeek thinks unless it is told not to. OpenAI itself refuses that switch.
+    ...(!isVendorUrl('openai', target.baseUrl) && { thinking: { type: thinking ? 'enabled' : 'disabled' } }),
     ...(hasQwenSwitch(target) && { enable_thinking: thinking }),
     ...(effort && { reasoning_effort: effort }),
   }),
