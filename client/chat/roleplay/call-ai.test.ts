@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
+import { answersAs } from '../../../test/real-services.ts';
 import { activeChatSettings, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
@@ -77,6 +78,7 @@ test.each([
 
 test.each([
   ['This model is not a multimodal model', '视觉模型配置错误', /当前模型名：vl$/],
+  ['messages[1]: unknown variant `image_url`, expected `text`', '视觉模型配置错误', /当前模型名：vl$/],
   [
     'Free tier is exhausted',
     '服务商额度不足',
@@ -120,6 +122,7 @@ test('a model that refuses a screenshot is asked without it, and that is remembe
 
 test.each([
   ['DeepSeek', 'messages[1]: unknown variant `image_url`, expected `text` at line 1 column 1024'],
+  ['Groq', 'messages[1].content must be a string'],
   ['SiliconFlow', 'The model is not a VLM (Vision Language Model). Please use text-only prompts.'],
   ['Zhipu', "messages.content.type 参数非法，取值范围 ['text']"],
   ['OpenRouter', 'No endpoints found that support image input'],

@@ -33,7 +33,7 @@ export function visionModelLooksMultimodal(model: string): boolean {
 
 /** How services say that a model takes no pictures. */
 export const NO_PICTURES =
-  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
+  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
 
 export function isPictureRefusal(error: unknown): boolean {
   // A model that declines may say that it can't describe this picture.
