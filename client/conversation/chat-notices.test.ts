@@ -30,6 +30,8 @@ test('what a user can mend by another model for pictures leads to its choice', a
   const led = vi.fn();
   visionField.add(led);
   end('failed', new VisionFailure('quota', 'vl'))();
+  end('failed', new ClientApiError('BAD_REQUEST', 'no'))();
   end('failed', new VisionFailure('not a multimodal model', 'vl'))();
-  await vi.waitFor(() => expect(led).toHaveBeenCalledOnce());
+  end('failed', new ClientApiError('BAD_REQUEST', 'no', { imageHint: true }))();
+  await vi.waitFor(() => expect(led).toHaveBeenCalledTimes(2));
 });

@@ -1,4 +1,6 @@
 /** Shows what the chat tells the user beside the conversation, whatever they are looking at. */
+import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { chatNotice, type ChatNotice } from '../chat/services.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
@@ -14,6 +16,8 @@ export function startChatNotices() {
 
 function showFailure(failure: unknown) {
   if (failure instanceof VisionFailure) showNotice(failure.alert);
+  else if (failure instanceof ClientApiError && failure.code === 'BAD_REQUEST' && failure.imageHint)
+    showNotice({ ...getClientErrorPresentation(failure), isAboutVision: true });
   else showClientApiError(failure);
 }
 
