@@ -5,6 +5,16 @@ import { extractProviderErrorMessage, inferApiErrorCode } from './reply-errors.t
 test.each([
   ['a code of the reply itself', 400, { code: ' InvalidParameter ' }, 'InvalidParameter'],
   ['DashScope: key', 401, { code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 'APP_KEY_INVALID'],
+  ['DashScope: unpaid', 400, { code: 'Arrearage', message: 'Access denied' }, 'MINIMAX_QUOTA_EXHAUSTED'],
+  ['the same in a chat', 400, { error: { code: 'Arrearage', message: 'Access denied' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
+  ['a 429 about money', 429, { error: { code: '1113', message: '余额不足，请充值。' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
+  [
+    'xAI: key',
+    400,
+    { code: 'Client specified an invalid argument', error: 'Incorrect API key provided: sk***al.' },
+    'APP_KEY_INVALID',
+  ],
+  ['Mistral: a number as text', 400, { code: '3230', message: 'Unexpected role' }, 'BAD_REQUEST'],
   [
     'a number, which is no code',
     403,

@@ -1,3 +1,4 @@
+import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
 
 // Each provider reports errors in its own form, hence `any`.
@@ -49,19 +50,30 @@ export function getApiErrorText(payload: any, rawText = ''): string {
 }
 
 const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
-const KEY_REJECTED = /invalid.?api.?key|api.?key.?invalid|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
+const KEY_REJECTED =
+  /invalid.?api.?key|api.?key.?invalid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
 const QUOTA_USED_UP =
   /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|arrearage|余额不足|欠费|(?<!rate.?)limit.?exceed|resource.?exhaust/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
+
+/** DashScope's codes for what users can mend, whose messages are in English. */
+const DASHSCOPE_CODES = lookupTable<string>({
+  InvalidApiKey: 'APP_KEY_INVALID',
+  Arrearage: 'MINIMAX_QUOTA_EXHAUSTED',
+  'AllocationQuota.FreeTierOnly': 'MINIMAX_QUOTA_EXHAUSTED',
+  'Throttling.RateQuota': 'RATE_LIMITED',
+});
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
   // Numeric codes differ between providers. Their meaning is in the text.
   const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
-  // DashScope's code for a wrong key, with a message in English.
-  if (code === 'InvalidApiKey') return 'APP_KEY_INVALID';
+  const known = DASHSCOPE_CODES[code];
+  if (known) return known;
+  // Mistral has numbers in place of a code, and xAI whole sentences.
+  const isName = /^[a-z][\w.-]*$/i.test(code);
   // This code opens the login page: only our own server may cause that, never the body of a response.
-  if (code && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
+  if (isName && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
   const minimax = payload?.base_resp?.status_code;
