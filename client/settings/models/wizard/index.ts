@@ -198,14 +198,14 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
 
 function connectionStep(draft: Draft): TemplateResult {
   const isDisabled = Boolean(draft.service?.fixed);
-  const { ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
+  const { services, ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
   const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : `${ownAddressNote}。`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
     <div class="model-add-form-grid">
       ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
-      ${field(draft, 'model', { label: '模型', placeholder: '如：deepseek-chat', hint: modelHint })}
+      ${field(draft, 'model', { label: '模型', placeholder: `如：${services[0]!.model}`, hint: modelHint })}
       ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
       ${field(draft, 'key', { label: 'API Key', placeholder: 'sk-…（只保存在本机）' })}
       ${
