@@ -15,6 +15,14 @@ test.each([
     'APP_KEY_INVALID',
   ],
   ['Mistral: a number as text', 400, { code: '3230', message: 'Unexpected role' }, 'BAD_REQUEST'],
+  ['DeepSeek: blocked content', 400, { error: { message: 'Content Exists Risk' } }, 'MODEL_DECLINED'],
+  ['DashScope: blocked content', 400, { error: { code: 'data_inspection_failed' } }, 'MODEL_DECLINED'],
+  [
+    'OpenAI: a region without service',
+    403,
+    { error: { message: 'Country, region, or territory not supported' } },
+    'REGION_EXCLUDED',
+  ],
   [
     'a number, which is no code',
     403,

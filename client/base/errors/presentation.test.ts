@@ -48,6 +48,12 @@ test('the alert for a refused request with a picture is about the picture', () =
   expect(getClientErrorPresentation(error).message).toMatch(PICTURES);
 });
 
+test('who reads a provider’s words about blocked content also reads what they mean', () => {
+  const error = new ClientApiError('MODEL_DECLINED', 'Content Exists Risk', { status: 400 });
+  const { message } = getClientErrorPresentation(error);
+  expect(message).toMatch(/^服务商的内容审核没有通过：Content Exists Risk\n\n换个说法/);
+});
+
 test.each(['BAD_REQUEST', 'APP_KEY_MISSING'])(
   'the alert for a missing voice names it, whatever the code: %s',
   (code) => {

@@ -56,7 +56,16 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
     case 'MODEL_DECLINED':
       return {
         title: '模型拒绝回答',
-        message: paragraphs(error.message, '换个说法再试一次，或者换一个模型。'),
+        // With a status, it was the provider's own check of the content, whose words say little.
+        message: paragraphs(
+          error.status ? `服务商的内容审核没有通过：${detail}` : error.message,
+          '换个说法再试一次，或者换一个模型。',
+        ),
+      };
+    case 'REGION_EXCLUDED':
+      return {
+        title: '所在地区用不了',
+        message: paragraphs('这个服务商不向你所在的地区提供服务，请换一个服务商。', detail && `服务商返回：${detail}`),
       };
     case 'SERVER_MISCONFIGURED':
     case 'UPSTREAM_KEY_INVALID':

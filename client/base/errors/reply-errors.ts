@@ -53,7 +53,11 @@ const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|fo
 const KEY_REJECTED =
   /invalid.?api.?key|api.?key.?invalid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
 const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|arrearage|余额不足|欠费|(?<!rate.?)limit.?exceed|resource.?exhaust/;
+  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust|arrearage|余额不足|欠费/;
+/** The provider's check of the content let the request or its answer not pass. */
+const CONTENT_BLOCKED =
+  /content exists risk|data_?inspection_?failed|considered high risk|content_filter|不安全或敏感内容/;
+const REGION_EXCLUDED = /unsupported_country|(country|location).{0,30}not supported/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** DashScope's codes for what users can mend, whose messages are in English. */
@@ -62,6 +66,7 @@ const DASHSCOPE_CODES = lookupTable<string>({
   Arrearage: 'MINIMAX_QUOTA_EXHAUSTED',
   'AllocationQuota.FreeTierOnly': 'MINIMAX_QUOTA_EXHAUSTED',
   'Throttling.RateQuota': 'RATE_LIMITED',
+  DataInspectionFailed: 'MODEL_DECLINED',
 });
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
@@ -77,6 +82,8 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
   const minimax = payload?.base_resp?.status_code;
+  if (CONTENT_BLOCKED.test(text)) return 'MODEL_DECLINED';
+  if (REGION_EXCLUDED.test(text)) return 'REGION_EXCLUDED';
   // Anthropic's whole message is "model: " and its name.
   if (MODEL_MISSING.test(text) || (status === 404 && text.startsWith('model:'))) return 'MODEL_NOT_FOUND';
   if (status === 401 || minimax === 1004 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
