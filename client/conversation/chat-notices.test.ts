@@ -18,6 +18,11 @@ startChatNotices();
 test.each<[string, () => unknown, string[]]>([
   ['a turn that failed', end('failed', new ClientApiError('RATE_LIMITED', '')), ['请求过于频繁']],
   ['a picture that no model could describe', end('failed', new VisionFailure('quota', 'vl')), ['服务商额度不足']],
+  [
+    'a picture that the model refused',
+    end('failed', new ClientApiError('BAD_REQUEST', 'unknown variant `image_url`', { imageHint: true })),
+    ['当前模型看不了图片'],
+  ],
   ['a turn that the user stopped', end('stopped'), []],
   ['a notice beside the reply', () => chatNotice.call({ title: '图片模式提示', message: '…' }), ['图片模式提示']],
 ])('the user reads once about %s', (_, happen, titles) => {
