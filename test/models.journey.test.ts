@@ -130,10 +130,21 @@ describe.skipIf(!CHROMIUM).each(SHAPES)(
     }
 
     test('the user sees which model takes its place, and chats with it', async () => {
-      provider.answer(speaks({ key: 'sk', models: ['claude-haiku-5', 'claude-opus-5', 'claude-sonnet-5'] }));
       const page = await open({ viewport, reducedMotion: 'reduce' });
+      const { promise: isAllowed, resolve: allow } = Promise.withResolvers<void>();
+      const answer = speaks({ key: 'sk', models: ['claude-haiku-5', 'claude-opus-5', 'claude-sonnet-5'] });
+      provider.answer(async (request, response) => {
+        await isAllowed;
+        return answer(request, response);
+      });
       await choosePreset(page, 'chat', 'anthropic');
+      const place = () => page.locator('[data-ma-submit]').boundingBox();
+      const before = await place();
+      allow();
       await page.getByText('已改用「claude-sonnet-5」').waitFor();
+      // The user may be about to press it.
+      expect(await place()).toEqual(before);
+      expect(before!.y + before!.height).toBeLessThanOrEqual(viewport.height);
       expect(await page.inputValue('[data-ma-model-input]')).toBe('claude-sonnet-5');
       await page.click('[data-ma-submit]');
       await page.click('.cpc-test-model');
