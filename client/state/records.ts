@@ -77,8 +77,8 @@ export interface ChatMessage {
   toolCalls?: ToolCall[];
   /** Kept where the persona has used tools: some services refuse the conversation without them. */
   thoughts?: Thoughts;
-  /** Whether the persona's reply is incomplete. */
-  cutOff?: boolean;
+  /** Whether the persona's reply is incomplete, and if so, whether the model declined to go on. */
+  cutOff?: boolean | 'declined';
   /** The id of the tool call that this message is the result of. */
   toolCallId?: string;
   /** Whether others have written the text of an operation's result. Missing where that isn't certain. */

@@ -2,7 +2,7 @@
 import { generateId } from '../../base/ids.ts';
 import { cutText } from '../../base/text.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
-import { isCutOff } from '../../providers/chat/reply.ts';
+import { hasDeclined, isCutOff } from '../../providers/chat/reply.ts';
 import { isTtsConfigured, isTurnedDown } from '../../providers/speech/output-settings.ts';
 import type { ReplyInfo } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
@@ -45,7 +45,7 @@ export function readReply(text: string, { includeVoiceJp = false, replyInfo, fol
     voiceJp,
     timestamp: new Date().toLocaleTimeString(),
   };
-  if (cutOff) message.cutOff = true;
+  if (cutOff) message.cutOff = hasDeclined(replyInfo.finishReason) ? 'declined' : true;
   if (replyInfo.toolCalls.length > 0) message.toolCalls = replyInfo.toolCalls;
   const { service, reasoning } = replyInfo;
   if (service && reasoning && (followsSteps || message.toolCalls))

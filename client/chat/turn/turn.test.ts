@@ -122,6 +122,13 @@ test('a reply that stays cut off is kept and says so', async () => {
   expect(course()).toEqual(['begin', 'text', 'notice', 'text', 'commit', 'end']);
 });
 
+test('a reply in the middle of which the model declined says so, and isn’t asked for again', async () => {
+  provider.answer(speaks({ text: '茶在炉子上。', declines: '' }));
+  await say();
+  expect(conversation.messages[1]).toMatchObject({ text: '茶在炉', cutOff: 'declined' });
+  expect(provider.requests).toHaveLength(1);
+});
+
 test('a user who stops the second try keeps what was shown, and it acts no more', async () => {
   const { carryOut } = withAgent();
   provider.answer(

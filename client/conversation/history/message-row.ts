@@ -8,7 +8,7 @@ import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/tool-replie
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
-import { CUT_OFF, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
+import { cutOffWords, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 
 const NOTICE_SPEAKER = AGENT_RESULT_HEADING.slice(1, -1);
 
@@ -71,7 +71,7 @@ export function messageRow(
           ></div
           >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap" ?hidden=${isUser && !words}
             >${isComplete ? formatted(text, words, look) : words}</div
-          >${isComplete ? [message.cutOff ? cutOffNote : nothing, isUser || isNotice ? nothing : voiceCard(message)] : nothing}</div
+          >${isComplete ? [message.cutOff ? cutOffNote(message) : nothing, isUser || isNotice ? nothing : voiceCard(message)] : nothing}</div
         ></div
       ></div
     ></div
@@ -85,7 +85,10 @@ const picture = ({ role, imageDataUrl, imageName }: ChatMessage) =>
     ? html`<img class="message-image" src=${imageDataUrl} alt=${imageName || '用户发送的图片'} />`
     : nothing;
 
-const cutOffNote = html`<div class="message-cut-off">${CUT_OFF.note}<span>${CUT_OFF.hint}</span></div>`;
+function cutOffNote(message: ChatMessage): TemplateResult {
+  const { note, hint } = cutOffWords(message);
+  return html`<div class="message-cut-off">${note}<span>${hint}</span></div>`;
+}
 
 const waveform = Array.from({ length: 15 }, () => html`<span class="voice-wave-bar"></span>`);
 

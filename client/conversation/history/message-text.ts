@@ -4,11 +4,15 @@ import { BACKQUOTED_CODE, renderBlocks, TILDED_CODE } from '../../base/markdown/
 import { isChatMarkdown } from '../../base/markdown/index.ts';
 import { WEB_ADDRESS } from '../../base/markdown/inline.ts';
 import { port } from '../../base/port.ts';
+import type { ChatMessage } from '../../state/records.ts';
 
 const CODE_OR_SCENE_LINE = new RegExp(`${BACKQUOTED_CODE}|^[ \\t]*<scene>[^<\\r\\n]{0,64}</scene>[ \\t]*$`, 'gim');
 
+const CUT_OFF = { note: '这条回复没有说完。', hint: '回一句「继续」，可以接着听。' };
+const DECLINED = { note: '说到这里，模型拒绝继续。', hint: '换个说法再试一次，或者换一个模型。' };
+
 /** The note below a reply that is incomplete. The hint disappears once another message follows. */
-export const CUT_OFF = { note: '这条回复没有说完。', hint: '回一句「继续」，可以接着听。' };
+export const cutOffWords = ({ cutOff }: ChatMessage) => (cutOff === 'declined' ? DECLINED : CUT_OFF);
 
 /**
  * The visible part of a message's text. Lines that only set the scene are for plug-ins; in a code block they are code.

@@ -2,7 +2,7 @@
 import { turnEvents, type TurnEvent } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { CUT_OFF, plainText } from './message-text.ts';
+import { cutOffWords, plainText } from './message-text.ts';
 
 export function startTurnStatus() {
   const status = document.getElementById('turnStatus')!;
@@ -25,8 +25,10 @@ export function startTurnStatus() {
 function statusAfter(event: TurnEvent): string | null {
   if (event.type === 'begin') return '正在输入…';
   if (event.type === 'notice') return event.text;
-  if (event.type === 'commit')
-    return plainText(event.message.text) + (event.message.cutOff ? `\n${CUT_OFF.note}${CUT_OFF.hint}` : '');
+  if (event.type === 'commit') {
+    const { note, hint } = cutOffWords(event.message);
+    return plainText(event.message.text) + (event.message.cutOff ? `\n${note}${hint}` : '');
+  }
   if (event.type === 'end' && event.outcome !== 'replied') return event.outcome === 'stopped' ? '已停止回复' : '';
   return null;
 }
