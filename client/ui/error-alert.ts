@@ -27,7 +27,7 @@ export function showClientApiError(
   error: unknown,
   provider = error instanceof ClientApiError ? error.provider : undefined,
 ): void {
-  const { title, message } = getClientErrorPresentation(error);
+  const { title, message } = getClientErrorPresentation(error, provider);
   const { field, code } = error instanceof ClientApiError ? error : {};
   if (field && provider)
     return void alertWithAction(message, title, gapAction(field, provider), () => gapField.call(provider, field));

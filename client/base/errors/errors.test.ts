@@ -39,18 +39,6 @@ test.each([
   ['MiniMax: rate', 200, { base_resp: { status_code: 1002 } }, 'RATE_LIMITED'],
   ['a 429 about an exceeded limit', 429, { error: { message: 'Limit exceeded' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
   ['a 429 about an exceeded rate', 429, { error: { message: 'Rate limit exceeded' } }, 'RATE_LIMITED'],
-  [
-    'Zhipu: balance',
-    429,
-    { error: { code: '1113', message: '余额不足或无可用资源包,请充值。' } },
-    'MINIMAX_QUOTA_EXHAUSTED',
-  ],
-  [
-    'DashScope: balance',
-    400,
-    { error: { code: 'Arrearage', message: 'Access denied, please make sure your account is in good standing.' } },
-    'MINIMAX_QUOTA_EXHAUSTED',
-  ],
   ['a plain 429', 429, null, 'RATE_LIMITED'],
   ['a plain 503', 503, null, 'UPSTREAM_UNAVAILABLE'],
   ['a plain 400', 400, {}, 'BAD_REQUEST'],

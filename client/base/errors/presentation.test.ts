@@ -66,3 +66,11 @@ test('other errors are shown like a ClientApiError', () => {
   expect(getClientErrorPresentation(new Error('quota')).title).toBe('服务额度已耗尽');
   expect(getClientErrorPresentation(undefined).title).toBe('请求失败');
 });
+
+test.each(['APP_KEY_INVALID', 'BAD_REQUEST'])(
+  'a service for speech input that speaks another format is told as such: %s',
+  (code) => {
+    const { message } = getClientErrorPresentation(new ClientApiError(code, 'no'), { kind: 'asr', id: '' });
+    expect(message).toMatch(/Whisper 等别的接口用不了。$/);
+  },
+);

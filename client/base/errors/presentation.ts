@@ -1,4 +1,4 @@
-import { gapNeed } from '../gap.ts';
+import { gapNeed, type ProviderRef } from '../gap.ts';
 import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
 
@@ -7,9 +7,10 @@ interface ErrorPresentation {
   message: string;
 }
 
-/** The alert for a failure: what went wrong, and what the user can do. */
-export function getClientErrorPresentation(failure: unknown): ErrorPresentation {
+/** The alert for a failure: what went wrong, and what the user can do. `provider`: the one that was asked. */
+export function getClientErrorPresentation(failure: unknown, provider?: ProviderRef): ErrorPresentation {
   const error = toClientApiError(failure);
+  const hearsSpeech = (provider ?? error.provider)?.kind === 'asr';
   const detail = cutText(error.message.trim(), 200);
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
@@ -17,7 +18,10 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
     case 'APP_KEY_MISSING':
       return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
     case 'APP_KEY_INVALID':
-      return { title: 'Key 无效', message: '当前 Key 错误或已失效，请在设置中更换新的 Key。' };
+      return {
+        title: 'Key 无效',
+        message: paragraphs('当前 Key 错误或已失效，请在设置中更换新的 Key。', hearsSpeech && OTHER_SPEECH_FORMAT),
+      };
     case 'MINIMAX_QUOTA_EXHAUSTED':
       return { title: '服务额度已耗尽', message: '当前服务商账号余额或额度不足，请登录服务商控制台检查。' };
     case 'RATE_LIMITED':
@@ -48,7 +52,7 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
         message: paragraphs(
           '本次请求内容有误（HTTP 400）。',
           detail && `服务商返回：${detail}`,
-          badRequestHint(error, detail),
+          hearsSpeech ? OTHER_SPEECH_FORMAT : badRequestHint(error, detail),
         ),
       };
     case 'EMPTY_MODEL_OUTPUT':
@@ -82,7 +86,7 @@ export function getClientErrorPresentation(failure: unknown): ErrorPresentation 
   }
 }
 
-function paragraphs(...texts: string[]): string {
+function paragraphs(...texts: (string | false)[]): string {
   return texts.filter(Boolean).join('\n\n');
 }
 
@@ -120,6 +124,10 @@ const THINKING_SUFFIX = `这条报错来自模型名里的 -thinking 后缀：�
 
 const PICTURE_REFUSED =
   '图片转述常见原因：视觉模型名不对、图片过大、或该模型不支持图片。请检查 设置 → 模型 → 使用偏好 → 图片转述 的模型名，或换用 Qwen-VL 等支持图片的模型。';
+
+/** Services that speak another format complain of the key or of the request. */
+const OTHER_SPEECH_FORMAT =
+  '如果填的是自己的地址：语音识别只支持阿里百炼和小米 MiMo 的接口，Whisper 等别的接口用不了。';
 
 const REQUEST_REFUSED =
   '常见原因：服务商对请求格式有额外要求（例如只接受一条 system 消息）、模型名与接口不匹配、或该模型不支持当前参数。上面「服务商返回」那行通常已经写明了真正的原因。';

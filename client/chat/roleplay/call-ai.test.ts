@@ -1,7 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
-import { answersAs } from '../../../test/real-services.ts';
 import { activeChatSettings, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';

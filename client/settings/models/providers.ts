@@ -155,7 +155,7 @@ export function offeredModelFor(kind: ModelKind, model: string, offered: readonl
   // Ollama lists "m:latest" for what everybody calls "m". Another name would cost an embedding model its vectors.
   if (offered.some(({ name }) => name === model || name === `${model}:latest`)) return model;
   const fitting = offered.filter(({ use }) => use === kind).map(({ name }) => name);
-  return (model ? closestModel(model, fitting) : fitting[0]) ?? model;
+  return closestModel(model, fitting) ?? model;
 }
 
 /**
