@@ -1,12 +1,16 @@
 /**
- * The message that is being sent stays in this browser until it is saved, since the page may end before that. The next
+ * Each message that is being sent stays in this browser until it is saved, since the page may end before that. The next
  * page gives it back to the composer, unless the server has it.
  */
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
-import { keep, readKept } from '../platform/store/local.ts';
+import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
 import { type ComposerImage, keepUnsent, unsentChanged, unsentIn } from './unsent.ts';
 
+/**
+ * Begins the key of each message. A slow server leaves the user time to send the next one, also from another tab, and
+ * that mustn't take the place of the first. Since ids begin with the time, sorted keys are in the order of sending.
+ */
 const KEY = 'ostrel_sending';
 
 interface Sending {
@@ -16,43 +20,45 @@ interface Sending {
   picture: ComposerImage | null;
 }
 
-const stored = (): Partial<Sending> => readKept(KEY);
-
 /** Runs `send`, which adds the message to its conversation and saves that. */
 export function keepWhileSending(sending: Sending, send: () => void) {
-  keep(KEY, sending);
+  const key = `${KEY}_${sending.messageId}`;
+  // Where there is no room for the picture, the words stay at least.
+  if (!keep(key, sending)) keep(key, { ...sending, picture: null });
   keepUnsent();
   send();
-  void saveNow().then(() => forget(sending));
+  void saveNow().then(() => forget(key));
 }
 
-/** Forgets a message, unless another one is being sent by now. */
-function forget({ messageId }: Sending) {
-  if (stored().messageId === messageId) keep(KEY, {});
-}
+const forget = (key: string) => keep(key, {});
 
-/** Looks for what the page before this one was sending. Only the server knows whether it was saved. */
+/** Looks for what the pages before this one were sending. Only the server knows whether it was saved. */
 export function startGivingBack() {
-  const left = stored() as Sending;
-  if (!left.messageId) return;
+  const left = keptKeys(KEY);
+  if (left.length === 0) return;
   const ask = async () => {
     if (!(await parts.refresh())) return;
     stop();
-    // Another tab may have sent it by now.
-    if (stored().messageId !== left.messageId) return;
-    giveBack(left);
-    forget(left);
+    // Each goes in front of what is unsent, so the last is the first.
+    for (const key of left.toReversed()) {
+      const sending = readKept(key) as Partial<Sending>;
+      // Another tab may have sent it by now.
+      if (sending.messageId && giveBack(sending as Sending)) forget(key);
+    }
   };
   const stop = serverReached.add((isThere) => isThere && ask());
   void ask();
 }
 
-function giveBack({ conversationId, messageId, text, picture }: Sending) {
+/** Returns false if the message has to wait for another page, because the composer holds only one picture. */
+function giveBack({ conversationId, messageId, text, picture }: Sending): boolean {
   const conversation = findConversation(conversationId);
-  if (conversation?.messages.some(({ id }) => id === messageId)) return;
+  if (conversation?.messages.some(({ id }) => id === messageId)) return true;
   const unsent = unsentIn(conversation && conversationId);
+  if (picture && unsent.picture) return false;
   unsent.text = [text, unsent.text].filter(Boolean).join('\n');
   unsent.picture ??= picture;
   keepUnsent();
   unsentChanged.call();
+  return true;
 }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { parts, serverReached } from '../platform/store/index.ts';
+import { browserStorage } from '../platform/store/local.ts';
 import { state } from './app-state.ts';
 import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
@@ -47,29 +48,68 @@ test('what comes late belongs to the conversation that has begun meanwhile, and 
   expect(stored('ostrel_unsent_words')).toEqual({});
 });
 
-test.each([
-  ['was saved', ['m'], 'a', ''],
-  ['wasn’t saved', [], 'a', '在吗\n再问'],
-  ['was to begin a conversation', null, null, '在吗\n再问'],
-])('after the page has ended, a message that %s', async (_, messages, home, expected) => {
-  const sending = { conversationId: 'a', messageId: 'm', text: '在吗', picture: null };
-  const said = messages?.map((id) => ({ id, role: 'user' as const, text: '', timestamp: '' }));
-  state.conversations = said ? [{ id: 'a', messages: said }] : [];
-  keepWhileSending(sending, () => {});
-  const left = localStorage.getItem('ostrel_sending')!;
+const message = (messageId: string, text: string, withPicture = false) => ({
+  conversationId: 'a',
+  messageId,
+  text,
+  picture: withPicture ? picture(1) : null,
+});
+const isSending = () => Object.keys(localStorage).some((key) => key.startsWith('ostrel_sending'));
+
+/** Leaves the storage as a page does that ends before any of these messages is saved. */
+async function endWhileSending(...messages: ReturnType<typeof message>[]) {
+  for (const sent of messages) keepWhileSending(sent, () => {});
+  const left = Object.entries(localStorage);
   await vi.waitFor(() => expect(localStorage.length).toBe(0));
-  localStorage.setItem('ostrel_sending', left);
+  for (const [key, text] of left) localStorage.setItem(key, text);
+}
+
+test.each([
+  ['were saved', ['m', 'n'], 'a', ''],
+  ['weren’t saved', [], 'a', '在吗\n忙吗\n再问'],
+  ['were saved in part', ['m'], 'a', '忙吗\n再问'],
+  ['were to begin a conversation', null, null, '在吗\n忙吗\n再问'],
+])('after the page has ended, messages that %s', async (_, saved, home, expected) => {
+  const said = saved?.map((id) => ({ id, role: 'user' as const, text: '', timestamp: '' }));
+  state.conversations = said ? [{ id: 'a', messages: said }] : [];
+  await endWhileSending(message('m', '在吗'), message('n', '忙吗'));
   if (expected) unsentIn(home).text = '再问';
   startGivingBack();
-  await vi.waitFor(() => expect(localStorage.getItem('ostrel_sending')).toBeNull());
+  // The user goes on before the server has answered.
+  keepWhileSending(message('o', '你好'), () => {});
+  await vi.waitFor(() => expect(isSending()).toBe(false));
   expect(unsentIn(home).text).toBe(expected);
 });
 
+test('of messages with pictures, the composer is given one at a time', async () => {
+  state.conversations = [{ id: 'a', messages: [] }];
+  await endWhileSending(message('m', '山', true), message('n', '海', true));
+  for (const text of ['海', '山']) {
+    startGivingBack();
+    await vi.waitFor(() => expect(unsentIn('a')).toMatchObject({ text, picture: picture(1) }));
+    Object.assign(unsentIn('a'), { text: '', picture: null });
+  }
+  expect(isSending()).toBe(false);
+});
+
+test('where there is no room for the picture of a message that is being sent, its words are kept', async () => {
+  const { setItem } = browserStorage;
+  const full = vi.spyOn(browserStorage, 'setItem').mockImplementation((key, text) => {
+    if (text.includes('dataUrl')) throw new DOMException('', 'QuotaExceededError');
+    setItem(key, text);
+  });
+  await endWhileSending(message('m', '山', true));
+  full.mockRestore();
+  startGivingBack();
+  await vi.waitFor(() => expect(isSending()).toBe(false));
+  expect(unsentIn('a').text).toBe('山');
+});
+
 test('what another tab has sent since isn’t given back, nor asked for again', async () => {
-  localStorage.setItem('ostrel_sending', JSON.stringify({ conversationId: 'a', messageId: 'm', text: '在吗' }));
+  localStorage.setItem('ostrel_sending_m', JSON.stringify(message('m', '在吗')));
   const refresh = vi.spyOn(parts, 'refresh');
   startGivingBack();
-  localStorage.removeItem('ostrel_sending');
+  localStorage.removeItem('ostrel_sending_m');
   await refresh.mock.results[0]!.value;
   serverReached.call(true);
   expect([refresh.mock.calls.length, unsentIn(null).text]).toEqual([1, '']);

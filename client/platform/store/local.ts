@@ -25,6 +25,17 @@ export function readKept(key: string, storage = browserStorage): Record<string, 
   }
 }
 
+/** The keys of the records that are kept under names with this beginning, sorted. */
+export function keptKeys(beginning: string): string[] {
+  try {
+    return Object.keys(localStorage)
+      .filter((key) => key.startsWith(beginning))
+      .toSorted();
+  } catch {
+    return [];
+  }
+}
+
 /**
  * Replaces a kept record in one step: the page may be ended at any moment. Returns false where local storage is forbidden
  * or full.
