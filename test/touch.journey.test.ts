@@ -79,7 +79,8 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     await shared.server.write({ ostrel_open_conversations: '[]' });
     await page.tap('#mobileBackBtn');
     await expect.poll(counts).toBe('0 段旅途 · 0 个分类');
-    // Nor does the phone, when it has thrown the page away.
+    // Nor does the phone, when it has thrown the page away. The page's own step back would undo a reload under way.
+    await page.waitForFunction(() => history.state.ostrelIndex === 0);
     await page.reload();
     await revealed(page);
     await composer.tap();
