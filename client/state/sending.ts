@@ -55,8 +55,9 @@ function giveBack({ conversationId, messageId, text, picture }: Sending): boolea
   const conversation = findConversation(conversationId);
   if (conversation?.messages.some(({ id }) => id === messageId)) return true;
   const unsent = unsentIn(conversation && conversationId);
-  if (picture && unsent.picture) return false;
-  unsent.text = [text, unsent.text].filter(Boolean).join('\n');
+  if (picture && unsent.picture && picture.dataUrl !== unsent.picture.dataUrl) return false;
+  // A page that ended at the wrong moment has left the words in both places.
+  if (!`${unsent.text}\n`.startsWith(`${text}\n`)) unsent.text = [text, unsent.text].filter(Boolean).join('\n');
   unsent.picture ??= picture;
   keepUnsent();
   unsentChanged.call();

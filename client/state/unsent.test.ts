@@ -6,7 +6,7 @@ import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
 
 const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
-const picture = (length: number) => ({ dataUrl: 'x'.repeat(length), previewDataUrl: '', name: '' });
+const pictureOf = (dataUrl: string) => ({ dataUrl, previewDataUrl: '', name: '' });
 
 afterEach(() => {
   forgetUnsent(() => true);
@@ -17,7 +17,7 @@ afterEach(() => {
 
 test('of many large pictures, the storage keeps the newest, and the page all', () => {
   for (const id of ['a', 'b', 'c']) {
-    unsentIn(id).picture = picture(900_000);
+    unsentIn(id).picture = pictureOf('x'.repeat(900_000));
     keepUnsent();
   }
   expect(Object.keys(stored('ostrel_unsent_pictures'))).toEqual(['b', 'c']);
@@ -52,7 +52,7 @@ const message = (messageId: string, text: string, withPicture = false) => ({
   conversationId: 'a',
   messageId,
   text,
-  picture: withPicture ? picture(1) : null,
+  picture: withPicture ? pictureOf(text) : null,
 });
 const isSending = () => Object.keys(localStorage).some((key) => key.startsWith('ostrel_sending'));
 
@@ -86,10 +86,21 @@ test('of messages with pictures, the composer is given one at a time', async () 
   await endWhileSending(message('m', '山', true), message('n', '海', true));
   for (const text of ['海', '山']) {
     startGivingBack();
-    await vi.waitFor(() => expect(unsentIn('a')).toMatchObject({ text, picture: picture(1) }));
+    await vi.waitFor(() => expect(unsentIn('a')).toMatchObject({ text, picture: pictureOf(text) }));
     Object.assign(unsentIn('a'), { text: '', picture: null });
   }
   expect(isSending()).toBe(false);
+});
+
+test('what the last page had given back, but not yet forgotten when it ended, is there once', async () => {
+  await endWhileSending(message('m', '山', true));
+  const left = localStorage.getItem('ostrel_sending_m')!;
+  for (let page = 0; page < 2; page += 1) {
+    localStorage.setItem('ostrel_sending_m', left);
+    startGivingBack();
+    await vi.waitFor(() => expect(isSending()).toBe(false));
+  }
+  expect(unsentIn('a')).toMatchObject({ text: '山', picture: pictureOf('山') });
 });
 
 test('where there is no room for the picture of a message that is being sent, its words are kept', async () => {
