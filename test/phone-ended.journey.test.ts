@@ -81,6 +81,8 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
       // It goes on until the page is gone.
       const writing = write(page).catch(() => {});
       await pause(random() * LONGEST_LIFE_MS);
+      // On a busy machine, the app may have ended too early each time.
+      if (time === TIMES - 1) await until(() => saved.size > 0);
       await Promise.all([crash(page), stage.phone.call('Simulation', 'killService')]);
       await page.close();
       await writing;
@@ -89,16 +91,17 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     await stage.phone.call('Simulation', 'setFaults', { serviceDelay: 0 });
     const page = await stage.openApp();
     let words: string[] = [];
-    // What the phone's cache lacks comes with the service, which may be slow.
+    let unsent = '';
+    const missing = () => [...shown].filter((word) => !words.includes(word) && !unsent.includes(word));
+    // What the phone's cache lacks comes with the service, which may be slow. Only then the page knows what is unsent.
     await until(async () => {
       words = (await page.evaluate((key) => window.Store.getItem(key)!, TALKS)).match(WORD) ?? [];
-      return [...saved].every((word) => words.includes(word));
+      unsent = await page.evaluate(() => localStorage.getItem('ostrel_unsent_words') ?? '');
+      return [...saved].every((word) => words.includes(word)) && missing().length === 0;
     }).catch(() => {});
     if (TIMES > 3) console.log(`${TIMES} times: ${shown.size} shown, ${saved.size} saved, ${words.length} found`);
     expect(words.toSorted(), `OSTREL_ENDED_SEED=${SEED}`).toEqual([...new Set(words)].toSorted());
     expect([...saved].filter((word) => !words.includes(word))).toEqual([]);
-    expect(saved.size).toBeGreaterThan(0);
-    const unsent = await page.evaluate(() => localStorage.getItem('ostrel_unsent_words') ?? '');
-    expect([...shown].filter((word) => !words.includes(word) && !unsent.includes(word))).toEqual([]);
+    expect(missing()).toEqual([]);
   });
 });
