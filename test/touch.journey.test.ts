@@ -40,7 +40,10 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
       else if (width > 980 && !(await page.isVisible('#folderList'))) await page.click('#showSidebar');
     };
     const placeIn = async (id: string, part: number) => {
-      const { x, y, width, height } = (await page.locator(`[data-conv-id="${id}"]`).boundingBox())!;
+      const row = page.locator(`[data-conv-id="${id}"]`);
+      // How far down it lies depends on the day's quotation.
+      await row.scrollIntoViewIfNeeded();
+      const { x, y, width, height } = (await row.boundingBox())!;
       return [Math.round(x + width * part), Math.round(y + height / 2)] as const;
     };
 
