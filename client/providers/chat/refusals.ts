@@ -55,11 +55,12 @@ export async function sendWithoutRefusedFields(
       if (value !== undefined && !(dropsLevel && field === 'reasoning_effort')) sent[field] = value;
     }
     const result = await send(sent);
-    const field = rejectedRequestParam(asBadRequest(result));
+    const named = rejectedRequestParam(asBadRequest(result));
+    // Without the switch for thinking, a word about thinking is meant for its level.
+    const isLevel = named === 'thinking' && !('thinking' in sent) && 'reasoning_effort' in sent;
+    const field = isLevel ? 'reasoning_effort' : named;
     if (!field || needs.includes(field)) return { result, sent };
-    // Gateways that refuse the switch for thinking usually refuse its level, too.
-    const isSent = field in sent || (field === 'thinking' && 'reasoning_effort' in sent);
-    if (!isSent) {
+    if (!(field in sent)) {
       // The refusal was about something else: such errors may quote what was said in the conversation.
       rejectedKeys.delete(rejectionKey(base, model, field, body[field]));
       return { result, sent };
@@ -68,6 +69,7 @@ export async function sendWithoutRefusedFields(
     noteRejected(base, model, field, sent[field]);
     if (retries === MAX_RETRIES) return { result, sent };
     console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
+    // Gateways that refuse the switch usually refuse the level, too.
     dropsLevel ||= field === 'thinking';
   }
 }
