@@ -132,6 +132,12 @@ test.each([
   expect(provider.requests.map(({ json }) => json.messages.length)).toEqual([2, 1]);
 });
 
+test('what a service demands is done in the same order, whichever it names first', async () => {
+  provider.answer(refusal('Conversation roles must alternate'), refusal('System role not supported'), speaks());
+  await askPlainly('naming the last first', [{ role: 'system', content: '你是猫。' }, user]);
+  expect(provider.requests.at(-1)!.json.messages).toEqual([{ role: 'user', content: '你是猫。\n\n看看桌面' }]);
+});
+
 test.each([401, 429, 503])('a failure with the status %i isn’t taken for a demand', async (status) => {
   provider.answer(refusal('reasoning_content is missing', status));
   await expect(askPlainly(`failing with ${status}`)).rejects.toThrow('reasoning_content is missing');

@@ -17,7 +17,17 @@ interface Demand {
   meet(messages: Messages, service: string): RequestMessage[];
 }
 
+/**
+ * All demands, in the order in which they are met, whichever a service names first: thoughts are looked at before any is
+ * taken away, and the last one needs the roles that the messages end up with.
+ */
 const DEMANDS: readonly Demand[] = [
+  { complaint: /must be passed back|reasoning_content is missing/, meet: withoutThoughtlessCalls },
+  // These want the thoughts signed, and no signature is kept.
+  {
+    complaint: /missing a \W?thought_signature|expected \W?thinking\W? or/,
+    meet: (messages) => withoutThoughtlessCalls(messages, null),
+  },
   // Each service gives calls ids in its own form, and some take no other. The model may have changed since.
   {
     complaint:
@@ -25,12 +35,6 @@ const DEMANDS: readonly Demand[] = [
     meet: withPlainIds,
   },
   { complaint: /unexpected role \W?\w+\W? after role \W?tool/, meet: withWordsAfterResults },
-  { complaint: /must be passed back|reasoning_content is missing/, meet: withoutThoughtlessCalls },
-  // These want the thoughts signed, and no signature is kept.
-  {
-    complaint: /missing a \W?thought_signature|expected \W?thinking\W? or/,
-    meet: (messages) => withoutThoughtlessCalls(messages, null),
-  },
   {
     complaint:
       /(unsupported|unknown|unrecognized|extra inputs).{0,40}reasoning_content|reasoning_content.{0,40}(unsupported|extra inputs)/,
@@ -67,7 +71,7 @@ export async function sendAsDemanded<Sent extends { result: EgressResult }>(
       if (!complaint && sent.result.ok && met !== known) demandsOf.set(model, met);
       return sent;
     }
-    met = [...met, demand];
+    met = DEMANDS.filter((other) => other === demand || met.includes(other));
     // The rest of the text may quote the conversation, which the log must not hold.
     const [words] = demand.complaint.exec(complaint)!;
     console.warn(`[Provider] ${service} 对消息有额外要求，按它的要求重发一次：${words}`);
