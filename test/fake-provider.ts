@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as yieldOnce, setTimeout as pause } from 'node:timers/promises';
 import { parseJson } from '../client/base/json.ts';
 
 /** One request as it arrived. */
@@ -85,7 +85,7 @@ export function stream(
   return async (_, response) => {
     response.writeHead(200, { 'content-type': contentType }).flushHeaders();
     for (const piece of pieces) {
-      if (typeof piece === 'number') await pause(piece);
+      if (typeof piece === 'number') await (piece > 0 ? pause(piece) : yieldOnce());
       else if (piece instanceof Promise) await piece;
       else response.write(piece);
     }

@@ -213,13 +213,29 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   },
 };
 
-const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) => NAMES.map((service) => [service, what, act] as const));
+/** These look only at the fields of a request, so what was said before makes no difference to them. */
+const FIELDS_ONLY: readonly RealServiceName[] = [
+  'always thinking',
+  'always thinking, in other words',
+  'nvidia',
+  'litellm',
+  'xai',
+  'dashscope',
+  'ollama',
+  'gateway behind cloudflare',
+];
 
-test.for(cells.filter(([service, what]) => !(what.includes('picture') && REAL_SERVICES[service].isBlind)))(
-  '%s: %s',
-  async ([service, , act], { annotate }) => {
-    choose(service);
-    provider.requests.length = 0;
-    await act().finally(() => annotate(`${provider.requests.length} requests`));
-  },
+function canMatter(service: RealServiceName, what: string): boolean {
+  if (what.includes('picture')) return !REAL_SERVICES[service].isBlind;
+  return !(/^after|greeting/.test(what) && FIELDS_ONLY.includes(service));
+}
+
+const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) =>
+  NAMES.filter((service) => canMatter(service, what)).map((service) => [service, what, act] as const),
 );
+
+test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
+  choose(service);
+  provider.requests.length = 0;
+  await act().finally(() => annotate(`${provider.requests.length} requests`));
+});
