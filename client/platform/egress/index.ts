@@ -80,9 +80,10 @@ async function requestWhole(
   if (!onlyStreaming.has(model)) {
     const result = await postJsonFromDevice(endpoint, body, headers, options);
     if (result.ok || !ONLY_STREAMS.test(result.rawText)) return result;
-    onlyStreaming.add(model);
   }
   const result = await postJsonFromDevice(endpoint, { ...body, stream: true }, headers, options);
+  // Only a success shows that it was about streaming: errors may also quote what was said in the conversation.
+  if (result.ok) onlyStreaming.add(model);
   if (!result.ok || result.payload) return result;
   const { payload } = await consumeStream(new Response(result.rawText), format);
   return { ...result, payload };

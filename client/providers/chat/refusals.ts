@@ -100,7 +100,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/\bthinking\b/, /unsupported_parameter.*thinking|unknown (parameter|name|field)\W*thinking/],
   [
     /\bthinking\b/,
-    /unsupported (parameter\S*\W*thinking|thinking type)|not support param\w*\W+thinking|engages in thinking/,
+    /unsupported (parameter\W?s?\W+thinking|thinking type)|not support param\w*\W+thinking|engages in thinking/,
   ],
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
