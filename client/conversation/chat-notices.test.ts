@@ -17,10 +17,19 @@ startChatNotices();
 /** No conversation is open. */
 test.each<[string, () => unknown, string[]]>([
   ['a turn that failed', end('failed', new ClientApiError('RATE_LIMITED', '')), ['请求过于频繁']],
-  ['a picture that no model could describe', end('failed', new VisionFailure('quota', 'vl')), ['服务商额度不足']],
+  [
+    'a picture that no model could describe',
+    end('failed', new VisionFailure(new Error('quota'), 'vl')),
+    ['服务商额度不足'],
+  ],
   [
     'a picture that the model refused',
     end('failed', new ClientApiError('BAD_REQUEST', 'unknown variant `image_url`', { imageHint: true })),
+    ['当前模型看不了图片'],
+  ],
+  [
+    'the same in place of an answer with another status',
+    end('failed', new ClientApiError('UPSTREAM_UNAVAILABLE', 'image input is not supported', { imageHint: true })),
     ['当前模型看不了图片'],
   ],
   ['a turn that the user stopped', end('stopped'), []],
@@ -34,9 +43,9 @@ test.each<[string, () => unknown, string[]]>([
 test('what a user can mend by another model for pictures leads to its choice', async () => {
   const led = vi.fn();
   visionField.add(led);
-  end('failed', new VisionFailure('quota', 'vl'))();
+  end('failed', new VisionFailure(new Error('quota'), 'vl'))();
   end('failed', new ClientApiError('BAD_REQUEST', 'no'))();
-  end('failed', new VisionFailure('not a multimodal model', 'vl'))();
+  end('failed', new VisionFailure(new Error('not a multimodal model'), 'vl'))();
   end('failed', new ClientApiError('BAD_REQUEST', 'no', { imageHint: true }))();
   await vi.waitFor(() => expect(led).toHaveBeenCalledTimes(2));
 });

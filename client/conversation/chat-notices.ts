@@ -1,7 +1,7 @@
 /** Shows what the chat tells the user beside the conversation, whatever they are looking at. */
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
-import { isPictureRefusal } from '../chat/roleplay/image-verdict.ts';
+import { isPictureRefusal } from '../base/errors/reply-errors.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { chatNotice, type ChatNotice } from '../chat/services.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
@@ -15,22 +15,16 @@ export function startChatNotices() {
   });
 }
 
-const PICTURE_REFUSED: ChatNotice = {
-  title: '当前模型看不了图片',
-  message: `当前对话模型只能读文字，所以没有回答。
-
-在「图片转述」里选一个能看图的模型，它会先把图片转成文字；或者换一个支持图片的对话模型，再点「重新发送」。`,
-  isAboutVision: true,
-};
-
 function showFailure(failure: unknown) {
   if (failure instanceof VisionFailure) showNotice(failure.alert);
-  else if (failure instanceof ClientApiError && failure.code === 'BAD_REQUEST' && failure.imageHint)
-    showNotice(
-      isPictureRefusal(failure) ? PICTURE_REFUSED : { ...getClientErrorPresentation(failure), isAboutVision: true },
-    );
+  else if (isAboutPicture(failure)) showNotice({ ...getClientErrorPresentation(failure), isAboutVision: true });
   else showClientApiError(failure);
 }
+
+const isAboutPicture = (failure: unknown) =>
+  failure instanceof ClientApiError &&
+  failure.imageHint &&
+  (failure.code === 'BAD_REQUEST' || isPictureRefusal(failure));
 
 function showNotice({ title, message, isAboutVision }: ChatNotice) {
   if (isAboutVision) void alertWithAction(message, title, '去选模型', () => visionField.call());

@@ -24,6 +24,13 @@ test.each([
     'REGION_EXCLUDED',
   ],
   [
+    'Google: the same',
+    400,
+    { error: { message: 'User location is not supported for the API use.' } },
+    'REGION_EXCLUDED',
+  ],
+  ['a field that is called location', 400, { error: { message: 'location: format not supported' } }, 'BAD_REQUEST'],
+  [
     'a number, which is no code',
     403,
     { code: 30001, message: 'Your balance is insufficient' },

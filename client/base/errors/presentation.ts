@@ -1,6 +1,7 @@
 import { gapNeed, type ProviderRef } from '../gap.ts';
 import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
+import { isPictureRefusal } from './reply-errors.ts';
 
 interface ErrorPresentation {
   title: string;
@@ -14,6 +15,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   const detail = cutText(error.message.trim(), 200);
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
+  // Services say so with all kinds of statuses.
+  if (error.imageHint && isPictureRefusal(error)) return { title: '当前模型看不了图片', message: READS_ONLY_WORDS };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
@@ -121,6 +124,10 @@ const WAITED_IN_VAIN = `等待太久没有收到模型数据，连接已自动�
 const THINKING_SUFFIX = `这条报错来自模型名里的 -thinking 后缀：中转站看到它就会开启 Claude 的扩展思考，而扩展思考的预算要求 max_tokens 更大（应用已自动抬高到安全值，若仍报错说明该中转站限制更严）。
 · 不想要思考：把模型名里的 -thinking 去掉，例如 claude-sonnet-4-5-thinking → claude-sonnet-4-5；
 · 想要思考：可以用 -thinking-<数字> 指定预算，但数字越大越慢、也越贵。`;
+
+const READS_ONLY_WORDS = `当前对话模型只能读文字，所以没有回答。
+
+在「图片转述」里选一个能看图的模型，它会先把图片转成文字；或者换一个支持图片的对话模型，再点「重新发送」。`;
 
 const PICTURE_REFUSED =
   '图片转述常见原因：视觉模型名不对、图片过大、或该模型不支持图片。请检查 设置 → 模型 → 使用偏好 → 图片转述 的模型名，或换用 Qwen-VL 等支持图片的模型。';

@@ -57,7 +57,7 @@ const QUOTA_USED_UP =
 /** The provider's check of the content let the request or its answer not pass. */
 const CONTENT_BLOCKED =
   /content exists risk|data_?inspection_?failed|considered high risk|content_filter|不安全或敏感内容/;
-const REGION_EXCLUDED = /unsupported_country|(country|location).{0,30}not supported/;
+const REGION_EXCLUDED = /unsupported_country|(country, region, or territory|user location is) not supported/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** DashScope's codes for what users can mend, whose messages are in English. */
@@ -92,6 +92,17 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   if (status >= 500) return 'UPSTREAM_UNAVAILABLE';
   if (status === 400) return 'BAD_REQUEST';
   return 'REQUEST_FAILED';
+}
+
+/** How services say that a model takes no pictures. */
+const NO_PICTURES =
+  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
+
+/** Whether a model has refused a picture because it takes none. */
+export function isPictureRefusal(error: unknown): boolean {
+  // A model that declines may say that it can't describe this picture.
+  const { code, message } = error as Error & { code?: string };
+  return code !== 'MODEL_DECLINED' && NO_PICTURES.test(message);
 }
 
 /** A code as text. Codes are strings or numbers, and 0 means success. */

@@ -1,4 +1,5 @@
 import { isAbortError } from '../../base/errors/client-api-error.ts';
+import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { isCutOff } from '../../providers/chat/reply.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
@@ -9,7 +10,7 @@ import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SEC
 import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
 import { askModel, type RoleplayCallOptions } from './ask-model.ts';
-import { isPictureRefusal, notePictureRefused, notePictureTaken } from './image-verdict.ts';
+import { notePictureRefused, notePictureTaken } from './image-verdict.ts';
 import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
 import { relayPicture } from './vision.ts';
 

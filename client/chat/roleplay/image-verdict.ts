@@ -31,16 +31,6 @@ export function visionModelLooksMultimodal(model: string): boolean {
   );
 }
 
-/** How services say that a model takes no pictures. */
-export const NO_PICTURES =
-  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
-
-export function isPictureRefusal(error: unknown): boolean {
-  // A model that declines may say that it can't describe this picture.
-  const { code, message } = error as Error & { code?: string };
-  return code !== 'MODEL_DECLINED' && NO_PICTURES.test(message);
-}
-
 /** The models that have refused a picture since the page was loaded. */
 const refusing = new Set<string>();
 

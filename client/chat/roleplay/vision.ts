@@ -1,11 +1,11 @@
 /** Has another model describe the user's picture in words for the persona's model. */
-import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import { cutText } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
 import { state } from '../../state/app-state.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
-import { NO_PICTURES } from './image-verdict.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',
@@ -31,9 +31,8 @@ export async function relayPicture(
     return description ? withDescription(text.trim(), description) : null;
   } catch (error) {
     if (isAbortError(error)) throw error;
-    const { message, code } = error as Error & { code?: string };
-    console.error('[Vision] 视觉模型转述失败:', message, withoutLogin(baseUrl), model);
-    throw new VisionFailure(message, model, code === 'MODEL_DECLINED');
+    console.error('[Vision] 视觉模型转述失败:', (error as Error).message, withoutLogin(baseUrl), model);
+    throw new VisionFailure(error, model);
   }
 }
 
@@ -48,23 +47,27 @@ const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|cred
 export class VisionFailure extends ClientApiError {
   readonly alert: ChatNotice;
 
-  constructor(reason: string, visionModel: string, hasDeclined = false) {
-    super('VISION_FAILED', `图片转述失败：${reason}`);
-    this.alert = hasDeclined ? declined(reason) : adviceOn(reason, visionModel);
+  constructor(cause: unknown, visionModel: string) {
+    const error = toClientApiError(cause);
+    super('VISION_FAILED', `图片转述失败：${error.message}`);
+    this.alert = adviceOn(error, visionModel);
     this.providerLogged = true;
   }
 }
 
-const declined = (reason: string): ChatNotice => ({
-  title: '图片转述失败',
-  message: `图片转述失败：${reason}
+function adviceOn(error: ClientApiError, visionModel: string): ChatNotice {
+  const reason = error.message;
+  // What a model says when it declines may sound like any of the other reasons.
+  if (error.code === 'MODEL_DECLINED') {
+    return {
+      title: '图片转述失败',
+      message: `图片转述失败：${reason}
 
 请换一张图片，或在 设置 → 模型 → 使用偏好 → 图片转述 里换一个模型。`,
-  isAboutVision: true,
-});
-
-function adviceOn(reason: string, visionModel: string): ChatNotice {
-  if (NO_PICTURES.test(reason)) {
+      isAboutVision: true,
+    };
+  }
+  if (isPictureRefusal(error)) {
     return {
       title: '视觉模型配置错误',
       message: `视觉模型不支持图片（服务商提示：${cutText(reason, 160)}）。
