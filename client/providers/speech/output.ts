@@ -1,6 +1,4 @@
-/**
- * Text to speech: one function for each provider. Its settings come from `ttsProviderSettings`.
- */
+/** Text to speech: one function for each provider. Its settings come from `ttsProviderSettings`. */
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
