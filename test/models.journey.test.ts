@@ -171,6 +171,25 @@ describe.skipIf(!CHROMIUM).each(SHAPES)(
 describe.skipIf(!CHROMIUM)('the models page', () => {
   const { open, provider } = newcomer();
 
+  test('above a phone’s keyboard, the field in use stays in sight when a note moves it', async () => {
+    provider.answer(speaks({ key: 'sk', models: ['claude-sonnet-5'] }));
+    const page = await open({ viewport: { width: 390, height: 430 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('[data-model-add="chat"]');
+    await page.click('[data-ma-preset="anthropic"]');
+    await page.focus('[data-ma-url]');
+    await page.keyboard.press('Tab');
+    await page.keyboard.type('sk');
+    await page.getByText('已改用').waitFor();
+    const { x, y, width, height } = (await page.locator('[data-ma-key]').boundingBox())!;
+    const isInSight = await page.evaluate(
+      ([left, bottom]) => document.elementFromPoint(left!, bottom!)?.matches('[data-ma-key]'),
+      [x + width / 2, y + height - 2],
+    );
+    expect(isInSight).toBe(true);
+  });
+
   /** Each kind with one of its services, and the title or text of a successful test. */
   test.each([
     ['asr', 'mimo', '✅'],
