@@ -5,6 +5,7 @@ import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { isVendorUrl } from '../../base/vendor-url.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
+import { renewedName } from '../models/closest-model.ts';
 import type { RequestMessage } from '../types.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
 import { hasQwenSwitch, isDeepSeekOfficial } from './thinking.ts';
@@ -85,11 +86,8 @@ export const openAICompatible: WireFormat = {
 
 /** The model's name for the request. DeepSeek's own service has dropped its old names; gateways may still use them. */
 function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {
-  const name = model.trim();
-  const isOutdated = !name || /^deepseek-(chat|reasoner|coder)$/i.test(name);
-  return isOutdated && isDeepSeekOfficial(baseUrl)
-    ? 'deepseek-flash'
-    : name || CHAT_API_FORMATS['openai-compatible'].defaultModel;
+  const name = model.trim() || CHAT_API_FORMATS['openai-compatible'].defaultModel;
+  return isDeepSeekOfficial(baseUrl) ? renewedName(name) : name;
 }
 
 /** Returns the thoughts behind earlier replies to the service that they came from. Others refuse them. */

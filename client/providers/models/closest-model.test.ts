@@ -31,6 +31,7 @@ test.each<[string, string, readonly string[], string | undefined]>([
   ['of its size, and undated', 'gpt-4.1-mini', GPT, 'gpt-5-mini'],
   ['made for talk, and not tiny', 'Qwen/Qwen2.5-72B-Instruct', QWEN, 'Qwen/Qwen3-235B-A22B-Instruct-2507'],
   ['no preview', 'gemini-2.5-pro', GEMINI, 'models/gemini-pro-latest'],
+  ['what its service answers with already', 'deepseek-chat', ['deepseek-flash', 'deepseek-v4-pro'], 'deepseek-flash'],
   ['of another vendor, where there is no other', 'mimo-v2.5', GPT, 'gpt-5.2'],
   ['nothing of nothing', 'mimo-v2.5', [], undefined],
 ])('%s', (_, wanted, models, closest) => {

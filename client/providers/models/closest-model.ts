@@ -10,12 +10,17 @@ const TRIMMINGS = /^.*\/|[-:@](latest|\d{4,}([-_]\d\d)*)$/g;
 const UNFIT =
   /preview|beta|\bexp\b|nano|tiny|lite\b|\b\d(\.\d+)?b\b|cod(e|ing)|math|reason|think|search|computer|robot|translat/;
 
+/** The model that DeepSeek's own service has in place of those that it once offered. */
+export const renewedName = (model: string) =>
+  /^deepseek-(chat|reasoner|coder)$/i.test(model) ? 'deepseek-flash' : model;
+
 /**
  * The model that comes closest to the wanted one: the same model under a longer name, else one that is fit for use and
  * shares the most words of its name, and of these the newest. Undefined if there are no models.
  */
 export function closestModel(wanted: string, models: readonly string[]): string | undefined {
-  const ranked = models.map((model) => ({ model, rank: rankOf(model.toLowerCase(), wanted.toLowerCase()) }));
+  const name = renewedName(wanted).toLowerCase();
+  const ranked = models.map((model) => ({ model, rank: rankOf(model.toLowerCase(), name) }));
   return ranked.sort((a, b) => compareRanks(b.rank, a.rank))[0]?.model;
 }
 
