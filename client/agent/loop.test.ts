@@ -325,6 +325,11 @@ test.each([
   10_000,
 );
 
+test('a model that declines halfway through its words isn’t urged to go on', async () => {
+  await act('', [call()], speaks({ text: '从前有座山。', declines: '' }));
+  expect([shown(), provider.requests.length]).toEqual([['从前有'], 1]);
+});
+
 test('a failure after her closing words doesn’t tell the user that the task isn’t done', async () => {
   await act('', [call()], speaks({ text: '写好了。' }), json({ error: { message: '余额不足' } }, 402));
   expect(shown()).toEqual(['写好了。']);

@@ -206,6 +206,8 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
     // The persona waits for the user, or accepts their refusal. A nudge would answer in their place.
     if (run.hasAsked || run.refusedReplies > 0) return null;
+    // The user reads that the model declined to go on. It would do so each time.
+    if (reply.message.cutOff === 'declined') return null;
     const hasOnlyPromised = run.known.size === 0;
     if (hasOnlyPromised || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
   }
