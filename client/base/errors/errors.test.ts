@@ -29,6 +29,7 @@ test.each([
     { error: { message: 'User location is not supported for the API use.' } },
     'REGION_EXCLUDED',
   ],
+  ['Anthropic: the same', 403, { error: { type: 'forbidden', message: 'Request not allowed' } }, 'REGION_EXCLUDED'],
   ['a field that is called location', 400, { error: { message: 'location: format not supported' } }, 'BAD_REQUEST'],
   [
     'a number, which is no code',

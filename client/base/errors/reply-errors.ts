@@ -57,7 +57,8 @@ const QUOTA_USED_UP =
 /** The provider's check of the content let the request or its answer not pass. */
 const CONTENT_BLOCKED =
   /content exists risk|data_?inspection_?failed|considered high risk|content_filter|不安全或敏感内容/;
-const REGION_EXCLUDED = /unsupported_country|(country, region, or territory|user location is) not supported/;
+const REGION_EXCLUDED =
+  /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/;
 const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** DashScope's codes for what users can mend, whose messages are in English. */
