@@ -8,6 +8,7 @@ import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';
 import type { RequestMessage } from '../types.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
+import { extractTextContent } from './reply.ts';
 import { hasQwenSwitch, isDeepSeekOfficial } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
 
@@ -54,7 +55,8 @@ export const openAICompatible: WireFormat = {
     const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
     const chunks: StreamChunk[] = [
       ...textChunk('reasoning', reasoning_content ?? reasoning),
-      ...textChunk('text', content),
+      // Mistral sends parts while it thinks, and plain text after that.
+      ...textChunk('text', extractTextContent(content)),
       ...textChunk('refusal', refusal),
     ];
     if (Array.isArray(tool_calls)) for (const part of tool_calls) chunks.push({ kind: 'toolcall', part });

@@ -129,6 +129,13 @@ test.each(STREAMS)('a stream reads the same wherever it is cut: $format', async 
   }
 });
 
+test('words that arrive as parts are read, and thoughts among them are not taken for words', async () => {
+  const part = (content: object) => delta({ content: [content] });
+  const thinking = { type: 'thinking', thinking: [{ type: 'text', text: '想' }] };
+  const { response } = reply([events(part(thinking), part({ type: 'text', text: '你' }), delta({ content: '好' }))]);
+  expect((await ChatStream.consumeStream(response, 'openai-compatible')).text).toBe('你好');
+});
+
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
   const call = (id: string, name: string) => [
     delta({ tool_calls: [{ index, id, function: { name, arguments: '{"at":' } }] }),
