@@ -145,14 +145,34 @@ test('where all steps of one reply fail, the user reads her words and the reason
   expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
 });
 
-test('what the user refuses is no failure: she answers, and nothing urges her on', async () => {
-  write.mockResolvedValue(refused);
+test.each([
+  ['tools', ['1', '2', '3'].map((id) => call('save_file', id)), '我来写。', ['好，那就算了。']],
+  ['tags', [], '我来写。[操作:保存文件 /a|b][操作:保存文件 /a|b]', ['我来写。', '好，那就算了。']],
+])(
+  'what the user refuses is asked for once, and she leaves it at that in one reply: %s',
+  async (_, calls, text, told) => {
+    write.mockResolvedValue(refused);
+    await act(text, calls, speaks({ text: '好，那就算了。' }));
+    expect([shown(), write.mock.calls.length, provider.requests.length]).toEqual([told, 1, 1]);
+    expect(JSON.stringify(provider.requests[0]!.json.messages)).toContain('用户没有允许');
+    expect(notices()[0]).not.toMatch(/已经执行|换个办法|现在/);
+  },
+);
+
+test('after a refusal she may do something else, but gets to the refused file in no other way', async () => {
+  OstrelOps.setExec('pc_command', async () => refused);
+  const reply = ['/tmp/旧清单.md', '/tmp/清单.md'].map((path) => ({
+    name: 'save_file',
+    arguments: `{"path":"${path}"}`,
+  }));
   await act(
-    '我来删。',
-    ['1', '2', '3'].map((id) => call('save_file', id)),
-    speaks({ text: '好，那就留着。' }),
+    '',
+    [call('run_command', 'x', { command: 'rm /tmp/旧清单.md' })],
+    speaks({ toolCalls: reply }),
+    speaks({ text: '好。' }),
   );
-  expect([shown(), provider.requests.length]).toEqual([['好，那就留着。'], 1]);
+  expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/tmp/清单.md' }]);
+  expect(provider.requests).toHaveLength(2);
 });
 
 test.each([
@@ -161,8 +181,8 @@ test.each([
 ])('who keeps asking for what the user refuses comes to an end: %s', async (_, toolCalls, tag, answer) => {
   write.mockResolvedValue(refused);
   await act(tag, toolCalls, answer);
-  expect(write).toHaveBeenCalledTimes(3);
-  expect(shown()).toEqual([expect.stringContaining('连续 3 次要做的事，你都没有允许')]);
+  expect([write.mock.calls.length, provider.requests.length]).toEqual([1, 2]);
+  expect(shown()).toEqual([expect.stringContaining('你没有允许的事，我没有做')]);
 });
 
 test('she may wait long for something, looking less and less often, but not for ever', async () => {
@@ -514,11 +534,4 @@ test('of several reasons only the foreign ones are quotable, also where she can�
 test('a broken tag in the middle of a task isn’t taken for mere talk', async () => {
   await act('', [call()], speaks({ text: '接着写。[操作:保存文件 /b|春眠' }), speaks({ text: '没写成。' }));
   expect(notices()[1]).toContain('操作标签没有写完整');
-});
-
-test('a refused tag is known to the model, and nothing follows by itself', async () => {
-  write.mockResolvedValue(refused);
-  await act('好。[操作:保存文件 /a]', [], speaks());
-  expect(provider.requests).toHaveLength(0);
-  expect(conversation.messages.at(-1)).toMatchObject({ hidden: true, text: '【AI 操作结果】\n用户没有允许' });
 });

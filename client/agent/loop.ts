@@ -21,7 +21,7 @@ import {
   failingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
-  refusedNotice,
+  REFUSED_NOTICE,
   repeatingNotice,
   stoppedNotice,
   supersededNotice,
@@ -39,7 +39,7 @@ import { taskTags } from './tasks/timing.ts';
 
 /** The run ends after this many failures without anything new between them. */
 const AGENT_STALL_FUSE = 3;
-/** The run ends after this many replies of which the user has refused a step, without anything new between them. */
+/** The run ends after this many replies of which a step was refused, without anything new between them. */
 const AGENT_REFUSAL_FUSE = 3;
 /**
  * The run ends after this many steps that only repeated known results. The persona may be waiting for a download, but
@@ -136,19 +136,20 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
   if (results.some(({ refused }) => refused)) run.refusedReplies += 1;
   const taskFailures = takeTaskFailures(run);
-  if (callsTools || results.some(({ ok }) => ok)) {
+  const hasSucceeded = results.some(({ ok }) => ok);
+  // The user has read already why nothing was done.
+  const isTold = !callsTools && !hasSucceeded && results.some(({ isForUser }) => isForUser);
+  if (callsTools || hasSucceeded || (!isTold && results.some(({ refused }) => refused))) {
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
   const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
   if (failures.length > 0) return explainAgentFailure(run, failures);
-  return OstrelTags.strip(taggedText) ? null : askForWords(run, taggedText, results);
+  return isTold || OstrelTags.strip(taggedText) ? null : askForWords(run, taggedText);
 }
 
-/** After a reply without words, asks for some, unless the user reads a result or nothing was asked for. */
-async function askForWords(run: AgentRun, taggedText: string, results: readonly OperationResult[]) {
-  // By now, the user has refused all steps that there were.
-  if (results.length > 0) return results.some(({ isForUser }) => isForUser) ? null : continueAgentLoop(run);
+/** After a reply that only promised reminders, asks for words to the user. */
+async function askForWords(run: AgentRun, taggedText: string) {
   if (run.step > 0 || !run.messageId || taskTags(taggedText).length === 0) return null;
   insertAgentResult(run, ARRANGED_NOTICE, { asContext: true, foreign: false });
   return continueAgentLoop(run);
@@ -205,7 +206,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
     // The persona waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (run.hasAsked || run.refusedReplies > 0) return null;
+    if (run.hasAsked || run.refusals.length > 0) return null;
     // The user reads that the model declined to go on. It would do so each time.
     if (reply.message.cutOff === 'declined') return null;
     const hasOnlyPromised = run.known.size === 0;
@@ -217,7 +218,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
 /** Why the run ends without any progress, for the user; empty while it may go on. */
 function stallNotice(run: AgentRun): string {
   if (run.failures.length >= AGENT_STALL_FUSE) return failingNotice(run);
-  if (run.refusedReplies >= AGENT_REFUSAL_FUSE) return refusedNotice(run);
+  if (run.refusedReplies >= AGENT_REFUSAL_FUSE) return REFUSED_NOTICE;
   return run.repeatedSteps >= AGENT_REPEAT_FUSE ? repeatingNotice(run) : '';
 }
 
@@ -244,7 +245,8 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     // After the persona's closing words, the task may well be done: she was only asked whether it is.
     if (run.narrationStreak > 0) return null;
     showToolReply(run.messageId);
-    insertAgentResult(run, unansweredNotice(error as Error));
+    // "继续" would have her do what the user has just refused.
+    insertAgentResult(run, run.refusedReplies > 0 ? REFUSED_NOTICE : unansweredNotice(error as Error));
     return null;
   }
 }

@@ -23,8 +23,10 @@ export class AgentRun implements TurnKey {
   readonly isOfPlugin: boolean;
   /** The steps that have failed since a step last brought something new. */
   failures: { text: string; foreign?: boolean }[] = [];
-  /** Of how many replies since then the user has refused a step. */
+  /** Of how many replies since then a step was refused. */
   refusedReplies = 0;
+  /** The arguments of the steps that the user has refused. */
+  readonly refusals: Record<string, unknown>[] = [];
   /** How many steps have succeeded since then, but only with known results. */
   repeatedSteps = 0;
   /** The steps so far, each with its result. The same pair again is nothing new. */

@@ -5,9 +5,10 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
-import { OVERTAKEN_STEP } from './notices.ts';
+import { OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { noteToolsWork } from './prompt-texts.ts';
+import { mayServeRefusedAim } from './refused-aims.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tag-grammar.ts';
@@ -57,12 +58,12 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     results.push(result);
     countOutcome(run, result, step);
   }
-  const hasSucceeded = results.some(({ ok }) => ok);
   // Once is enough, and after a success the persona goes on and can say it herself.
-  const told = hasSucceeded ? undefined : results.find(({ isForUser }) => isForUser);
+  const told = results.some(({ ok }) => ok) ? undefined : results.find(({ isForUser }) => isForUser);
+  const goesOn = !told && results.some(({ ok, refused }) => ok || refused);
   for (const result of results)
-    // If nothing has succeeded, the persona explains the failures to the user instead.
-    if (result.ok || result.refused || hasSucceeded) insertTagResult(run, result, result === told);
+    // If she doesn't go on, she explains the failures to the user instead.
+    if (result.refused || goesOn) insertTagResult(run, result, result === told);
   return results;
 }
 
@@ -85,9 +86,14 @@ function countOutcome(run: AgentRun, result: OperationResult, step: unknown) {
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
-  const result = await attempt(run, () => OstrelOps.invoke(name, args, { run, row }));
+  const result = await attempt(run, async () => {
+    if (mayServeRefusedAim(run.refusals, name, args)) return REFUSED_AIM;
+    const outcome = await OstrelOps.invoke(name, args, { run, row });
+    if (outcome.refused) run.refusals.push(args);
+    return outcome;
+  });
   const step = `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
-  run.record.push(`${step}：${result.ok ? '成功' : '没有成功'}`);
+  run.record.push(`${step}：${result.ok ? '成功' : result.refused ? '没有得到允许，没有执行' : '没有成功'}`);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: shown(result.text),

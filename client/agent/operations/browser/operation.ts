@@ -40,7 +40,7 @@ const questionBeforeOpening = (url: string): Question => ({
   note: '',
   waiting: '正在等用户确认是否打开浏览器…',
   allowed: '用户已允许，正在打开…',
-  refused: '用户没有允许打开浏览器。需要的话请先跟他说明要查什么。',
+  refused: '用户没有允许打开浏览器。',
 });
 
 const MANUAL = `用浏览器打开网页并操作它：看页面（标题 / 正文 / 可点的元素）、点按钮、往输入框打字、按回车。

@@ -20,7 +20,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
       note: `覆盖后原内容无法恢复。\n${why}`,
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
-      refused: `用户没有允许覆盖，这一步没有执行：${path}\n（想保留原文件的话，可以换一个新文件名保存。）`,
+      refused: `用户没有允许覆盖，原来的文件没有动：${path}`,
     };
   }
   if (!needCreate) return null;
@@ -68,6 +68,6 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
     note: `${dangerous ? risk : ''}请确认命令内容确实是你想要的。${asksAlways ? mode : ''}`,
     waiting: dangerous ? '⚠️ 这条命令被判定为危险操作，正在等用户确认…' : '正在等用户确认这条命令…',
     allowed: '用户已允许，正在执行…',
-    refused: '用户没有允许执行这条命令。请换一种更安全的方式，或先向用户说明为什么要执行它。',
+    refused: '用户没有允许执行这条命令。',
   };
 }

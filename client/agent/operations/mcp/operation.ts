@@ -96,6 +96,6 @@ function questionBeforeCall(source: string, tool: string, args: Record<string, u
     note: '这个工具由外部程序执行，它能做什么由那个程序决定。',
     waiting: '正在等用户确认这次调用…',
     allowed: '用户已允许，正在调用…',
-    refused: '用户没有允许调用这个工具。换个办法，或先向用户说明为什么要用它。',
+    refused: '用户没有允许调用这个工具。',
   };
 }

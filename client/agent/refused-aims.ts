@@ -1,0 +1,30 @@
+/** Keeps the persona from reaching by another way what the user has just refused. */
+import { OstrelOps } from './ops.ts';
+
+type Args = Record<string, unknown>;
+
+/**
+ * Whether a step may lead to what the user has refused. Of a command, a page or a foreign tool nobody can tell, so that
+ * only look-ups and other files remain. `refusals`: the arguments of the refused steps.
+ */
+export function mayServeRefusedAim(refusals: readonly Args[], name: string, { path, content }: Args): boolean {
+  const operation = OstrelOps.resolve(name);
+  if (refusals.length === 0 || operation?.risk === 'safe') return false;
+  if (operation?.ns !== 'file') return true;
+  const names = String(path ?? '')
+    .split(/[\\/]/)
+    .filter(Boolean);
+  if (names.length === 0) return true;
+  return refusals.some((refused) => {
+    const targets = String(refused.path ?? Object.values(refused).join('\n'));
+    return names.some((each) => isTarget(each, targets)) || (Boolean(content) && content === refused.content);
+  });
+}
+
+/** Whether a path in the text ends with this name. The folders above it are no target. */
+function isTarget(name: string, text: string): boolean {
+  const around = text.split(name);
+  return around.some(
+    (rest, at) => at > 0 && /(?:^|[\\/\s"'`=<>(])$/.test(around[at - 1]!) && /^[\\/]*(?:$|[\s"'`;&|<>)])/.test(rest),
+  );
+}
