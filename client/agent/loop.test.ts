@@ -93,8 +93,8 @@ test('a task of several steps: each result leads to the next, and the user reads
   // The first words are replaced: she announces success before she acts.
   expect(shown()).toEqual(['先看看。', '写好了，在桌面上。']);
   expect(results()).toEqual(['已保存', '已保存', '已保存']);
-  // Two steps, the closing words, and three nudges in case she only said that she would act.
-  expect(provider.requests).toHaveLength(6);
+  // Two steps, the closing words, and a nudge in case she only said that she would act.
+  expect(provider.requests).toHaveLength(4);
   expect(notices().every((notice) => notice.includes('帮我写一首诗，存到桌面'))).toBe(true);
   expect(turnTrace(conversation.messages[0]!)!.tools.map(({ state }) => state)).toEqual(['ok', 'ok', 'ok']);
   expect(shownRun()).toBeNull();
@@ -143,6 +143,18 @@ test('where all steps of one reply fail, the user reads her words and the reason
   const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
   await act('我来写。', calls);
   expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
+});
+
+test.each<[string, string, Answer, string, requests: number]>([
+  ['has written a file', '写首诗', wants(), '写好了。', 3],
+  ['has only looked something up', '我们聊过什么？', wants('', 'agent_help'), '聊过茶。', 2],
+  ['has looked something up to act on it', '写首诗，存到桌面', wants('', 'agent_help'), '我这就写。', 3],
+  ['has done nothing yet', '写首诗', wants('', 'fly'), '我再想想。', 5],
+])('whoever talks is asked to go on only as far as it helps: she %s', async (_, request, step, words, requests) => {
+  conversation.messages[0]!.text = request;
+  OstrelOps.setExec('agent_help', async () => ok);
+  await act('', [call('fly')], step, speaks({ text: words }));
+  expect(provider.requests).toHaveLength(requests);
 });
 
 test.each([
@@ -358,8 +370,8 @@ test('a failure after her closing words doesn’t tell the user that the task is
 test('what nobody will read isn’t retold in the persona’s voice', async () => {
   state.settings.thirdPerson = true;
   await act('', [call()], speaks({ text: '她写好了。' }));
-  // The persona's closing words, their retelling, and three nudges.
-  expect(provider.requests).toHaveLength(5);
+  // The persona's closing words, their retelling, and a nudge.
+  expect(provider.requests).toHaveLength(3);
 });
 
 test('tags act one after another, and their results lead on', async () => {

@@ -51,7 +51,7 @@ const AGENT_REPEAT_FUSE = 30;
  * held up, and all 30 take half an hour.
  */
 const REPEAT_PAUSE_MS = 200;
-/** The most replies in a row without any operation that are answered with a nudge. */
+/** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
 /** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
 const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
@@ -209,10 +209,19 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (run.hasAsked || run.refusals.length > 0) return null;
     // The user reads that the model declined to go on. It would do so each time.
     if (reply.message.cutOff === 'declined') return null;
-    const hasOnlyPromised = run.known.size === 0;
-    if (hasOnlyPromised || run.narrationStreak > AGENT_NARRATION_NUDGE_LIMIT) return null;
+    if (run.narrationStreak > nudgesFor(run)) return null;
   }
   return null;
+}
+
+/** How many replies in a row without any operation are answered with a nudge. Each costs as much as a step. */
+function nudgesFor(run: AgentRun): number {
+  const hasOnlyPromised = run.known.size === 0;
+  if (hasOnlyPromised) return 0;
+  if (!run.hasSucceeded) return AGENT_NARRATION_NUDGE_LIMIT;
+  // What she has looked up may be all that the user wanted.
+  const isAskedToAct = () => OstrelOps.opsForIntent(requestOf(run)).some(({ risk }) => risk !== 'safe');
+  return run.hasDoneSomething || isAskedToAct() ? 1 : 0;
 }
 
 /** Why the run ends without any progress, for the user; empty while it may go on. */

@@ -45,6 +45,8 @@ export class AgentRun implements TurnKey {
   foreignFailure = '';
   /** Whether one of the run's operations has succeeded. */
   hasSucceeded = false;
+  /** Whether one of these did more than look something up. */
+  hasDoneSomething = false;
   /** Whether the user has stopped the run over another app of the phone. */
   isStoppedElsewhere = false;
   /** The steps so far with their results, a line each, to remind the model. */

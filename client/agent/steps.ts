@@ -94,6 +94,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
   });
   const step = `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
   run.record.push(`${step}：${result.ok ? '成功' : result.refused ? '没有得到允许，没有执行' : '没有成功'}`);
+  run.hasDoneSomething ||= result.ok && OstrelOps.resolve(name)?.risk !== 'safe';
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: shown(result.text),
