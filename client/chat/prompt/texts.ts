@@ -2,6 +2,7 @@
  * The texts of the role-play prompt. Code and other texts refer to their headings, markers, field names and tags;
  * the rest may be reworded freely.
  */
+import { dayWithWeekday } from '../../base/days.ts';
 
 export const PROMPT_TIER_LABELS: Readonly<Record<number, string>> = Object.freeze({
   1: '宿主系统',
@@ -41,7 +42,6 @@ export const TASK_TIMES =
 
 /** Explains the tags for the app's own functions. `operations` lists what they can do now, beside reminders. */
 export function hostActionTagGuide(operations: readonly string[]): string {
-  const today = new Date().toLocaleDateString('zh-CN', { dateStyle: 'full' });
   const list = operations.map((operation) => `[操作:${operation}]`).join('\n');
   return `# Agent Skill：应用操作与定时任务
 应用的功能由写在回复里的标签触发。标签由系统处理，用户看不到。
@@ -54,7 +54,7 @@ ${list && `\n【应用操作】\n${list}\n`}
 [任务:每3小时 起来活动一下]
 [任务:明天 14:00 提醒我开会]
 [任务:30分钟后 提醒我休息]
-时间写在最前面，一个标签只写一个时间，用 24 小时制。也可以写${TASK_TIMES}。今天是${today}。
+时间写在最前面，一个标签只写一个时间，用 24 小时制。也可以写${TASK_TIMES}。今天是${dayWithWeekday(new Date())}。
 用户想每天收到消息、需要提醒，或要按时间做任何事，就用这个标签建好任务，并在回复里自然地说一声已经安排好了。
 
 （其他操作能不能用，要看设备和设置，会另行说明，不要凭这一段去猜。）`;
