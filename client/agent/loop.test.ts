@@ -547,3 +547,16 @@ test('a broken tag in the middle of a task isn’t taken for mere talk', async (
   await act('', [call()], speaks({ text: '接着写。[操作:保存文件 /b|春眠' }), speaks({ text: '没写成。' }));
   expect(notices()[1]).toContain('操作标签没有写完整');
 });
+
+test('however long a task takes, its steps share the prompt above the dialogue, which providers can then reuse', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  write.mockImplementation(async () => {
+    vi.setSystemTime(Date.now() + 600_000);
+    return ok;
+  });
+  await act('', [call()], wants(), speaks({ text: '好了。' }));
+  const prompts = provider.requests.map(({ json: { messages } }) => messages[0].content);
+  expect(prompts.length).toBeGreaterThan(1);
+  expect(new Set(prompts).size).toBe(1);
+});

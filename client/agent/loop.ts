@@ -291,6 +291,7 @@ async function askPersona(
     replyInfo: freshReplyInfo(),
     conversation,
     request: requestOf(run),
+    now: run.startedAt,
     isRead: run.narrationStreak > 0 ? asksUser : undefined,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };

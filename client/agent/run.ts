@@ -19,6 +19,7 @@ export class AgentRun implements TurnKey {
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
+  readonly startedAt = new Date();
   /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
   readonly isOfPlugin: boolean;
   /** The steps that have failed since a step last brought something new. */

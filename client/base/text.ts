@@ -35,10 +35,13 @@ export function timeOrDay(time: string, now = new Date()): string {
   const date = new Date(time);
   if (Number.isNaN(date.getTime())) return '';
   const day = localDay(date);
-  if (day === localDay(now)) return [date.getHours(), date.getMinutes()].map(twoDigits).join(':');
+  if (day === localDay(now)) return clockTime(date);
   if (day === localDay(new Date(now.getTime() - DAY_MS))) return '昨天';
   return numericDay(date);
 }
+
+/** The time of day, such as 09:05. */
+export const clockTime = (time: Date): string => [time.getHours(), time.getMinutes()].map(twoDigits).join(':');
 
 const numericDay = (date: Date) => `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
 

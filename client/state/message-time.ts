@@ -2,8 +2,12 @@ import { parseIsoTime } from '../base/days.ts';
 import { timeOfId } from '../base/ids.ts';
 import type { ChatMessage } from './records.ts';
 
+/** The id of a reminder's message: that of the task, and when it was due. */
+const REMINDER = /^id_[a-z\d]+_[a-z\d]+_(\d{13})$/;
+
 /**
  * When a message was said; 0 when that isn't known. Our own messages have the date in their ids, and only the time of
  * day in `timestamp`.
  */
-export const timeOfMessage = ({ id, timestamp }: ChatMessage): number => parseIsoTime(timestamp) || timeOfId(id);
+export const timeOfMessage = ({ id, timestamp }: ChatMessage): number =>
+  parseIsoTime(timestamp) || Number(REMINDER.exec(id)?.[1] ?? timeOfId(id));

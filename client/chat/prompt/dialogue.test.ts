@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import type { ChatMessage, ToolCall } from '../../state/records.ts';
-import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
+import { buildRoleplayUserContent, dialogueMessages, getRecentHistoryMessages } from './dialogue.ts';
 
 const stored = (role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: '',
@@ -30,6 +30,9 @@ const sentCalling = (...calls: RequestToolCall[]): RequestMessage => ({
 const sentResult = (id: string): RequestMessage => ({ role: 'tool', tool_call_id: id, content: 'seen' });
 const observed = (text: string) =>
   user(`【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】\n${text}`);
+
+const history = (messages: ChatMessage[], answered?: ChatMessage) =>
+  getRecentHistoryMessages('now', { id: '', messages }, answered).map(({ message }) => message);
 
 const lines = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => `line ${from + at}`);
 
@@ -90,20 +93,61 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [sentCalling(...lines(0, 15).map((id) => sentCall(id))), ...lines(0, 15).map(sentResult), persona('done')],
   ],
 ])('history: %s', (_, messages, sent) => {
-  expect(getRecentHistoryMessages('now', { id: '', messages })).toEqual(sent);
+  expect(history(messages)).toEqual(sent);
 });
 
 test('history: the message being answered is left out even when newer ones exist', () => {
   const messages = [stored('user', 'now'), stored('user', 'and then')];
-  expect(getRecentHistoryMessages('now', { id: '', messages }, messages[0])).toEqual([user('and then')]);
+  expect(history(messages, messages[0])).toEqual([user('and then')]);
 });
 
 test('history: the newest results are whole, and of earlier ones the beginning stays', () => {
   const file = '字'.repeat(50_000);
   const results = Array.from({ length: 6 }, () => stored('ai', file, { hidden: true }));
-  const sent = getRecentHistoryMessages('now', { id: '', messages: [stored('user', file), ...results] });
+  const sent = history([stored('user', file), ...results]);
   expect(sent.map(({ content }) => Math.round(content!.length / 1000))).toEqual([50, 0, 0, 0, 0, 10, 50]);
   expect(sent[1]!.content).toMatch(/字…（较早的结果/);
+});
+
+// Times in August 2026, in which the 8th is a Saturday.
+const at = (day: number, hour: number) => new Date(2026, 7, day, hour);
+const said = (role: ChatMessage['role'], day: number, hour: number, more: Partial<ChatMessage> = {}) =>
+  stored(role, `${role} ${day}, ${hour}`, { timestamp: at(day, hour).toISOString(), ...more });
+const SATURDAY = '〔以下说于2026年8月8日星期六〕';
+const SUNDAY = '〔以下说于2026年8月9日星期日〕';
+const MONDAY = '〔以下说于2026年8月10日星期一〕';
+
+test.each<[string, ChatMessage[], string[]]>([
+  ['today alone', [said('user', 10, 8), said('ai', 10, 8)], ['user 10, 8', 'ai 10, 8', 'now']],
+  [
+    'each day once',
+    [said('user', 8, 9), said('ai', 8, 9), said('user', 8, 10), said('ai', 8, 10)],
+    [`${SATURDAY}\nuser 8, 9`, 'ai 8, 9', 'user 8, 10', 'ai 8, 10', `${MONDAY}\nnow`],
+  ],
+  [
+    'today where it began',
+    [said('user', 8, 9), said('ai', 8, 9), said('user', 10, 8), said('ai', 10, 8)],
+    [`${SATURDAY}\nuser 8, 9`, 'ai 8, 9', `${MONDAY}\nuser 10, 8`, 'ai 10, 8', 'now'],
+  ],
+  [
+    'days that began with the persona',
+    [said('ai', 8, 9), said('ai', 9, 9)],
+    [SATURDAY, 'ai 8, 9', SUNDAY, 'ai 9, 9', `${MONDAY}\nnow`],
+  ],
+  [
+    'an answer after midnight, with its calls',
+    [said('user', 8, 23), said('ai', 9, 0, { toolCalls: [call('a')] }), said('tool', 9, 0, { toolCallId: 'a' })],
+    [`${SATURDAY}\nuser 8, 23`, 'ai 9, 0', 'tool 9, 0', `${MONDAY}\nnow`],
+  ],
+  [
+    'a reminder is of the day on which it came',
+    [said('user', 8, 9), stored('ai', 'drink', { id: `id_msjrxk00_abcdef_${at(9, 9).getTime()}` })],
+    [`${SATURDAY}\nuser 8, 9`, 'drink', `${MONDAY}\nnow`],
+  ],
+  ['messages of an unknown time', [stored('user', 'hi')], ['hi', 'now']],
+])('days: %s', (_, messages, sent) => {
+  const inputs = { text: 'now', image: '', conversation: { id: '', messages }, now: at(10, 9) };
+  expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
 });
 
 test('a picture without words gets a default text', () => {

@@ -28,6 +28,8 @@ export interface PromptOptions {
   includeVoiceJp?: boolean;
   /** Whether the reply is the narration that a two-stage reply begins with. */
   thirdPerson?: boolean;
+  /** The time that the prompt tells. The steps of a task share one, so that providers can reuse the prompt. */
+  now?: Date;
 }
 
 /** Everything in a prompt except the memory, which each layout takes in its own form. */
@@ -44,6 +46,7 @@ export interface PromptInputs {
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
+  now: Date;
   /** Explains the tags for reminders and for the app's functions; empty without an agent to carry them out. */
   actionGuide: string;
   /** Whether tags can move the persona's picture. */
@@ -68,6 +71,7 @@ export function gatherInputs(
     imageDataUrl,
     includeVoiceJp = false,
     thirdPerson = false,
+    now = new Date(),
   }: PromptOptions,
 ): PromptInputs {
   return {
@@ -80,6 +84,7 @@ export function gatherInputs(
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
+    now,
     actionGuide: actionGuide(),
     hasPresentation: agent.current !== null && live2dService() !== null,
     canSearch: agent.current?.hasOperation('recall_search') ?? false,

@@ -13,6 +13,7 @@ const BARE: PromptInputs = {
   thinking: false,
   includeVoiceJp: false,
   thirdPerson: false,
+  now: new Date(2026, 7, 10, 9, 5),
   actionGuide: '',
   hasPresentation: false,
   canSearch: false,
@@ -44,6 +45,9 @@ function outline(text: string): string[] {
   return [...text.matchAll(/^【提示词层级 (\d)｜.+】\n(.*)$/gm)].map(([, tier, heading]) => `${tier} ${heading}`);
 }
 
+/** The last block of each prompt. */
+const LAST = '1 # 现在的时间';
+
 const systemText = (messages: RequestMessage[]) =>
   messages
     .filter(({ role }) => role === 'system')
@@ -73,8 +77,10 @@ test('the layered prompt with everything', () => {
     '4 command',
     '3 hint 1',
     '3 hint 2',
+    LAST,
   ]);
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['system', 'assistant', 'user']);
+  expect(systemText(messages)).toContain('\n2026年8月10日星期一 09:05。');
   expect(systemText(messages)).toContain(`【独立世界观】\nrain\n【独立人设补充】\n${'x'.repeat(400)}\n\n`);
   // The card has no name, so the rules use the default one.
   expect(systemText(messages)).toContain('欧丝翠');
@@ -105,7 +111,7 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
     [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2'],
   ],
 ])('the layered prompt: %s', (_, inputs, blocks) => {
-  expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
+  expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual([...blocks, LAST]);
 });
 
 test('the search tool is mentioned only when there is one', () => {
@@ -132,6 +138,7 @@ test('the legacy prompt is one system message in another order', () => {
     '4 command',
     '4 manuals',
     '1 # 本轮角色锚点',
+    LAST,
   ]);
   expect(rest.map(({ role }) => role)).toEqual(['assistant', 'user']);
 
@@ -142,5 +149,6 @@ test('the legacy prompt is one system message in another order', () => {
     '1 # 记忆使用规则',
     '5 # 当前话题的相关记忆',
     '1 # 本轮角色锚点',
+    LAST,
   ]);
 });

@@ -3,7 +3,7 @@ import type { RequestMessage } from '../../providers/types.ts';
 import { buildUserProfileSystemMessage } from '../../state/profile.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
-import { buildRoleplayUserContent, getRecentHistoryMessages } from './dialogue.ts';
+import { dialogueMessages } from './dialogue.ts';
 import {
   actionGuide,
   gatherInputs,
@@ -23,6 +23,7 @@ import {
   ROLEPLAY_TURN_ANCHOR,
   THINKING_LANGUAGE_PROMPT,
   THIRD_PERSON_GM_PROMPT,
+  timeText,
   VOICE_SCRIPT_SECTION,
   rankedMemoryRules,
   VOICE_SCRIPT_RULES,
@@ -70,38 +71,23 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
  * The current layout of the prompt, row by row. `memory`: what the persona remembers about the user's words; may be
  * empty.
  */
-export function layeredPrompt({
-  text,
-  conversation,
-  answered,
-  card,
-  profile,
-  memory,
-  image,
-  thinking,
-  includeVoiceJp,
-  thirdPerson,
-  actionGuide,
-  canSearch,
-  hasComputer,
-  computerOff,
-  ask,
-}: PromptInputs & { memory: string }): RequestMessage[] {
+export function layeredPrompt(inputs: PromptInputs & { memory: string }): RequestMessage[] {
+  const { card, memory, image, hasComputer, computerOff, ask } = inputs;
   const name = personaName(card);
   const computerReady = hasComputer && !computerOff;
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
-    [1, thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
-    [1, thinking && THINKING_LANGUAGE_PROMPT],
+    [1, inputs.thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
+    [1, inputs.thinking && THINKING_LANGUAGE_PROMPT],
     [2, worldText(card)],
     [2, cardText(card)],
-    [1, actionGuide],
-    [2, profile],
-    [2, getConversationPromptText(conversation)],
-    [1, memory && memoryRules(name, canSearch)],
+    [1, inputs.actionGuide],
+    [2, inputs.profile],
+    [2, getConversationPromptText(inputs.conversation)],
+    [1, memory && memoryRules(name, inputs.canSearch)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
-    [1, includeVoiceJp && VOICE_SCRIPT_SECTION],
+    [1, inputs.includeVoiceJp && VOICE_SCRIPT_SECTION],
     [1, ROLEPLAY_TURN_ANCHOR],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
@@ -111,12 +97,10 @@ export function layeredPrompt({
     [4, computerReady && ask('manuals')],
     [4, ask('command')],
     [3, ask('pluginHints')],
+    // Behind all that stays the same for longer, so that providers can reuse that part.
+    [1, timeText(inputs.now)],
   ]);
-  return [
-    ...systemMessages(blocks),
-    ...getRecentHistoryMessages(text, conversation, answered),
-    { role: 'user', content: buildRoleplayUserContent(text, image) },
-  ];
+  return [...systemMessages(blocks), ...dialogueMessages(inputs)];
 }
 
 const PRESENTATION_TAG_GUIDE = `# Live2D 表情与动作控制（可选标签）
@@ -133,46 +117,30 @@ interface LegacyMemory {
 }
 
 /** The older layout: all blocks in one system message. */
-export function legacyPrompt({
-  text,
-  conversation,
-  answered,
-  card,
-  memory,
-  relatedMemories,
-  image,
-  thinking,
-  includeVoiceJp,
-  thirdPerson,
-  hasPresentation,
-  computerOff,
-  ask,
-}: PromptInputs & LegacyMemory): RequestMessage[] {
+export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessage[] {
+  const { card, memory, relatedMemories, image, computerOff, ask } = inputs;
   const name = personaName(card);
   const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
-    [1, thirdPerson && THIRD_PERSON_GM_PROMPT],
+    [1, inputs.thirdPerson && THIRD_PERSON_GM_PROMPT],
     [2, `${worldText(card)}\n\n${cardText(card)}`],
-    [1, thinking && THINKING_LANGUAGE_PROMPT],
-    [2, getConversationPromptText(conversation)],
-    [1, includeVoiceJp && `# 内部配音字段（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
+    [1, inputs.thinking && THINKING_LANGUAGE_PROMPT],
+    [2, getConversationPromptText(inputs.conversation)],
+    [1, inputs.includeVoiceJp && `# 内部配音字段（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
     [1, (memory || related) && rankedMemoryRules(name)],
     [5, related && `# 当前话题的相关记忆\n${related}`],
     [5, memory && `# 一般长期记忆\n${memory}`],
     [1, image && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
-    [3, hasPresentation && PRESENTATION_TAG_GUIDE],
+    [3, inputs.hasPresentation && PRESENTATION_TAG_GUIDE],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
     [4, ask('command')],
     [4, ask('manuals')],
     [1, ROLEPLAY_TURN_ANCHOR],
+    [1, timeText(inputs.now)],
   ]);
-  return [
-    { role: 'system', content: blocks.join('\n\n') },
-    ...getRecentHistoryMessages(text, conversation, answered),
-    { role: 'user', content: buildRoleplayUserContent(text, image) },
-  ];
+  return [{ role: 'system', content: blocks.join('\n\n') }, ...dialogueMessages(inputs)];
 }
 
 /** The rank of a text in the prompt: when instructions conflict, the lower number wins. */

@@ -3,6 +3,7 @@
  * the rest may be reworded freely.
  */
 import { dayWithWeekday } from '../../base/days.ts';
+import { clockTime } from '../../base/text.ts';
 
 export const PROMPT_TIER_LABELS: Readonly<Record<number, string>> = Object.freeze({
   1: '宿主系统',
@@ -54,11 +55,15 @@ ${list && `\n【应用操作】\n${list}\n`}
 [任务:每3小时 起来活动一下]
 [任务:明天 14:00 提醒我开会]
 [任务:30分钟后 提醒我休息]
-时间写在最前面，一个标签只写一个时间，用 24 小时制。也可以写${TASK_TIMES}。今天是${dayWithWeekday(new Date())}。
+时间写在最前面，一个标签只写一个时间，用 24 小时制。也可以写${TASK_TIMES}。
 用户想每天收到消息、需要提醒，或要按时间做任何事，就用这个标签建好任务，并在回复里自然地说一声已经安排好了。
 
 （其他操作能不能用，要看设备和设置，会另行说明，不要凭这一段去猜。）`;
 }
+
+export const timeText = (now: Date) =>
+  `# 现在的时间
+${dayWithWeekday(now)} ${clockTime(now)}。对话里的“明天”“下周”，从说那句话的那天算起。`;
 
 const ROLEPLAY_HALLUCINATION_GUARD = `【回复纪律与防幻觉】
 - 回复要针对用户这一句带来新的内容，不沿用、照抄或逐字重复上一条回复。

@@ -17,6 +17,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
+import { withoutDayMarks } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { isEmptyReply } from './empty-reply.ts';
@@ -102,11 +103,12 @@ async function send(messages: RequestMessage[], options: RoleplayCallOptions, mo
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
-    const reply = await withChatDeadline(
+    const written = await withChatDeadline(
       (signal) => callChatAPI(messages, { ...request, signal }, model),
       CHAT_CALL_HARD_DEADLINE_MS,
       options.signal,
     );
+    const reply = withoutDayMarks(written);
     if (replyInfo.toolCalls.length > 0 || !isEmptyReply(reply, options.includeVoiceJp)) return reply;
     throw emptyReplyError(replyInfo, '模型的回复里只有标记，没有要说的话，请重试。');
   } catch (error) {

@@ -214,6 +214,11 @@ test('after a stop in the second stage, the narration is not returned', async ()
   await expect(reply).rejects.toMatchObject({ name: 'AbortError' });
 });
 
+test('a mark of the dialogue that the model copies is no part of its reply', async () => {
+  provider.answer(speaks({ text: '〔以下说于2026年8月8日星期六〕\n早。' }));
+  expect(await callAI('早')).toBe('早。');
+});
+
 test.each([
   [
     'an echo in other words',
