@@ -7,7 +7,7 @@ import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
-import { buildUserProfileSystemMessage } from '../../state/profile.ts';
+import { buildUserProfileSystemMessage, getUserProfileName } from '../../state/profile.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
 import { hostActionTagGuide } from './texts.ts';
@@ -41,6 +41,8 @@ export interface PromptInputs {
   card: CharacterCard;
   /** The user's profile; may be empty. */
   profile: string;
+  /** What the prompt calls the user. */
+  user: string;
   /** The picture as a data URL, or empty. */
   image: string;
   thinking: boolean;
@@ -80,6 +82,7 @@ export function gatherInputs(
     answered,
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),
+    user: userName(),
     image: isSafeComposerImageDataUrl(imageDataUrl) ? imageDataUrl : '',
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
@@ -116,6 +119,8 @@ function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
 export function personaName({ name }: CharacterCard): string {
   return name.trim() || DEFAULT_CHARACTER_CARD.name;
 }
+
+export const userName = (): string => getUserProfileName() || '用户';
 
 export function worldText({ worldSetting }: CharacterCard): string {
   return `# 世界观设定\n${worldSetting.trim()}`;

@@ -9,6 +9,7 @@ const BARE: PromptInputs = {
   conversation: null,
   card: { name: ' ', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
   profile: '',
+  user: '小林',
   image: '',
   thinking: false,
   includeVoiceJp: false,

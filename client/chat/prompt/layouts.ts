@@ -22,7 +22,7 @@ import {
   PROMPT_TIER_RULES,
   ROLEPLAY_TURN_ANCHOR,
   THINKING_LANGUAGE_PROMPT,
-  THIRD_PERSON_GM_PROMPT,
+  narratorPrompt,
   timeText,
   VOICE_SCRIPT_SECTION,
   rankedMemoryRules,
@@ -77,7 +77,7 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
   const computerReady = hasComputer && !computerOff;
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
-    [1, inputs.thirdPerson ? THIRD_PERSON_GM_PROMPT : ROLEPLAY_CORE_PROTOCOL],
+    [1, inputs.thirdPerson ? narratorPrompt(name, inputs.user) : ROLEPLAY_CORE_PROTOCOL],
     [1, inputs.thinking && THINKING_LANGUAGE_PROMPT],
     [2, worldText(card)],
     [2, cardText(card)],
@@ -123,7 +123,7 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
   const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
-    [1, inputs.thirdPerson && THIRD_PERSON_GM_PROMPT],
+    [1, inputs.thirdPerson && narratorPrompt(name, inputs.user)],
     [2, `${worldText(card)}\n\n${cardText(card)}`],
     [1, inputs.thinking && THINKING_LANGUAGE_PROMPT],
     [2, getConversationPromptText(inputs.conversation)],

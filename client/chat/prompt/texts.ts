@@ -88,7 +88,7 @@ export const THIRD_PERSON_GM_PROMPT = `从现在起，你是一部互动故事�
 
 【核心规则】
 1. 不用“我”称呼主角，只用名字或他、她。
-2. 不替主角做重大决定，但要写出用户所选行动的后果。
+2. 不替主角做重大决定，也不替用户行动或说话，但要写出用户所选行动的后果。
 3. 一次推进一个场景，前后有因果，不写成流水账。
 4. NPC 有自己的动机、秘密和会变的态度，不围着主角转。
 5. 失败和代价都是真的，不强行救场，主角也不是无敌的。
@@ -116,6 +116,12 @@ export const THIRD_PERSON_GM_PROMPT = `从现在起，你是一部互动故事�
 【篇幅兜底】
 【故事】通常写 300 到 600 字。遇到问候、闲聊或随口一句话，可以缩到一两句，但两个标签不能省，也不能变成第一人称的直接对话：缩短的只是篇幅，格式始终不变。`;
 
+/** The prompt of the narration. Without the names, the model takes the user's "我" for the persona. */
+export const narratorPrompt = (persona: string, user: string) => `${THIRD_PERSON_GM_PROMPT}
+
+【谁是谁】
+主角是${persona}，也就是角色卡里的人。发消息的是${user}，故事里的另一个人：消息里的“我”是${user}，不是${persona}；只有你从前的回复里，“我”才是${persona}。${user}做的事仍写成${user}做的，接着写${persona}的反应。`;
+
 export const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。你会收到一段第三人称的故事，请把它改写成主角“我”的第一人称讲述。
 
 【要求】
@@ -129,6 +135,12 @@ export const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。
 
 【输出】
 只输出改写好的第一人称故事，不附加任何说明。`;
+
+/** The prompt of the retelling, which is written for the user. */
+export const retellingPrompt = (persona: string, user: string) => `${FIRST_PERSON_CONVERT_PROMPT}
+
+【谁是谁】
+“我”是${persona}。${user}就是读这段故事的人，叙述里写成“你”：${user}做的事、说的话，仍是“你”做的、“你”说的，不能变成“我”的。`;
 
 // Rules for turns with memories, a picture or a voice script. `name` is the persona's.
 

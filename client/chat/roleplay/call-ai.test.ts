@@ -214,6 +214,20 @@ test('after a stop in the second stage, the narration is not returned', async ()
   await expect(reply).rejects.toMatchObject({ name: 'AbortError' });
 });
 
+test('both stages know who the persona is and who the user, and only the second is asked for a script', async () => {
+  state.settings.thirdPerson = true;
+  state.userProfile.name = '小林';
+  state.characterCards = [{ ...state.characterCard, id: 'maid', name: '阿梨' }];
+  state.conversations[0]!.cardId = 'maid';
+  provider.answer(speaks());
+  await callAI('我站起来，走到窗边', { includeVoiceJp: true });
+  state.userProfile.name = '';
+  const [narrator, persona] = provider.requests.map(({ json }) => json.messages[0].content);
+  expect(narrator).toMatch(/主角是阿梨[^]*“我”是小林，不是阿梨/);
+  expect(persona).toMatch(/“我”是阿梨。小林/);
+  expect([narrator, persona].map((text) => text.includes('<voice_jp>'))).toEqual([false, true]);
+});
+
 test('a mark of the dialogue that the model copies is no part of its reply', async () => {
   provider.answer(speaks({ text: '〔以下说于2026年8月8日星期六〕\n早。' }));
   expect(await callAI('早')).toBe('早。');

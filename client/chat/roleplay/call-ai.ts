@@ -5,8 +5,10 @@ import { isCutOff } from '../../providers/chat/reply.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
+import { effectiveCardForConversation } from '../../state/cards/binding.ts';
+import { personaName, userName } from '../prompt/inputs.ts';
 import { buildRoleplayMessages, systemMessages } from '../prompt/layouts.ts';
-import { FIRST_PERSON_CONVERT_PROMPT, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
+import { retellingPrompt, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
 import { askModel, type RoleplayCallOptions } from './ask-model.ts';
@@ -101,7 +103,9 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     onNotice: (reason) => options.onNotice?.(reason, null),
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
-  const narration = (await askModel(buildRoleplayMessages(text, { ...narrator, model }), narrator, model)).trim();
+  // The retelling brings the script. Should it fail, the narration is translated when it is spoken.
+  const messages = buildRoleplayMessages(text, { ...narrator, model, includeVoiceJp: false });
+  const narration = (await askModel(messages, narrator, model)).trim();
   const acts = Boolean(replyInfo?.toolCalls.length);
   onPhase?.({
     index: 1,
@@ -122,7 +126,7 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
     signal: options.signal,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
-  const written = await askModel(retellingMessages(narration, includeVoiceJp), persona, model);
+  const written = await askModel(retellingMessages(narration, options), persona, model);
   const retelling = withoutTagsAndScenes(written, isCutOff(retellingInfo.finishReason));
   if (replyInfo && isCutOff(retellingInfo.finishReason)) replyInfo.finishReason = retellingInfo.finishReason;
   const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';
@@ -130,8 +134,12 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
   return retelling;
 }
 
-function retellingMessages(narration: string, includeVoiceJp = false): RequestMessage[] {
-  const instructions = [FIRST_PERSON_CONVERT_PROMPT];
+function retellingMessages(
+  narration: string,
+  { conversation = null, includeVoiceJp }: RoleplayCallOptions,
+): RequestMessage[] {
+  const persona = personaName(effectiveCardForConversation(conversation));
+  const instructions = [retellingPrompt(persona, userName())];
   if (state.settings.thinkingMode) instructions.push(THINKING_LANGUAGE_PROMPT);
   if (includeVoiceJp) instructions.push(VOICE_SCRIPT_SECTION);
   return [...systemMessages(instructions), { role: 'user', content: narration }];
