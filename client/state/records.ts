@@ -70,6 +70,8 @@ export interface ChatMessage {
   imageName?: string;
   /** The picture in full size, for the request. Never stored. */
   imageRequestDataUrl?: string;
+  /** What the vision model saw in the picture. Only the persona's model reads it. */
+  imageDescription?: string;
   /** The steps that led to the reply, on the user message. */
   turnTrace?: unknown;
   /** The persona's reply in Japanese, for speech output. */

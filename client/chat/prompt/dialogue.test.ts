@@ -12,6 +12,7 @@ const stored = (role: ChatMessage['role'], text: string, more: Partial<ChatMessa
 });
 const call = (id: string): ToolCall => ({ id, name: 'look', args: {}, badArgs: false, raw: '{"a": 1}' });
 const brokenCall: ToolCall = { ...call('a'), badArgs: true, raw: '{"a' };
+const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const calling = (...toolCalls: ToolCall[]) => stored('ai', '', { hidden: true, toolCalls });
 const result = (toolCallId: string) => stored('tool', 'seen', { hidden: true, toolCallId });
 
@@ -46,6 +47,11 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     lines(2, 14).map(user),
   ],
   ['a picture that came without words', [stored('user', ''), stored('ai', 'a cat')], [user(' '), persona('a cat')]],
+  [
+    'what is known of earlier pictures',
+    [stored('user', 'look', { ...PICTURE, imageDescription: 'a cat' }), stored('user', '', PICTURE)],
+    [user('look\n（随这句话发来的图片里是：a cat）'), user('（随这句话发来的图片已经不在眼前。）')],
+  ],
   [
     'thoughts are left out',
     [stored('ai', '<think>hm</think>'), stored('ai', '<think>hm</think> well')],

@@ -149,7 +149,7 @@ function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessa
 
 function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
   const { role, text, toolCalls = [], toolCallId, thoughts } = message;
-  if (role === 'user') return { role, content: text || NO_WORDS };
+  if (role === 'user') return { role, content: wordsWithPicture(message) || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   if (isResult(message) || isAgentResult(message)) return asObservation(extractTextContent(text));
 
@@ -161,6 +161,13 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
     ...(calls.length > 0 && { tool_calls: calls.map(requestToolCall) }),
     ...(thoughts && { thoughts }),
   };
+}
+
+/** What the user said, with what is left of their picture: only the answered message has the picture itself. */
+function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
+  if (!imageDataUrl) return text;
+  const picture = imageDescription ? `里是：${imageDescription}` : '已经不在眼前。';
+  return `${text}\n（随这句话发来的图片${picture}）`.trim();
 }
 
 /** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */

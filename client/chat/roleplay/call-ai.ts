@@ -14,7 +14,7 @@ import { closeVoiceScript } from '../spoken-text.ts';
 import { askModel, type RoleplayCallOptions } from './ask-model.ts';
 import { notePictureRefused, notePictureTaken } from './image-verdict.ts';
 import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
-import { relayPicture } from './vision.ts';
+import { describePicture, keepDescription, withDescription } from './vision.ts';
 
 /**
  * The persona's reply to `text`: in a turn, after the agent's operations, and for reminders. The default target is the
@@ -29,13 +29,14 @@ export async function callAI(
   const model = target ?? chatSettingsOf(conversation);
 
   const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
-  const described = picture && !directImage ? await relayPicture(text, picture, signal) : null;
-  const words = described ?? text;
+  const description = picture && !directImage ? await describePicture(text, picture, signal) : '';
+  if (description) keepDescription(description, conversation, options.answered);
+  const words = description ? withDescription(text, description) : text;
   await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
   const answer = (imageDataUrl: string) => generate(words, { ...options, conversation, imageDataUrl }, model);
-  return picture && directImage ? showPicture(picture, answer, model) : answer(described ? '' : picture);
+  return picture && directImage ? showPicture(picture, answer, model) : answer(description ? '' : picture);
 }
 
 /** Has the model answer with a picture in sight, or without it if it refuses pictures. */

@@ -4,7 +4,9 @@ import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import { cutText } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
-import { state } from '../../state/app-state.ts';
+import { findConversation, state } from '../../state/app-state.ts';
+import { saveConversations } from '../../state/conversations.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
@@ -14,21 +16,20 @@ const NO_VISION_MODEL: ChatNotice = {
   isAboutVision: true,
 };
 
-/** The user's words with a description of the picture; null when the persona's model has to get the picture itself. */
-export async function relayPicture(
+/** What the vision model sees in the user's picture; empty when the persona's model has to get the picture itself. */
+export async function describePicture(
   text: string,
   imageDataUrl: string,
   signal?: AbortSignal | null,
-): Promise<string | null> {
+): Promise<string> {
   if (!visionConfigured()) {
     if (!state._visionHintShown) chatNotice.call(NO_VISION_MODEL);
     state._visionHintShown = true;
-    return null;
+    return '';
   }
   const { baseUrl, model } = resolveVisionConfig();
   try {
-    const description = (await describeImageWithVision(text, imageDataUrl, signal)).trim();
-    return description ? withDescription(text.trim(), description) : null;
+    return (await describeImageWithVision(text, imageDataUrl, signal)).trim();
   } catch (error) {
     if (isAbortError(error)) throw error;
     console.error('[Vision] 视觉模型转述失败:', (error as Error).message, withoutLogin(baseUrl), model);
@@ -36,7 +37,21 @@ export async function relayPicture(
   }
 }
 
-function withDescription(words: string, description: string): string {
+/** How much of a description later prompts repeat. */
+const KEPT_DESCRIPTION = 500;
+
+/** Keeps the description with the user's message: they may ask about the picture later. */
+export function keepDescription(description: string, conversation: Conversation | null, answered?: ChatMessage) {
+  // Another device may have changed the message meanwhile, which replaces the record.
+  const message = findConversation(conversation?.id ?? null)?.messages.findLast(({ id }) => id === answered?.id);
+  if (!message) return;
+  message.imageDescription = cutText(description, KEPT_DESCRIPTION);
+  saveConversations();
+}
+
+/** The user's words with the description, for the reply to them. */
+export function withDescription(text: string, description: string): string {
+  const words = text.trim();
   const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说，不要复述参考内容，也不要提到多模态模型或参考。）`;
   return words ? `${words}\n${note}` : note;
 }
