@@ -70,7 +70,7 @@ test('tags are taught until a tool has worked, and again to the model whose gate
   const refusal = { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } };
   const answer = { ok: true, status: 200, rawText: '', payload: {} };
   const send = async (body: object) => ('tools' in body ? refusal : answer);
-  await sendWithoutRefusedFields({ tools: [] }, model, send, { needs: [] });
+  await sendWithoutRefusedFields(() => ({ tools: [] }), model, send, { needs: [] });
   expect(taught()).toEqual([true, false]);
   // No tag leads to a skill.
   expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '[操作:保存文件 ']);

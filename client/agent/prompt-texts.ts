@@ -62,7 +62,7 @@ export function agentCapabilityText({ model }: PromptTurn, rootsText: string): s
     ['这台设备上现在可用的能力：', ...index.map((line) => `· ${line}`)].join('\n'),
     index.some(isSkill) && SKILL_NOTE,
     withTools && OstrelOps.availableOps().some(({ foreign }) => foreign) && FOREIGN_NOTE,
-    shouldTeachTags(model) ? tagGuide() : USE_TOOLS,
+    shouldTeachTags(model) ? tagGuide(withTools) : USE_TOOLS,
     ACCESS_NOTES[access],
     '没有执行就是没有执行，照实说。',
     rootsText,
@@ -70,9 +70,11 @@ export function agentCapabilityText({ model }: PromptTurn, rootsText: string): s
   return pieces.filter(Boolean).join('\n\n');
 }
 
-function tagGuide(): string {
+function tagGuide(withTools: boolean): string {
   const examples = OstrelOps.availableOps().flatMap(({ tag }) => tag ?? []);
-  const intro = `${USE_TOOLS}如果服务商不支持工具，就在回复里写标签，触发同样的能力（用户看不到标签）：`;
+  const intro = withTools
+    ? `${USE_TOOLS}如果服务商不支持工具，就在回复里写标签，触发同样的能力（用户看不到标签）：`
+    : '这些能力只能用标签触发：把标签写在回复里，系统就会执行（用户看不到标签）：';
   return [intro, ...examples, TAG_RULES].join('\n');
 }
 

@@ -24,6 +24,7 @@ import { byId } from '../ui/elements.ts';
 import { OPERATIONS } from './index.ts';
 import { agentToolOptions, carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
+import { agentPromptTexts } from './prompt-texts.ts';
 
 /** The phone shell's way to the providers, which can't stream. */
 const phone = vi.hoisted(() => ({ http: null as PhonePlugins['ByokHttp'] | null }));
@@ -66,13 +67,20 @@ beforeAll(async () => {
   provider.answer((request, response) => {
     if (steps === 0) return answersAs(chosen, { text: replyTo() })(request, response);
     const toolCalls = [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }];
-    const step = request.json.tools ? { text: '', toolCalls } : { text: `[操作:保存文件 ${steps}.md|诗]` };
-    return answersAs(chosen, step)(request, response);
+    const prompt = JSON.stringify(request.json);
+    // A model that reads of tools and has none writes its call as text, which does nothing.
+    const knowsTags = prompt.includes('[操作:保存文件 ') && !prompt.includes('能调用工具时');
+    const text = knowsTags ? `[操作:保存文件 ${steps}.md|诗]` : `save_file ${toolCalls[0]!.arguments}`;
+    return answersAs(chosen, request.json.tools ? { text: '', toolCalls } : { text })(request, response);
   });
 
   for (const operation of OPERATIONS) OstrelOps.define(operation);
   OstrelOps.setExec('file_write', async () => ({ ok: true, text: `已保存，还剩 ${--steps} 篇` }));
-  provideAgent({ agentToolOptions, carryOut: (...reply) => void (acting = carryOut(...reply)) });
+  provideAgent({
+    agentToolOptions,
+    promptTexts: agentPromptTexts,
+    carryOut: (...reply) => void (acting = carryOut(...reply)),
+  });
   await startSettings();
 });
 afterAll(async () => {

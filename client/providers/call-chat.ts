@@ -22,13 +22,22 @@ import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMess
  * Asks a chat model, by default the default one, and returns its visible reply. All of the page's chat requests go
  * through here.
  */
-export async function callChatAPI(
+export const callChatAPI = (
   messages: RequestMessage[],
   options: ChatCallOptions = {},
   target: ChatTarget = activeChatSettings(),
+): Promise<string> => callChatWriting(() => messages, options, target);
+
+/**
+ * The same for messages that depend on what the service takes. `write` writes them for each attempt: what to do without
+ * tools has to stand in the very request that follows their refusal.
+ */
+export async function callChatWriting(
+  write: () => RequestMessage[],
+  options: ChatCallOptions,
+  target: ChatTarget,
 ): Promise<string> {
   const wire = wireOf(target);
-  const merged = mergeLeadingSystemMessages(messages);
   // Callers may reuse the record for several calls, and expect only what this one reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
   if (target.missing === 'provider')
@@ -44,10 +53,14 @@ export async function callChatAPI(
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
-  const roles = merged.map((message) => message.role).join(',');
-  console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
+  const writeMerged = () => {
+    const merged = mergeLeadingSystemMessages(write());
+    const roles = merged.map((message) => message.role).join(',');
+    console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
+    return merged;
+  };
   try {
-    return await requestChat(wire, merged, { ...options, maxTokens, timeoutMs }, target);
+    return await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
   } catch (error) {
     // The error names the provider, since later nobody knows which of the user's models was asked.
     if (error instanceof ClientApiError && target.providerId)
@@ -77,7 +90,7 @@ export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestM
 /** Sends one request in a wire format, and returns the reply's text. */
 export async function requestChat(
   wire: WireFormat,
-  messages: RequestMessage[],
+  write: () => RequestMessage[],
   options: ChatCallOptions,
   target: ChatTarget,
 ): Promise<string> {
@@ -95,8 +108,8 @@ export async function requestChat(
   const send = (body: RequestBody) =>
     requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire });
 
-  const { result, sent } = await sendAsDemanded(messages, target, Boolean(options.thinking), (fitted) =>
-    sendWithoutRefusedFields(requestBody(wire, fitted, options, target), target, send, wire),
+  const { result, sent } = await sendAsDemanded(write, target, Boolean(options.thinking), (writeFitted) =>
+    sendWithoutRefusedFields(() => requestBody(wire, writeFitted(), options, target), target, send, wire),
   );
   if (!result.ok || reportsFailure(result.payload))
     throwProviderResponseError(result, failureText(wire, result.status, endpoint));

@@ -1,7 +1,7 @@
 /** Asks the persona's model, and asks once more when the reply reached the output limit. */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
-import { callChatAPI, outputLimitFor } from '../../providers/call-chat.ts';
+import { callChatWriting, outputLimitFor } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
@@ -54,15 +54,16 @@ const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
 /**
  * Requests one reply. If it reached the output limit or held nothing for the user, it is requested once more with a higher
- * limit, unless the caller has set one. If the second reply is shorter, the first one is kept.
+ * limit, unless the caller has set one. If the second reply is shorter, the first one is kept. `write` writes the prompt
+ * for each request.
  */
 export async function askModel(
-  messages: RequestMessage[],
+  write: () => RequestMessage[],
   options: RoleplayCallOptions,
   model: ChatTarget,
 ): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
-  const ask = (maxTokens: number) => send(messages, { ...options, replyInfo, maxTokens }, model);
+  const ask = (maxTokens: number) => send(write, { ...options, replyInfo, maxTokens }, model);
   if (options.maxTokens) return ask(options.maxTokens);
 
   const limit = outputLimitFor(model, usualLimit(options))!;
@@ -98,13 +99,13 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function send(messages: RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+async function send(write: () => RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
     const written = await withChatDeadline(
-      (signal) => callChatAPI(messages, { ...request, signal }, model),
+      (signal) => callChatWriting(write, { ...request, signal }, model),
       CHAT_CALL_HARD_DEADLINE_MS,
       options.signal,
     );

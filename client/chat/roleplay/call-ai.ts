@@ -65,7 +65,7 @@ async function prefetchForPrompt(query: RecallQuery) {
 }
 
 const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> =>
-  askModel(buildRoleplayMessages(text, { ...options, model }), options, model);
+  askModel(() => buildRoleplayMessages(text, { ...options, model }), options, model);
 
 /**
  * Requests a reply in two stages: first a narration in the third person, then its retelling in the persona's own voice,
@@ -105,8 +105,8 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
   // The retelling brings the script. Should it fail, the narration is translated when it is spoken.
-  const messages = buildRoleplayMessages(text, { ...narrator, model, includeVoiceJp: false });
-  const narration = (await askModel(messages, narrator, model)).trim();
+  const write = () => buildRoleplayMessages(text, { ...narrator, model, includeVoiceJp: false });
+  const narration = (await askModel(write, narrator, model)).trim();
   const acts = Boolean(replyInfo?.toolCalls.length);
   onPhase?.({
     index: 1,
@@ -127,7 +127,7 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
     signal: options.signal,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
-  const written = await askModel(retellingMessages(narration, options), persona, model);
+  const written = await askModel(() => retellingMessages(narration, options), persona, model);
   const retelling = withoutTagsAndScenes(written, isCutOff(retellingInfo.finishReason));
   if (replyInfo && isCutOff(retellingInfo.finishReason)) replyInfo.finishReason = retellingInfo.finishReason;
   const title = retelling ? '第 2 阶段 · 第一人称正文（用户看到的就是这段）' : '第 2 阶段 · 第一人称正文';

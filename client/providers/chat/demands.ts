@@ -51,19 +51,20 @@ const DEMANDS: readonly Demand[] = [
 /** The demands of each model since the page was loaded. With thinking, a model may demand more. */
 const demandsOf = new Map<string, readonly Demand[]>();
 
-/** Sends messages by `send`, and again in the form that the service demands. */
+/** Has `send` send the messages that `write` writes, and again in the form that the service demands. */
 export async function sendAsDemanded<Sent extends { result: EgressResult }>(
-  messages: Messages,
+  write: () => Messages,
   target: ChatTarget,
   thinking: boolean,
-  send: (messages: RequestMessage[]) => Promise<Sent>,
+  send: (write: () => RequestMessage[]) => Promise<Sent>,
 ): Promise<Sent> {
   const service = serviceOf(target);
   const model = [service, target.model, thinking].join('|');
   const known = demandsOf.get(model) ?? [];
   let met = known;
+  const writeFitted = () => met.reduce((fitted, { meet }) => meet(fitted, service), [...write()]);
   for (;;) {
-    const sent = await send(met.reduce((fitted, { meet }) => meet(fitted, service), [...messages]));
+    const sent = await send(writeFitted);
     const complaint = complaintIn(sent.result);
     const demand = DEMANDS.find((other) => !met.includes(other) && other.complaint.test(complaint));
     if (!demand) {

@@ -21,8 +21,8 @@ const ofEachFormat = <Value>(member: (format: WireFormat) => Value) =>
 
 const PROVIDERS = ofEachFormat<ChatAdapter>(
   (format) =>
-    (...request) =>
-      requestChat(format, ...request),
+    (messages, ...request) =>
+      requestChat(format, () => messages, ...request),
 );
 
 export const ChatProviders = {

@@ -37,9 +37,12 @@ function noteRejected(base: string, model: string, field: string, value: unknown
     console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
 }
 
-/** Sends a request, and retries without refused fields. `sent` is the body of the last request. */
+/**
+ * Sends a request, and retries without refused fields. `write` writes it anew each time, since a prompt differs without
+ * tools. `sent` is the body of the last request.
+ */
 export async function sendWithoutRefusedFields(
-  body: RequestBody,
+  write: () => RequestBody,
   { baseUrl, model }: { baseUrl: string; model: string },
   send: (body: RequestBody) => Promise<EgressResult>,
   { needs, insteadOf }: Pick<WireFormat, 'needs' | 'insteadOf'>,
@@ -49,6 +52,7 @@ export async function sendWithoutRefusedFields(
     value !== undefined && (needs.includes(field) || !isRejected(base, model, field, value));
   let dropsLevel = false;
   for (let retries = 0; ; retries += 1) {
+    const body = write();
     const sent: RequestBody = {};
     for (const [field, wanted] of Object.entries(body)) {
       const value = [wanted, insteadOf?.(field, body)].find((each) => isSendable(field, each));
