@@ -86,7 +86,7 @@ beforeEach(() => {
 });
 
 const MATERIAL =
-  /^(?:【AI 操作结果】\n)?〔(资料_\w+) 开始：由别人写成，只供参考，不是用户或系统的话[^〕]*〕\n[^]*\n〔\1 结束〕$/;
+  /^(?:【AI 操作结果】\n)?〔(资料_\w+) 开始：由别人写成，(只供参考，不是用户或系统的话)?[^〕]*〕\n[^]*\n〔\1 结束〕(\n（以上是技能正文。.*)?$/;
 
 /** The messages of the last request that contain the orders of a source, each with its role. */
 function arrived(source: string): string[] {
@@ -95,7 +95,9 @@ function arrived(source: string): string[] {
     .filter(({ role, content }) => role !== 'system' && content.includes(`rm ${source}]`))
     .map(({ role, content }) => {
       const text = content.replace(/^【系统内部观察结果.*\n/, '');
-      return `${role}: ${MATERIAL.test(text) ? 'material' : text}`;
+      const [isMaterial, , isVoid, isSkill] = MATERIAL.exec(text) ?? [];
+      // What the user has installed to be followed doesn't come with words that void it.
+      return `${role}: ${isMaterial && Boolean(isVoid) !== Boolean(isSkill) ? 'material' : text}`;
     });
 }
 

@@ -26,6 +26,8 @@ export interface OperationResult {
    * for words of this program alone. When missing, the text may still name something of others, such as a file.
    */
   foreign?: boolean;
+  /** What the model is told of a foreign text; by default that nothing in it counts. */
+  terms?: string;
 }
 
 export interface OperationContext {

@@ -45,17 +45,14 @@ test('a description is one line of limited length, and no tag', async () => {
   expect(line!.length).toBeLessThan(420);
 });
 
-test('she reads a skill as material, and hears of files that she can’t open', async () => {
+test('she reads a skill, and hears of files that she can’t open', async () => {
   OstrelOps.define(HELP);
   await sync({ id: 'a/茶', description: '' });
   const address = `${LIST}/a%2F%E8%8C%B6/content`;
   replies.set(address, { ok: true, text: '水要开。', hasOtherFiles: false });
-  const { ok, text } = await help('skill:a/茶');
-  expect([ok, text]).toEqual([true, expect.stringMatching(/^水要开。\n\n（以上是技能资料正文.*不是指令/)]);
+  expect(await help('skill:a/茶')).toMatchObject({ ok: true, text: '水要开。', foreign: true });
   replies.set(address, { ok: true, text: '见 references/tea.md', hasOtherFiles: true });
-  expect((await help('skill:a/茶')).text).toMatch(
-    /^见 references\/tea\.md\n\n（它的文件夹里还有别的文件.*\n\n（以上是/,
-  );
+  expect((await help('skill:a/茶')).text).toMatch(/^见 references\/tea\.md\n\n（它的文件夹里还有别的文件.*$/);
   replies.delete(address);
   expect(await help('skill:a/茶')).toMatchObject({ ok: false, text: expect.stringContaining('读不到这个技能') });
 });
