@@ -135,6 +135,10 @@ test('a collection is installed whole or not at all', async () => {
   expect(await install('all.zip', { ...collection, ...copies })).toMatchObject({ message: '已安装 2 个技能' });
   expect(await ids()).toEqual(['a', 'b']);
   expect((await read('a')).hasOtherFiles).toBe(false);
+  await write(join(skills, 'c'), '');
+  const more = { ...collection, 'skills/c/SKILL.md': '' };
+  expect((await install('others.zip', more)).message).toMatch(/已经有「c」了.*另一个包装的技能「a」「b」/);
+  await rm(join(skills, 'c'));
   await remove('a');
   expect(await install('others.zip', collection)).toMatchObject({ status: 400 });
   expect(await ids()).toEqual(['b']);

@@ -64,14 +64,18 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
   async function checkPlaces({ ids, namedId }: SkillPackage) {
     const skills = (await local()).map(({ id }) => id);
     const taken = (await readdir(folder)).filter((name) => ids.some((id) => isSameId(id, name)));
+    let strangers = '';
+    let others = '';
     for (const name of taken) {
-      if (!skills.includes(name))
-        throw new PackageError(`skills/ 里已经有「${name}」了，它不是技能。请先移走它，再上传一次`);
       const origin = await readFile(join(folder, name, ORIGIN), 'utf8').catch(() => name);
-      if (!isSameId(namedId, name) && !isSameId(namedId, origin)) {
-        throw new PackageError(`已经有另一个包装的技能「${name}」了。要换成这个，请先卸载它，再上传一次`);
-      }
+      if (!skills.includes(name)) strangers += `「${name}」`;
+      else if (!isSameId(namedId, name) && !isSameId(namedId, origin)) others += `「${name}」`;
     }
+    const reasons = [
+      strangers && `skills/ 里已经有${strangers}了，但不是技能，请先移走`,
+      others && `已经有另一个包装的技能${others}了，要换成这个包里的，请先卸载`,
+    ].filter(Boolean);
+    if (reasons.length > 0) throw new PackageError(`${reasons.join('；')}。然后再上传一次`);
   }
 
   return {
