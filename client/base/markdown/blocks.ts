@@ -106,9 +106,11 @@ const splitRow = (line: string) =>
     .split('|')
     .map((cell) => cell.trim());
 
+/** Whether a table's head is at this line. A dash alone below it is an empty item of a list. */
 const isTable = (lines: readonly string[], at: number) =>
   lines[at]!.includes('|') &&
-  splitRow(lines[at + 1] ?? '').every((cell) => /^:?-{2,}:?$/.test(cell)) &&
+  lines[at + 1]?.trim() !== '-' &&
+  splitRow(lines[at + 1] ?? '').every((cell) => /^:?-+:?$/.test(cell)) &&
   splitRow(lines[at]!).length <= MAX_COLUMNS;
 
 function readTable(lines: readonly string[], at: number): Block | null {

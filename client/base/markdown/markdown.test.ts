@@ -105,6 +105,11 @@ test.each([
     'a|b\n--|:--:\n|1|\n1|2|3',
     '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td></td></tr><tr><td>1</td><td>2</td></tr></tbody></table></div>',
   ],
+  [
+    'a table with one dash a column, and none',
+    '|a|\n|-|\n\na|b\n-',
+    '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">a|b<br>-</p>',
+  ],
   ['a quote', '>\n> a\n>> b', '<blockquote class="rmd-quote"><br> a &gt; b</blockquote>'],
   [
     'a paragraph and what ends it',
