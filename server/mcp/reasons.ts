@@ -25,9 +25,9 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
       ? `找不到程序「${command}」。command 里只写程序名，参数写进 args`
       : `找不到程序 ${command}。请先装好它，或在 command 里写出它的完整路径`;
   if (code === 'EACCES') return `没有权限运行 ${command}`;
-  if (url && cause === 'ECONNREFUSED') return '连不上：那个地址没有程序在听，请先启动它，并检查端口';
+  if (url && cause === 'ECONNREFUSED') return '那个地址没有程序在听，请先启动它，并检查端口';
   if (url && (cause === 'ENOTFOUND' || cause === 'EAI_AGAIN')) return '找不到这个地址，请检查 url 和网络';
-  if (url && message === 'fetch failed') return `连不上，请检查 url 和网络（${cause ?? '原因不明'}）`;
+  if (url && message === 'fetch failed') return `那个地址没有正常回应，请检查 url 和网络（${cause ?? '原因不明'}）`;
   return message;
 }
 

@@ -22,6 +22,7 @@ test.for<[what: string, pasted: string, read: object]>([
     { single: { url: 'https://a//b,}', headers: { a: '"/*' } } },
   ],
   ['quotes that a chat has turned', '{“command”: “npx”, “args”: [“-y”, “fs”]}', { single: fs }],
+  ['a code block', `\n\`\`\`json\n${JSON.stringify(fs)}\n\`\`\`\n`, { single: fs }],
   ['a line for the terminal', ' npx -y  fs \n', list(['fs', fs])],
   [
     'a package with its owner and version',

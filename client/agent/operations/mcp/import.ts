@@ -4,9 +4,12 @@ import { isRecord, parseJson } from '../../../base/json.ts';
 
 type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
 
+/** The marks of a code block, which manuals and chats copy along. Lines keep their numbers. */
+const FENCE = /^(\s*)```\w*|```\s*$/g;
+
 /** Reads the text. Throws an error that names the place of the first fault, for the user. */
 export function readPasted(source: string): Pasted {
-  const config = parseConfig(source);
+  const config = parseConfig(source.replace(FENCE, '$1'));
   const list = listIn(config);
   return list ? { list: Object.entries(list) } : { single: config };
 }
