@@ -98,7 +98,7 @@ export function fileRoutes(setting: AgentSetting) {
       throw new Refused(
         403,
         'NO_DELETION',
-        'AI 权限是「自动通过（禁止删除）」，不能删除文件。请用户自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
+        'AI 权限是「自动通过（禁止删除）」，不能直接删除文件。可以用电脑命令删，会先问用户；用户也可以自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
     const path = await locate(asked.path);
     const target = await explained(path, () => findForDeletion(path, setting));

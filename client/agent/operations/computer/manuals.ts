@@ -9,7 +9,7 @@ import { agentRootsText, runsPowerShell } from './roots.ts';
 const ACCESS_PHRASES: Record<AgentAccess, string> = {
   off: '关闭（现在碰不到这台电脑上的文件，也不能执行命令）',
   strict: '逐条确认（每次写入/删除都会弹一次确认，用户可能拒绝）',
-  auto: '自动通过（工作区里的文件，和桌面、文档、下载里的普通文档直接写，别处先问用户；禁止删除）',
+  auto: '自动通过（工作区里的文件，和桌面、文档、下载里的普通文档直接写，别处先问用户；删除只能用电脑命令，也先问用户）',
   full: '完全访问（写入与删除都不询问）',
 };
 
