@@ -17,7 +17,7 @@ export function noteToolsWork() {
 }
 
 /** Whether this model may be offered tools: its gateway hasn't refused them so far. */
-const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
+export const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
 
 /** Until tools are known to work, the prompt for this model also teaches the tags. */
 export const shouldTeachTags = (target: ChatTarget) => !toolsWork || !mayCallTools(target);

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentPromptPlace } from '../../../chat/services.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
+import { sendWithoutRefusedFields } from '../../../providers/chat/refusals.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { OPERATIONS } from '../../index.ts';
@@ -85,7 +86,7 @@ test('the app’s tools concern the phone and the app alone', () => {
   expect(textAt('computerAbsent')).toContain('[操作:搜索 要查的内容]');
 });
 
-test('where tools work, the same steps are taught without tags', () => {
+test('the same steps are taught without tags where tools work, and by tags alone where they are refused', async () => {
   setReady('accessibility', 'module');
   const steps = (text: string) =>
     text.match(/手机滑动 x1 y1 x2 y2 \[时长毫秒]|手机日历 \[天数]|手机写文件 路径\|内容/g);
@@ -94,4 +95,13 @@ test('where tools work, the same steps are taught without tags', () => {
   const text = agentPhoneSkillText(turn);
   expect(text).toContain('· 「手机滑动 x1 y1 x2 y2 [时长毫秒]」 —— ');
   expect([steps(text), /\[操作:|标签/.test(text)]).toEqual([steps(tagged), false]);
+
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const send = async (body: object) =>
+    'tools' in body
+      ? { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } }
+      : { ok: true, status: 200, rawText: '', payload: {} };
+  await sendWithoutRefusedFields(() => ({ tools: [] }), model, send, { needs: [] });
+  const without = agentPhoneSkillText(turn);
+  expect([steps(without), without.includes('phone_action')]).toEqual([steps(tagged), false]);
 });

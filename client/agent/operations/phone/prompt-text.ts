@@ -2,7 +2,7 @@
 import type { PromptTurn } from '../../../chat/services.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
 import { state } from '../../../state/app-state.ts';
-import { shouldTeachTags } from '../../prompt-texts.ts';
+import { mayCallTools, shouldTeachTags } from '../../prompt-texts.ts';
 import { type BackendId, backendNameOf, isPhoneSilent, readyBackends } from './backends.ts';
 
 /** Tells the model how to operate the phone, or why it can't now; empty where the shell doesn't offer it. */
@@ -13,15 +13,15 @@ export function agentPhoneSkillText({ model }: PromptTurn): string {
   const isSilent = isPhoneSilent();
   if (!isOn || (ready.length === 0 && !isSilent)) return notEnabledText(isOn);
   const textWith = (intro: string) => (isSilent ? silentText(intro) : enabledText(ready, intro));
-  if (shouldTeachTags(model)) return textWith(TAG_INTRO);
+  if (shouldTeachTags(model)) return textWith((mayCallTools(model) ? TOOL_OR_TAG : '') + TAG_INTRO);
   // A reply that calls tools loses its tags, so the same steps are shown without them.
   return textWith(TOOL_INTRO)
     .replace(/\[操作:((?:\[.*?\]|[^\]])*)\]/g, '「$1」')
     .replace('输出标签', '操作');
 }
 
-const TAG_INTRO = `能调用工具时，直接调用 phone_action，raw 里写标签中“操作:”后面的内容；不能调用时写标签。
-可用标签（写在回复正文里，标签不会显示给用户）：`;
+const TOOL_OR_TAG = '能调用工具时，直接调用 phone_action，raw 里写标签中“操作:”后面的内容；不能调用时写标签。\n';
+const TAG_INTRO = '可用标签（写在回复正文里，标签不会显示给用户）：';
 const TOOL_INTRO = '调用工具 phone_action，raw 里写下面的一步，不带引号：';
 
 const notEnabledText = (isOn: boolean) => `# Agent Skill：手机操作（当前未启用）
