@@ -16,6 +16,8 @@ export interface DiaryEntry {
   conversationTitle: string;
   /** When the entry was written, in ISO 8601; may be empty. */
   timestamp: string;
+  /** The time of the last message that the entry tells of, in milliseconds. Missing where that isn't known. */
+  toldUntil?: number;
 }
 
 export interface PlanEntry {

@@ -46,6 +46,11 @@ test.each([
   expect(diary).toEqual([{ date: expected, content: '看海', essences: [] }]);
 });
 
+test('a plan may be due on the very day that the template shows', () => {
+  const plan = [{ date: '2026年8月11日', content: '面试' }];
+  expect(read(JSON.stringify({ plan }))).toEqual({ plan });
+});
+
 test('what was removed is named in any form', () => {
   const removed = ['用户住在上海', { date: '待定', content: '考驾照' }, '去掉的旧内容', null];
   expect(read(JSON.stringify({ promise: [], removed }))).toEqual({

@@ -1,5 +1,6 @@
 /** Notes down what a conversation leaves to remember. */
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { dayWithWeekday } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
@@ -13,10 +14,11 @@ import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
-import { todayDateStr } from '../days.ts';
+import { diaryDateOf, timeOfMessage, todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
+import { untoldRows } from './merge-diary.ts';
 import { CAPS, saveMemoryCoreFromSummary } from './merge.ts';
 import {
   buildMemorySummaryRequest,
@@ -66,8 +68,15 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);
   // The user may choose another model or persona meanwhile.
   const [model, persona] = [memoryChatSettings(), conversationBotName(conversation)];
-  const fresh = await extract(dialogue, persona, model);
-  if (!fresh) return { ok: false, reason: 'parse-fail' };
+  const noted = await extract(dialogue, persona, model);
+  if (!noted) return { ok: false, reason: 'parse-fail' };
+  const source = {
+    conversationId: conversation.id,
+    conversationTitle: conversationTitle(conversation),
+    timestamp: new Date().toISOString(),
+    said: saidDays(dialogue),
+  };
+  const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 
   const shown = shownMemory(conversation.id, fresh);
   const bringsNothing = summaryIsEmpty(fresh);
@@ -75,11 +84,6 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const canTidy = !memoryCoreIsEmpty(bringsNothing ? { ...shown, diary: [] } : shown);
   const tidied = canTidy ? await consolidate(shown, fresh, persona, model) : null;
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
-  const source = {
-    conversationId: conversation.id,
-    conversationTitle: conversationTitle(conversation),
-    timestamp: new Date().toISOString(),
-  };
   const notes = { source: findConversation(conversation.id) && source, fresh, shown, tidied };
   const { added, gone } = saveMemoryCoreFromSummary(notes);
   const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
@@ -132,17 +136,30 @@ function throwIfDeclined(replyInfo: ReplyInfo, summary: Summary | null) {
   if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary))) throw declinedError(replyInfo);
 }
 
-/** The newest messages that fit, but at least the last. */
+/** The newest messages that fit, but at least the last. The first of each day names it: else "明天" means nothing. */
 function newestWithin(dialogue: readonly ChatMessage[], amount: number): RequestMessage[] {
-  const messages: RequestMessage[] = [];
+  const contents: string[] = [];
   let left = amount;
-  for (const { role, text } of dialogue.toReversed()) {
+  for (const { text } of dialogue.toReversed()) {
     const content = cutText(text, MAX_MESSAGE) || NO_WORDS;
     left -= content.length;
-    if (left < 0 && messages.length > 0) break;
-    messages.unshift({ role: role === 'user' ? 'user' : 'assistant', content });
+    if (left < 0 && contents.length > 0) break;
+    contents.unshift(content);
   }
-  return messages;
+  let day = '';
+  return dialogue.slice(-contents.length).map((message, index) => {
+    const time = timeOfMessage(message);
+    const before = day;
+    if (time) day = dayWithWeekday(new Date(time));
+    const content = day === before ? contents[index]! : `（${day}）\n${contents[index]}`;
+    return { role: message.role === 'user' ? 'user' : 'assistant', content };
+  });
+}
+
+/** The days on which something was said, each with the time of its last message. */
+function saidDays(dialogue: readonly ChatMessage[]): Map<string, number> {
+  const times = dialogue.map(timeOfMessage).filter((time) => time > 0);
+  return new Map(times.sort((one, other) => one - other).map((time) => [diaryDateOf(new Date(time)), time]));
 }
 
 /** The number of a list's older entries that the model sees beside the newest. */

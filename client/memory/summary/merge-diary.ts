@@ -1,7 +1,7 @@
 /** Merges the diary, in which a conversation has one entry a day. */
 import { joinTexts } from '../../../common/memory-merge.ts';
 import type { DiaryEntry } from '../../../common/memory.ts';
-import { sortedByDay, todayDateStr } from '../days.ts';
+import { parseDiaryDate, sortedByDay, todayDateStr } from '../days.ts';
 import type { DiaryRow } from './answer.ts';
 
 /** The conversation that was summarised. */
@@ -9,6 +9,8 @@ export interface SummarySource {
   conversationId: string;
   conversationTitle: string;
   timestamp: string;
+  /** The days on which something was said, oldest first, each with the time of its last message. */
+  said: ReadonlyMap<string, number>;
 }
 
 interface Diaries {
@@ -21,12 +23,40 @@ interface Diaries {
   tidied: readonly DiaryRow[];
 }
 
+/** Two tellings of the same share more of their pairs of characters than this, those of two days less. */
+const SAME_STORY = 0.25;
+
+/**
+ * What the diary doesn't tell yet, by the days on which it was said: each summary reads many messages once more, and
+ * some models write down the day on which something happened.
+ */
+export function untoldRows(
+  rows: readonly DiaryRow[],
+  diary: readonly DiaryEntry[],
+  { said, conversationId }: Pick<SummarySource, 'said' | 'conversationId'>,
+): DiaryRow[] {
+  const days = [...said.keys()];
+  const dayOf = (date: string) => {
+    const saidThen = date && days.find((day) => parseDiaryDate(day) >= parseDiaryDate(date));
+    return saidThen || days.at(-1) || date;
+  };
+  const isTold = ({ date, content }: DiaryRow) =>
+    diary.some(
+      (entry) =>
+        entry.conversationId === conversationId &&
+        entry.date === date &&
+        (entry.toldUntil ?? 0) >= (said.get(date) ?? Infinity) &&
+        tellsAny([entry], content),
+    );
+  return rows.map((row) => ({ ...row, date: dayOf(row.date) })).filter((row) => !isTold(row));
+}
+
 /**
  * Gives each day of which the conversation tells an entry, or adds to the day's entry. No other entry changes: the
  * model was shown some only lest it tell them again.
  */
 export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: SummarySource): DiaryEntry[] {
-  const { conversationId } = source;
+  const { conversationId, said } = source;
   const rows = fresh.map((row) => ({ ...row, date: row.date || todayDateStr(), conversationId }));
   const told = [...rows, ...shown];
   const diary = [...now];
@@ -39,13 +69,16 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
     const isAsShown = shown.findLast(isSame)?.content === before?.content;
     // Models mix up dates and conversations, so a tidied row belongs to the entry that it is most like.
     const retold = isAsShown ? tidied.filter(({ content }) => isSame(mostLike(content, told))) : [];
+    const elsewhere = told.filter((row) => !isSame(row));
+    const isMixed = retold.some(({ content }) => tellsAny(elsewhere, content));
     const entry = {
       ...before,
-      ...joinRows([...(before ? [before] : []), ...rows.filter(isSame)], retold),
+      ...joinRows([...(before ? [before] : []), ...rows.filter(isSame)], isMixed ? [] : retold),
       date,
       conversationId,
       conversationTitle: before?.conversationTitle || source.conversationTitle,
       timestamp: before?.timestamp || source.timestamp,
+      ...(said.has(date) && { toldUntil: said.get(date) }),
     };
     if (before) diary[at] = entry;
     else diary.push(entry);
@@ -60,6 +93,10 @@ function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Ro
   const scores = rows.map(({ content }) => likeness(pairsOf(content), pairs));
   return rows[scores.indexOf(Math.max(...scores))]!;
 }
+
+/** Whether a text tells one of the rows. */
+const tellsAny = (rows: readonly DiaryText[], text: string): boolean =>
+  rows.some(({ content }) => likeness(pairsOf(content), pairsOf(text)) > SAME_STORY);
 
 /**
  * The least part of an entry's own pairs in a text that still tells it: other words for the same keep a sixth or more,

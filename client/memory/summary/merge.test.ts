@@ -8,7 +8,12 @@ import { saveMemoryCoreFromSummary } from './merge.ts';
 vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn() }));
 
 const TODAY = '2026年8月11日';
-const source = { conversationId: 'c', conversationTitle: '喝茶', timestamp: '2026-08-11T04:00:00.000Z' };
+const source = {
+  conversationId: 'c',
+  conversationTitle: '喝茶',
+  timestamp: '2026-08-11T04:00:00.000Z',
+  said: new Map(),
+};
 
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(2026, 7, 11, 12) });
@@ -232,6 +237,15 @@ test('a day’s entry isn’t taken for told because of the words that all entri
     merge({ diary: [entry('c', TODAY, offer)] }, { diary: [row(tired)] }, { diary: [row(tidied)] }).diary[0]!.content;
   expect(day(tired)).toBe(`${offer}；${tired}`);
   expect(day(both)).toBe(both);
+});
+
+test('a tidied row that joins two days changes neither', () => {
+  const [saturday, monday] = [
+    row('用户说明天下午要去面试，我让他早点睡', '2026年8月8日'),
+    row('用户查出来是对虾过敏，打算周五去杭州', '2026年8月10日'),
+  ];
+  const both = row('用户说明天要去面试；他查出来是对虾过敏，打算周五去杭州', monday.date);
+  expect(merge({}, { diary: [saturday, monday] }, { diary: [both] }).diary).toMatchObject([saturday, monday]);
 });
 
 test('an entry that another device has written meanwhile keeps its words', () => {

@@ -26,9 +26,14 @@ function template(lists: Record<string, unknown[]>): string {
   return `{\n${lines.join(',\n')}\n}`;
 }
 
-/** The words of the template, which only show the form. Some models send them back as memories. */
+/**
+ * The words of the template, which only show the form. Some models send them back as memories. Its date is no such word:
+ * a plan may be due on that day.
+ */
 export const TEMPLATE_WORDS: ReadonlySet<string> = new Set(
-  [...(extractionTemplate('今天') + CONSOLIDATION_TEMPLATE).matchAll(/"([^"]+)"/g)].map(([, word]) => word!),
+  [...(extractionTemplate('今天') + CONSOLIDATION_TEMPLATE).matchAll(/"([^"]+)"/g)]
+    .map(([, word]) => word!)
+    .filter((word) => !/^\d/.test(word)),
 );
 
 /** The prompt for noting down a conversation. `known` is the memory as it is, and may be empty. */
@@ -38,6 +43,7 @@ export function extractionPrompt(persona: string, known: string): string {
 - 只记录用户明确说过的、双方明确约定的，或者确实发生过的事。不猜测用户的身份、偏好、感情、关系阶段，也不猜测${persona}的内心。
 - 严格区分用户和${persona}：user 的消息是用户说的，assistant 的消息是${persona}说的。绝不把${persona}的话记成用户的事实。
 - 前后说法不一样时，只记最新的。
+- 每天的第一条消息前标着那天的日期。“明天”“下周三”这类说法，从说这话的那天算起，换算成具体日期。
 - 没有可靠信息的类别，写空数组。
 - 只输出一个合法的 JSON 对象，不要代码块、解释、前缀或后缀。`;
   return known ? `${rules}\n\n# 已有记忆（仅用于避免重复和识别状态变化）\n${known}` : rules;
@@ -49,13 +55,13 @@ export function buildMemorySummaryRequest(persona: string): string {
   return `请根据以上对话提取可长期使用的记忆。今天是${today}。
 
 # 字段规范
-- diary：只记这段对话里真实发生、以后值得回忆的事，用${persona}的第一人称“我”来写。每条有 date、content 和 essences；essences 是 2 到 6 个具体的名词或短语，不用“聊天”“用户”“今天”“事情”这类泛泛的词。
+- diary：只记这段对话里真实发生、以后值得回忆、已有日记没写过的事，用${persona}的第一人称“我”来写。有新内容的每一天各写一条，date 是说这些话的那天。每条有 date、content 和 essences；essences 是 2 到 6 个具体的名词或短语，不用“聊天”“用户”“今天”“事情”这类泛泛的词。
 - promise：双方明确达成、现在仍然有效的约定，写清谁答应了谁什么。
 - preference：用户明确说过的个人事实、喜好、厌恶和习惯，每条以“用户”开头。不从一次选择推断长期偏好。
-- plan：用户或双方明确提到的未来事项，写清时间和由谁来做。“明天”“下周三”这类说法换算成具体日期，没有时间就不编造日期。
+- plan：用户或双方明确提到的未来事项，写清时间和由谁来做，没有时间就不编造日期。
 - motivation：用户明确说过的长期目标，或${persona}明确答应持续关心的事。不猜测内心愿望。
 - pivotal_memory：只记改变了关系或长期相处方式的重大事件，不记普通聊天。
-- 有什么不再成立了，也要记：在它所属的字段里写明现在怎样，比如“用户不再住在上海”“每周日通话的约定取消了”。
+- 有什么不再成立了，或者用户纠正了，也要记：在它所属的字段里写明现在怎样，比如“用户不再住在上海”“用户喝茶，不喝咖啡”“每周日通话的约定取消了”。
 - 已经完成、取消或过期的计划不保留；已有记忆里的计划取消了，按上一条写明。
 
 # 输出 JSON 结构

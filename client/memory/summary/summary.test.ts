@@ -58,6 +58,43 @@ test('the model reads what was said, between its task and the memory on one side
   ]);
 });
 
+test('each day on which something was said has its own diary, also when its messages are read again', async () => {
+  const saidAt = (role: ChatMessage['role'], text: string, day: number) =>
+    said(role, text, { id: `id_${new Date(2026, 7, day, 12).getTime().toString(36)}_${role}` });
+  const [saturday, monday] = ['用户说明天下午要去面试，我让他早点睡', '用户搬完了家，累得不想动，我让他先歇着'];
+  const diary = (...rows: [date: string, content: string][]) =>
+    JSON.stringify({ diary: rows.map(([date, content]) => ({ date, content })) });
+  const written = () => state.memoryCore.diary.map(({ date, content }) => [date, content]);
+  vi.useFakeTimers({ now: new Date(2026, 7, 10, 20), toFake: ['Date'] });
+  state.conversations[0]!.messages = [
+    saidAt('user', '明天下午三点面试', 8),
+    saidAt('ai', '早点睡', 8),
+    saidAt('user', '昨天搬完家了', 10),
+  ];
+  // The move was on Sunday, when nothing was said.
+  model.mockResolvedValueOnce(diary(['2026年8月8日', saturday], ['2026年8月9日', monday]));
+  await requestMemorySummary('c');
+  expect(sent(0).slice(1, -1)).toEqual([
+    ['user', '（2026年8月8日星期六）\n明天下午三点面试'],
+    ['assistant', '早点睡'],
+    ['user', '（2026年8月10日星期一）\n昨天搬完家了'],
+  ]);
+  const entries = [
+    ['2026年8月8日', saturday],
+    ['2026年8月10日', monday],
+  ];
+  expect(written()).toEqual(entries);
+
+  vi.setSystemTime(new Date(2026, 7, 12, 20));
+  state.conversations[0]!.messages.push(saidAt('user', '我养了只猫', 12));
+  const cat = '用户养了一只猫，我很想见见它';
+  const again = diary(['2026年8月8日', '用户明天要面试，我劝他早睡'], ['2026年8月10日', '用户搬完家很累'], ['', cat]);
+  model.mockResolvedValueOnce(again).mockResolvedValueOnce('都记下了哦。');
+  await requestMemorySummary('c');
+  vi.useRealTimers();
+  expect(written()).toEqual([...entries, ['2026年8月12日', cat]]);
+});
+
 test('a model with a small context gets the newest messages', async () => {
   state.conversations[0]!.messages = Array.from({ length: 80 }, (_, index) => said('user', String(index).repeat(500)));
   model.mockRejectedValueOnce(new ClientApiError('REQUEST_FAILED', 'context too long', { status: 400 }));
