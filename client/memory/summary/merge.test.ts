@@ -134,6 +134,12 @@ test.each<[string, string, Summary, Summary]>([
   ],
   ['with the whole', MOVED, { ...YOUNG, preference: [NUTS, CAT, MOVED] }, { preference: [NUTS, CAT, MOVED] }],
   [
+    'with the whole, and says that it removed nothing',
+    MOVED,
+    { ...YOUNG, preference: [NUTS, CAT, MOVED], removed: [] },
+    { preference: [NUTS, CAT, MOVED] },
+  ],
+  [
     'with the whole, and a plan has ended',
     MOVED,
     { ...YOUNG, preference: [NUTS, CAT, MOVED], removed: ['考驾照', '用户住在上海'], plan: [] },
@@ -158,6 +164,50 @@ test.each<[string, string, Summary, Summary]>([
   merge(YOUNG, { preference: [said] }, answer);
   const { leftOut, ...core } = state.memoryCore;
   expect(merge(core, {}, answer, { ...core, leftOut } as Summary)).toMatchObject({ ...YOUNG, ...expected });
+});
+
+const SHANGHAI = '用户住在上海';
+const CALL = '每周日晚上通话';
+
+test.each<[string, Summary, Summary, Summary, Summary]>([
+  [
+    'a double of an old entry',
+    { preference: [SHANGHAI, CAT] },
+    { preference: ['用户住在上海静安'] },
+    { preference: ['用户住在上海静安', CAT], removed: [] },
+    { preference: [CAT, '用户住在上海静安'] },
+  ],
+  [
+    'a new entry that the answer has in other words',
+    { preference: [CAT, TEA] },
+    { preference: ['用户的新工作是产品经理'] },
+    { preference: [CAT, TEA, '用户换了工作，现在是产品经理'] },
+    { preference: [CAT, TEA, '用户换了工作，现在是产品经理'] },
+  ],
+  [
+    'what is named as removed in other words, though a cancellation isn’t told any more',
+    { preference: [SHANGHAI, CAT], plan: [{ date: '', content: '去杭州玩' }] },
+    { preference: [MOVED], plan: [{ date: '', content: '用户取消了去杭州' }] },
+    { preference: [CAT, MOVED], removed: ['用户住在上海（已搬家）', '去杭州玩', '取消了去杭州'] },
+    { preference: [CAT, MOVED], plan: [] },
+  ],
+  [
+    'nothing by an answer with what is new alone, even if that is like something old',
+    { preference: [SHANGHAI, NUTS] },
+    { preference: ['用户的公司在上海'] },
+    { preference: ['用户的公司在上海'] },
+    { preference: [SHANGHAI, NUTS, '用户的公司在上海'] },
+  ],
+  [
+    'nothing by lists left empty in an answer that fills only those that change',
+    { preference: [NUTS, CAT], promise: [CALL] },
+    { preference: [TEA] },
+    { preference: [NUTS, CAT, TEA], promise: [] },
+    { preference: [NUTS, CAT, TEA], promise: [CALL] },
+  ],
+])('from a memory of few entries goes at once: %s', (_, memory, fresh, answer, expected) => {
+  merge(memory, fresh, answer);
+  expect(state.memoryCore).toMatchObject(expected);
 });
 
 test('a model that cuts a long list short each time doesn’t empty it', () => {

@@ -5,7 +5,7 @@
 import { type MemoryCore, type MemoryKind, type PlanEntry, planText, TEXT_KINDS } from '../../../common/memory.ts';
 import { planIsOver } from '../day-hint.ts';
 import type { Summary } from './answer.ts';
-import { keyOf, sourceAmong } from './wording.ts';
+import { keyOf, NOT, sourceAmong } from './wording.ts';
 
 export type ListKind = Exclude<MemoryKind, 'diary'>;
 
@@ -31,23 +31,27 @@ const LACKS_MOST = 0;
 const LONG = 6;
 /** So many entries may end at once that their lists are rightly empty. */
 const ENDED = 2;
+/** So many entries may rightly be missing unnamed, though the answer names others as removed, or says that none are. */
+const UNNAMED = 2;
 
 export function verdictOf(tidied: Summary, fresh: Summary, shown: MemoryCore): Verdict {
   const oldIn = oldEntriesOf(shown, fresh);
   const told = toldBy(textsOf(tidied), [...textsOf(shown), ...textsOf(fresh)]);
-  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS).length);
-  const judged = meantLists(tidied, oldIn);
-  const rowOf = sourceAmong(textsOf(tidied));
-  const isKnown = (text: string) => told.has(keyOf(text)) || removed.has(keyOf(text)) || rowOf(text) !== undefined;
-  // An answer that lacks even what is new was cut short.
-  const isWhole = textsOf(fresh, answeredLists(tidied)).every(isKnown);
-  const overall = isWhole ? weightOf(oldIn(judged), told, tidied) : LACKS_MOST;
+  const doubles = doublesIn(textsOf(tidied), textsOf(shown), textsOf(fresh));
+  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS), told);
+  const judged = meantLists(tidied, fresh, oldIn, told);
+  const accounted = new Set([...told, ...removed]);
+  const known = new Set([...accounted, ...doubles]);
+  // An answer that lacks even what is new was cut short. That something has ended needn't be told any more.
+  const news = textsOf(fresh, answeredLists(tidied)).filter((text) => !NOT.test(text));
+  const isWhole = news.filter((text) => known.has(keyOf(text))).length >= news.length / 2;
+  const overall = isWhole ? weightOf(oldIn(judged), accounted, tidied) : LACKS_MOST;
   const weight = (kind: ListKind) => {
     if (!judged.includes(kind)) return LACKS_MOST;
     const old = oldIn([kind]);
-    return old.length < LONG ? overall : Math.min(overall, weightOf(old, told, tidied));
+    return old.length < LONG ? overall : Math.min(overall, weightOf(old, accounted, tidied));
   };
-  return { told, removed, replaces: overall > 0 || removed.size > 0, weight };
+  return { told: new Set([...told, ...doubles]), removed, replaces: overall > 0 || removed.size > 0, weight };
 }
 
 type EntriesIn = (kinds: readonly ListKind[]) => string[];
@@ -64,29 +68,40 @@ function oldEntriesOf(shown: MemoryCore, fresh: Summary): EntriesIn {
 
 const answeredLists = (tidied: Summary) => LIST_KINDS.filter((kind) => tidied[kind]);
 
-/** The lists that the model has thought about. Some fill only those that change, and leave the others empty. */
-function meantLists(tidied: Summary, oldIn: EntriesIn): ListKind[] {
+/**
+ * The lists that the model has thought about. Some fill only those that change, and leave the others empty, so an empty
+ * list counts only beside one that is told again though nothing in it is new.
+ */
+function meantLists(tidied: Summary, fresh: Summary, oldIn: EntriesIn, told: ReadonlySet<string>): ListKind[] {
   const answered = answeredLists(tidied);
   const filled = answered.filter((kind) => tidied[kind]!.length > 0);
   const emptied = answered.filter((kind) => !filled.includes(kind));
-  return oldIn(emptied).length > ENDED ? filled : answered;
+  const tellsUnchanged = filled.some((kind) => !fresh[kind]?.length && oldIn([kind]).some((key) => told.has(key)));
+  return tellsUnchanged && oldIn(emptied).length <= ENDED ? answered : filled;
 }
 
 /** The entries that the answer names as removed; none if it names implausibly many of the `old` ones. */
-function removedBy(tidied: Summary, fresh: Summary, shown: MemoryCore, old: number): ReadonlySet<string> {
+function removedBy(
+  tidied: Summary,
+  fresh: Summary,
+  shown: MemoryCore,
+  old: readonly string[],
+  told: ReadonlySet<string>,
+): ReadonlySet<string> {
   const given = [...textsOf(shown), ...textsOf(fresh)];
-  const named = namedIn(tidied.removed ?? [], given, [...shown.plan, ...(fresh.plan ?? [])]);
+  const named = new Set(namedIn(tidied.removed ?? [], given, [...shown.plan, ...(fresh.plan ?? [])]));
   // Whoever answers with what is new alone may take all the rest for removed.
-  const atMost = Math.max(1, old / 2) + Math.max(0, textsOf(tidied).length - textsOf(fresh).length);
-  return new Set(named.length <= atMost ? named : []);
+  const atMost = Math.max(1, old.length / 2) + old.filter((key) => told.has(key)).length;
+  return old.filter((key) => named.has(key)).length <= atMost ? named : new Set();
 }
 
-/** How much an answer speaks against what it lacks, by how many of the old entries it has. */
-function weightOf(old: readonly string[], told: ReadonlySet<string>, { removed }: Summary): number {
+/** How much an answer speaks against what it lacks, by how many of the old entries it has or names as removed. */
+function weightOf(old: readonly string[], accounted: ReadonlySet<string>, { removed }: Summary): number {
   if (old.length === 0) return LACKS_MOST;
-  const share = old.filter((key) => told.has(key)).length / old.length;
-  // Whoever names what they remove has rather forgotten the rest.
-  if (share >= 1 / 2) return removed ? LACKS_MANY : LACKS_FEW;
+  const missing = old.filter((key) => !accounted.has(key)).length;
+  const share = 1 - missing / old.length;
+  // Whoever names what they remove has rather forgotten the rest, if that is much.
+  if (share >= 1 / 2) return removed && missing > UNNAMED ? LACKS_MANY : LACKS_FEW;
   return share >= 1 / 4 ? LACKS_MANY : LACKS_MOST;
 }
 
@@ -99,11 +114,20 @@ function toldBy(answered: readonly string[], given: readonly string[]): Readonly
   return new Set(answered.map((text) => (known.has(keyOf(text)) ? keyOf(text) : keyOf(sourceOf(text) ?? ''))));
 }
 
-/** The entries that the names mean. A plan may be named without its date. */
+/** The old entries of which a new one has taken the place, and the new ones that the answer has in other words. */
+function doublesIn(answered: readonly string[], shown: readonly string[], fresh: readonly string[]): string[] {
+  const kept = new Set(answered.map(keyOf));
+  const [oldOf, rowOf] = [sourceAmong(shown), sourceAmong(answered)];
+  const news = fresh.filter((text) => kept.has(keyOf(text)));
+  return [...news.flatMap((text) => oldOf(text) ?? []), ...fresh.filter(rowOf)].map(keyOf);
+}
+
+/** The entries that the names mean, which may be in other words. A plan may be named without its date. */
 function namedIn(names: readonly string[], given: readonly string[], plans: readonly PlanEntry[]): string[] {
+  const sourceOf = sourceAmong(given);
   const keys = new Map([
     ...plans.toReversed().map((plan) => [keyOf(plan.content), keyOf(planText(plan))] as const),
     ...given.map((text) => [keyOf(text), keyOf(text)] as const),
   ]);
-  return names.flatMap((name) => keys.get(keyOf(name)) ?? []);
+  return names.flatMap((name) => keys.get(keyOf(name)) ?? (keyOf(sourceOf(name) ?? '') || []));
 }

@@ -10,16 +10,28 @@ const DIGITS = '零一二三四五六七八九';
 const plainText = (text: string) =>
   text.replace(LIGHT, '').replace(/[二三四五六七八九]/g, (digit) => String(DIGITS.indexOf(digit)));
 
-const NOT = /[不没]|取消/;
+/** A sign that a text says how something isn't, or no longer is. */
+export const NOT = /[不没]|取消/;
 const NOT_OR_FILLER = /不再|不|没|约定|取消|\s/g;
 
+/** A text about the user, and not about "用户妹妹". */
+const OF_USER = /^用户[对是在住吃喝爱喜养做]/;
+/** A later clause that is still about the same person, as in "用户对虾过敏，不对花生过敏". */
+const SAME_SUBJECT = /^[不没对]/;
+
 /**
- * Whether a text says that another isn't so, or no longer, as in "用户不再住在上海". Only its first clause counts, since the
- * others may be about somebody else.
+ * Whether a text says that another isn't so, or no longer, as in "用户不再住在上海". Beside its first clause, only those
+ * count that are surely about the user, too.
  */
 export function denies(text: string, other: string): boolean {
-  const [one, two] = [plainText(text.split(/[，,；;（(]/)[0]!), plainText(other)];
-  return NOT.test(one) !== NOT.test(two) && one.replace(NOT_OR_FILLER, '') === two.replace(NOT_OR_FILLER, '');
+  const [first = '', ...more] = text.split(/[，,；;（(]|而(?=不是)/);
+  const clauses = [first, ...(OF_USER.test(text) ? more.filter((clause) => SAME_SUBJECT.test(clause.trim())) : [])];
+  const two = plainText(other);
+  return clauses
+    .map(plainText)
+    .some(
+      (one) => NOT.test(one) !== NOT.test(two) && one.replace(NOT_OR_FILLER, '') === two.replace(NOT_OR_FILLER, ''),
+    );
 }
 
 /** Two wordings of the same mostly share more of their characters, and pairs of them, than this, two facts less. */
