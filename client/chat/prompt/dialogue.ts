@@ -1,4 +1,3 @@
-import { dayWithWeekday } from '../../base/days.ts';
 import { cutText } from '../../base/text.ts';
 import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
@@ -7,6 +6,7 @@ import type { ContentPart, RequestMessage, RequestToolCall } from '../../provide
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
 import { isAgentResult } from '../turn/tool-replies.ts';
+import { type DatedMessage, withDays } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 
 const HISTORY_LENGTH = 12;
@@ -19,51 +19,13 @@ const SHORTENED = '…（较早的结果，后面的部分这里省略了；还�
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
-/** A message as it is sent, with the time at which it was said; 0 when that isn't known. */
-interface DatedMessage {
-  message: RequestMessage;
-  time: number;
-}
-
 type DialogueInputs = Pick<PromptInputs, 'text' | 'image' | 'conversation' | 'answered' | 'now'>;
 
 /** The last messages, and then the text to answer. */
 export function dialogueMessages({ text, image, conversation, answered, now }: DialogueInputs): RequestMessage[] {
   const time = (answered && timeOfMessage(answered)) || now.getTime();
   const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, image) };
-  return withDays([...getRecentHistoryMessages(text, conversation, answered), { message, time }], now);
-}
-
-const dayMark = (day: string) => `〔以下说于${day}〕`;
-const DAY_MARK = /〔以下说于\d+年\d+月\d+日星期.〕\s*/g;
-
-/** A reply without the marks that the model may have copied from the dialogue. */
-export const withoutDayMarks = (reply: string): string => reply.replace(DAY_MARK, '');
-
-/**
- * Marks where each day begins, unless all was said today: "明天" in an old message may be over. Only the user's messages
- * carry marks, since a model imitates its own. If the persona has spoken first on a day, the mark is a message.
- */
-function withDays(said: readonly DatedMessage[], now: Date): RequestMessage[] {
-  const dayOf = (time: number) => dayWithWeekday(new Date(time));
-  const today = dayWithWeekday(now);
-  let day = said.every(({ time }) => !time || dayOf(time) === today) ? today : '';
-  return said.flatMap(({ message, time }, at) => {
-    const before = said[at - 1]?.message.role;
-    // A reply after midnight, or a result, belongs to what it answers.
-    const canBeginDay =
-      message.role === 'user' || (message.role === 'assistant' && (!before || before === message.role));
-    if (!time || dayOf(time) === day || !canBeginDay) return [message];
-    day = dayOf(time);
-    const mark = dayMark(day);
-    return message.role === 'user' ? [startingWith(mark, message)] : [{ role: 'user', content: mark }, message];
-  });
-}
-
-function startingWith(mark: string, message: RequestMessage): RequestMessage {
-  const { content } = message;
-  if (!Array.isArray(content)) return { ...message, content: `${mark}\n${content}` };
-  return { ...message, content: [{ type: 'text', text: mark }, ...content] };
+  return withDays([...getRecentHistoryMessages(text, conversation, answered), { message, time }], { unlessAllOf: now });
 }
 
 /**

@@ -17,7 +17,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { withoutDayMarks } from '../prompt/dialogue.ts';
+import { withoutDayMarks } from '../prompt/day-marks.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { isEmptyReply } from './empty-reply.ts';

@@ -1,8 +1,8 @@
 /** Notes down what a conversation leaves to remember. */
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
-import { dayWithWeekday } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
+import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isAgentResult } from '../../chat/turn/tool-replies.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
@@ -136,24 +136,18 @@ function throwIfDeclined(replyInfo: ReplyInfo, summary: Summary | null) {
   if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary))) throw declinedError(replyInfo);
 }
 
-/** The newest messages that fit, but at least the last. The first of each day names it: else "明天" means nothing. */
+/** The newest messages that fit, but at least the last. */
 function newestWithin(dialogue: readonly ChatMessage[], amount: number): RequestMessage[] {
-  const contents: string[] = [];
+  const messages: DatedMessage[] = [];
   let left = amount;
-  for (const { text } of dialogue.toReversed()) {
-    const content = cutText(text, MAX_MESSAGE) || NO_WORDS;
+  for (const said of dialogue.toReversed()) {
+    const content = cutText(said.text, MAX_MESSAGE) || NO_WORDS;
     left -= content.length;
-    if (left < 0 && contents.length > 0) break;
-    contents.unshift(content);
+    if (left < 0 && messages.length > 0) break;
+    const role = said.role === 'user' ? 'user' : 'assistant';
+    messages.unshift({ message: { role, content }, time: timeOfMessage(said) });
   }
-  let day = '';
-  return dialogue.slice(-contents.length).map((message, index) => {
-    const time = timeOfMessage(message);
-    const before = day;
-    if (time) day = dayWithWeekday(new Date(time));
-    const content = day === before ? contents[index]! : `（${day}）\n${contents[index]}`;
-    return { role: message.role === 'user' ? 'user' : 'assistant', content };
-  });
+  return withDays(messages);
 }
 
 /** The days on which something was said, each with the time of its last message. */

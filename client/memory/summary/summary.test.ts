@@ -75,9 +75,9 @@ test('each day on which something was said has its own diary, also when its mess
   model.mockResolvedValueOnce(diary(['2026年8月8日', saturday], ['2026年8月9日', monday]));
   await requestMemorySummary('c');
   expect(sent(0).slice(1, -1)).toEqual([
-    ['user', '（2026年8月8日星期六）\n明天下午三点面试'],
+    ['user', '〔以下说于2026年8月8日星期六〕\n明天下午三点面试'],
     ['assistant', '早点睡'],
-    ['user', '（2026年8月10日星期一）\n昨天搬完家了'],
+    ['user', '〔以下说于2026年8月10日星期一〕\n昨天搬完家了'],
   ]);
   const entries = [
     ['2026年8月8日', saturday],
