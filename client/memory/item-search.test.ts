@@ -32,7 +32,7 @@ beforeEach(() => {
 
 test('the prompt reads what the search has found, in the words that the memory has now', async () => {
   await prefetchMemoryItemSearch(query);
-  expect(getRelatedMemories(query, 0)).toEqual([
+  expect(getRelatedMemories(query, 0)).toMatchObject([
     { date: '1月2日', content: '1月2日去了海边', matched_essence: '' },
     { date: '1月1日', content: '1月1日去了海边', matched_essence: '' },
   ]);

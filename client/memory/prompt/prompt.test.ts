@@ -35,39 +35,57 @@ test('keywords are the parts of words, without those that say nothing', () => {
   expect(buildMemoryRecallKeywords(`${words.join(' ')} 灯塔守夜人`)).toEqual([...words, '灯塔守夜']);
 });
 
-test('what fits the user’s words comes first: by meaning, then by keywords; the newest fills up', () => {
-  Object.assign(state.memoryCore, {
-    preference: ['喜欢茶', '住在杭州', '养了猫，  叫 Momo', '怕打雷'],
-    plan: [
-      { date: '5月1日', content: '爬山' },
-      { date: '', content: '带猫咪打疫苗' },
-    ],
-  });
-  vi.mocked(getMemoryVectorScoreMap).mockReturnValue(
-    new Map([
-      ['养了猫， 叫 momo', 0.5],
-      ['怕打雷', 0.4],
-    ]),
-  );
+test('what fits the user’s words is chosen: by meaning, then by keywords; the newest fills up, in the memory’s order', () => {
+  const likes = Array.from({ length: 6 }, (_, index) => `喜欢${index}`);
+  state.memoryCore.preference = ['养了猫，  叫 Momo', '住在杭州', '怕打雷', '猫咪怕水', ...likes];
+  vi.mocked(getMemoryVectorScoreMap).mockReturnValue(new Map([['养了猫， 叫 momo', 0.5]]));
   expect(remembered('猫咪怕打雷')).toBe(`## 用户资料、好恶与习惯
 1. 养了猫， 叫 Momo
 2. 怕打雷
-3. 住在杭州
-4. 喜欢茶
-## 尚有效的计划
-时间待定: 带猫咪打疫苗
-5月1日: 爬山`);
+3. 猫咪怕水
+4. 喜欢3
+5. 喜欢4
+6. 喜欢5`);
+});
+
+const PLANS = [
+  ['2026年12月26日 15:00', '去牙科复诊'],
+  ['每周一、三', '游泳'],
+  ['12月27日', '接妹妹'],
+  ['12月30日', '看展'],
+  ['待定', '学滑雪'],
+  ['2027年2月', '搬家到苏州'],
+  ['明年春天', '养第二只猫'],
+  ['1月20日', '交绘本终稿'],
+].map(([date, content]) => ({ date: date!, content: content! }));
+
+test.each([
+  ['我今天有什么安排来着？', ['去牙科复诊', '接妹妹']],
+  ['早', ['去牙科复诊', '接妹妹']],
+  ['苏州的房子找好了', ['去牙科复诊', '接妹妹', '搬家到苏州']],
+  ['1月20号我要做什么？', ['去牙科复诊', '接妹妹', '交绘本终稿']],
+  ['下周三呢', ['去牙科复诊', '接妹妹', '看展']],
+])('of many plans, "%s" brings what is due, what is next, and what is asked for', (text, contents) => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 26, 9), toFake: ['Date'] });
+  state.memoryCore.plan = PLANS;
+  const alike = ['2027年2月 · 搬家到苏州', '明年春天 · 养第二只猫', '待定 · 学滑雪'];
+  vi.mocked(getMemoryVectorScoreMap).mockReturnValue(new Map(alike.map((plan, at) => [plan, 0.6 - at / 10])));
+  const rows = remembered(text).split('\n').slice(1);
+  expect(rows).toHaveLength(4);
+  expect(contents.filter((content) => !rows.some((row) => row.endsWith(content)))).toEqual([]);
+  expect(rows[0]).toBe('2026年12月26日 15:00: 去牙科复诊');
+  vi.useRealTimers();
 });
 
 test('a question at the end of a long message is heard', () => {
   state.memoryCore.preference = [
+    '最爱的电影是《海街日记》',
     '养猫',
     '爱喝茶',
     '会弹琴',
     '怕打雷',
     '住杭州',
     '在出版社',
-    '最爱的电影是《海街日记》',
   ];
   const story = '今天在公司又被主编说了一顿，心情特别差，回来连晚饭都没吃就躺下了，躺着躺着忽然想到一件事，';
   expect(remembered(`${story}我最爱的电影是哪部？`)).toContain('1. 最爱的电影是《海街日记》');
@@ -83,7 +101,7 @@ test('what belongs to the day that the user names comes first', () => {
     entry(day, `${day}看海`),
   );
   expect(remembered('五月四号那天呢？')).toMatch(
-    /计划\n2099年5月4日: 露营\n[^]*经历\n2026年5月4日: 2026年5月4日看海\n/,
+    /计划\n[^#]*2099年5月4日: 露营\n[^]*经历\n[^]*2026年5月4日: 2026年5月4日看海$/,
   );
 });
 
@@ -108,8 +126,15 @@ test('long memories are shortened, and one without room makes way for shorter on
   state.memoryCore.motivation = ['早睡', long[0]!, '学游泳'];
   const lines = remembered('').split('\n');
   expect(lines.join('\n').length).toBeLessThanOrEqual(4800);
-  expect(lines[1]).toBe(`1. 5${'长'.repeat(259)}…`);
-  expect(lines.slice(-3)).toEqual(['## 长期目标与在意的事', '1. 学游泳', '3. 早睡']);
+  expect(lines[1]).toBe(`1. 2${'长'.repeat(259)}…`);
+  expect(lines.slice(-3)).toEqual(['## 长期目标与在意的事', '1. 早睡', '3. 学游泳']);
+
+  Object.assign(state.memoryCore, { plan: [], motivation: [] });
+  const days = [1, 2, 3].map((day) =>
+    entry(`2026年1月${day}日`, `${day}${'长'.repeat(600)}`, ...(day === 1 ? ['猫'] : [])),
+  );
+  state.memoryCore.diary = days;
+  expect(remembered('猫').match(/^2026年1月.日/gm)).toEqual(['2026年1月1日']);
 });
 
 test('neither a text nor a date can end the prompt’s frame or begin a heading of its own', () => {
@@ -135,7 +160,7 @@ test('related diary entries: found by search or meaning first, then by keywords,
   const related = () => getRelatedMemories({ text, conversation: null }).map(({ content }) => content);
   expect(related()).toEqual(['看海', '猫又来了']);
   // A prompt of role-play always shows the two newest days.
-  expect(remembered('猫').split('\n').slice(1)).toEqual([5, 7, 6].map((day) => `2026年12月${day}日: 近事${day - 1}`));
+  expect(remembered('猫').split('\n').slice(1)).toEqual([7, 6, 5].map((day) => `2026年12月${day}日: 近事${day - 1}`));
 
   const hit = (date: string, content: string) => ({ item: { entry: entry(date, content) } }) as RecallHit;
   vi.mocked(getPrefetchedMemoryRecall).mockReturnValue([

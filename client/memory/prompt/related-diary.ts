@@ -17,9 +17,7 @@ const MAX_RELATED = 3;
 const KEY_LENGTH = 40;
 const STOP_ESSENCES = new Set('我你他她它的了是和在有');
 
-interface RelatedMemory {
-  date: string;
-  content: string;
+interface RelatedMemory extends DiaryEntry {
   /** The keyword that the user's words contain; empty when the entry was found in another way. */
   matched_essence: string;
 }
@@ -50,21 +48,17 @@ export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DA
   ).slice(0, MAX_RELATED);
 }
 
-const withoutEssence = ({ date, content }: Pick<DiaryEntry, 'date' | 'content'>): RelatedMemory => ({
-  date,
-  content,
-  matched_essence: '',
-});
+const withoutEssence = (entry: DiaryEntry): RelatedMemory => ({ ...entry, matched_essence: '' });
 
 /** The diary entries of which the text contains a keyword, newest first. */
 function matchEssencesWithText(text: string): RelatedMemory[] {
   const words = inOneLine(text).toLowerCase();
-  return state.memoryCore.diary.toReversed().flatMap(({ date, content, essences }) => {
-    const matched = essences.find((essence) => {
+  return state.memoryCore.diary.toReversed().flatMap((entry) => {
+    const matched = entry.essences.find((essence) => {
       const word = essence.trim().toLowerCase();
       return words.includes(word) && isTelling(word);
     });
-    return matched ? { date, content, matched_essence: matched } : [];
+    return matched ? { ...entry, matched_essence: matched } : [];
   });
 }
 

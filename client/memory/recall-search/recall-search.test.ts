@@ -5,7 +5,7 @@ import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
-import { dayOrMonthOf, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
+import { dayOrMonthOf, planDue, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
 import { searchMemoryItems } from '../item-search.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { type RecallSearch, runRecallSearch } from './index.ts';
@@ -51,6 +51,7 @@ test.each([
 test.each([
   ['2026年12月23日 晚上', true],
   ['2026-12-24', false],
+  ['12月23日 15:00-17:00', true],
   ['2026年11月', true],
   ['12月', false],
   ['12月1日', true],
@@ -62,6 +63,12 @@ test.each([
   ['', false],
 ])('on Christmas Eve, a plan for %j is over: %s', (date, isOver) => {
   expect(planIsOver({ date }, new Date(2026, 11, 24, 20))).toBe(isOver);
+});
+
+test('on Christmas Eve, a Thursday, plans are due in this order', () => {
+  const dates = ['12月20日至26日', '每周五', '12月26日', '每周一、三', '12月', '1月5日', '每年3月14日', '每天'];
+  const due = (date: string) => planDue({ date }, new Date(2026, 11, 24, 20));
+  expect(dates.toReversed().sort((one, other) => due(one) - due(other))).toEqual(dates);
 });
 
 test('without a condition nothing is searched; without a result the model is told how to go on', async () => {
