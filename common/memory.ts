@@ -18,6 +18,9 @@ export interface DiaryEntry {
   timestamp: string;
   /** The time of the last message that the entry tells of, in milliseconds. Missing where that isn't known. */
   toldUntil?: number;
+  /** The persona who wrote the entry, by her card and the name that she had then. Older entries don't have them. */
+  cardId?: string;
+  persona?: string;
 }
 
 export interface PlanEntry {

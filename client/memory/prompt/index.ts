@@ -1,8 +1,9 @@
 /** The memory as text for a prompt. Built synchronously, from what the prefetch has found. */
 import type { RecallQuery } from '../../chat/services.ts';
-import { state } from '../../state/app-state.ts';
+import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { sortedByDay } from '../days.ts';
 import { cleanMemoryPromptText, getRecentDiary, MEMORY_DAYS } from '../entries.ts';
+import { asToldTo, personaOf } from '../personas.ts';
 import { getMemoryVectorScoreMap } from '../vectors/recall.ts';
 import { choosePlans, comingPlans } from './plans.ts';
 import { getRelatedMemories } from './related-diary.ts';
@@ -18,9 +19,14 @@ const ROLEPLAY_RECENT_DIARY = 2;
 
 const DATE_CHARS = 40;
 
-/** The newest entries of each list of the memory, the plans that are due next, and the newest `days` of the diary. */
+/**
+ * The newest entries of each list of the memory, the plans that are due next, and the newest `days` of the diary, as told
+ * to the persona of the open conversation.
+ */
 export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCore): string {
   const { promise, preference, motivation, plan, pivotal_memory } = core;
+  const speaker = personaOf(getCurrentConversation());
+  const diary = getRecentDiary(days, core).map((entry) => asToldTo(speaker, entry));
   const section = <T>(heading: string, entries: readonly T[], rowOf: RowOf<T>, chars = ITEM_CHARS) =>
     entries.length > 0 ? [heading, ...entries.map((entry, at) => rowOf(entry, chars, at)).filter(Boolean)] : [];
   return [
@@ -29,7 +35,7 @@ export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCor
     ...section('## 长期目标与在意的事', motivation.slice(-10), numbered),
     ...section('## 计划（用户或双方明确提到的未来事项）', comingPlans(plan).slice(0, 12), datedOr('')),
     ...section('## 关键记忆（你的转变经历）', pivotal_memory.slice(-12), numbered),
-    ...section('## 日记（你的日记）', getRecentDiary(days, core), datedOr(''), DIARY_CHARS),
+    ...section('## 日记（你的日记）', diary, datedOr(''), DIARY_CHARS),
   ].join('\n');
 }
 
@@ -40,7 +46,10 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   const best = (texts: readonly string[], limit: number) =>
     rowsOf(selectRoleplayMemoryItems(texts, query.text, limit, String, scores), texts, numbered);
   const plans = comingPlans(plan);
-  const diary = [...getRelatedMemories(query, ROLEPLAY_RECENT_DIARY), ...getRecentDiary(ROLEPLAY_RECENT_DIARY)];
+  const diary = [
+    ...getRelatedMemories(query, ROLEPLAY_RECENT_DIARY),
+    ...getRecentDiary(ROLEPLAY_RECENT_DIARY).map((entry) => asToldTo(personaOf(query.conversation), entry)),
+  ];
 
   const sections: [heading: string, rows: Rows][] = [
     ['## 关键记忆与关系变化', best(pivotal_memory, 4)],

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
+import type { CardEntry } from '../../state/records.ts';
 import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
 import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './index.ts';
 import { getRelatedMemories } from './related-diary.ts';
@@ -169,6 +171,44 @@ test('related diary entries: found by search or meaning first, then by keywords,
     hit('2026年12月2日', '乙'),
   ]);
   expect(related()).toEqual(['甲', '乙', '看海']);
+});
+
+test('what happened with another persona is told as hers', () => {
+  const since = (day: string) => `card_${new Date(day).getTime().toString(36)}_abcde`;
+  const [first, second] = [
+    { ...DEFAULT_CHARACTER_CARD, id: 'card_first', name: '欧丝翠' },
+    { ...DEFAULT_CHARACTER_CARD, id: since('2026-06-01'), name: '阿澈' },
+  ];
+  state.characterCards = [first, second];
+  state.conversations = [
+    { id: 'own', messages: [], cardId: second.id },
+    { id: 'c', messages: [] },
+  ];
+  state.memoryCore.diary = [
+    { ...entry('2026年8月5日', '一起看海'), persona: '阿翠', cardId: first.id },
+    { ...entry('2026年8月4日', '一起下棋'), conversationId: 'own' },
+    // Nobody knows with whom.
+    entry('2026年8月3日', '一起喝茶'),
+    entry('2026年5月1日', '一起爬山'),
+  ];
+  const toldTo = (card: CardEntry) => {
+    state.characterCard = card;
+    state.currentCardId = card.id;
+    return formatMemoryForPrompt().split('\n').slice(1);
+  };
+  expect(toldTo(first)).toEqual([
+    '2026年8月5日: 一起看海',
+    '2026年8月4日（阿澈的日记）: 一起下棋',
+    '2026年8月3日: 一起喝茶',
+    '2026年5月1日: 一起爬山',
+  ]);
+  expect(toldTo(second)).toEqual([
+    '2026年8月5日（阿翠的日记）: 一起看海',
+    '2026年8月4日: 一起下棋',
+    '2026年8月3日: 一起喝茶',
+    '2026年5月1日（欧丝翠的日记）: 一起爬山',
+  ]);
+  expect(remembered('爬山')).toContain('2026年8月5日（阿翠的日记）: 一起看海');
 });
 
 test('the whole memory: the newest of each list', () => {

@@ -10,6 +10,7 @@ import { state } from '../../state/app-state.ts';
 import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
 import { getRecentDiary, MEMORY_DAYS } from '../entries.ts';
 import { diaryEntriesOf, getPrefetchedMemoryItemHits } from '../item-search.ts';
+import { asToldTo, personaOf } from '../personas.ts';
 import { getPrefetchedMemoryRecall } from '../vectors/recall.ts';
 
 const MAX_RELATED = 3;
@@ -27,6 +28,7 @@ interface RelatedMemory extends DiaryEntry {
  * prompt has them anyway.
  */
 export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DAYS): RelatedMemory[] {
+  const speaker = personaOf(query.conversation);
   const recent = new Set(getRecentDiary(recentEntries).map(({ content }) => content));
   const hits = [
     ...diaryEntriesOf(getPrefetchedMemoryItemHits(query) ?? []),
@@ -45,7 +47,9 @@ export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DA
   return uniqueBy(
     ofDays,
     ({ matched_essence, content }) => matched_essence.trim().toLowerCase() || `:${content.slice(0, KEY_LENGTH)}`,
-  ).slice(0, MAX_RELATED);
+  )
+    .slice(0, MAX_RELATED)
+    .map((entry) => asToldTo(speaker, entry));
 }
 
 const withoutEssence = (entry: DiaryEntry): RelatedMemory => ({ ...entry, matched_essence: '' });

@@ -10,12 +10,12 @@ import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type ReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
-import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
 import { diaryDateOf, timeOfMessage, todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
+import { personaOf } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
 import { untoldRows } from './merge-diary.ts';
@@ -67,7 +67,8 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
 
   console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);
   // The user may choose another model or persona meanwhile.
-  const [model, persona] = [memoryChatSettings(), conversationBotName(conversation)];
+  const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
+  const { persona } = writer;
   const noted = await extract(dialogue, persona, model);
   if (!noted) return { ok: false, reason: 'parse-fail' };
   const source = {
@@ -75,6 +76,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
     conversationTitle: conversationTitle(conversation),
     timestamp: new Date().toISOString(),
     said: saidDays(dialogue),
+    ...writer,
   };
   const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 

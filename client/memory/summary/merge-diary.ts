@@ -2,10 +2,11 @@
 import { joinTexts } from '../../../common/memory-merge.ts';
 import type { DiaryEntry } from '../../../common/memory.ts';
 import { parseDiaryDate, sortedByDay, todayDateStr } from '../days.ts';
+import type { DiaryPersona } from '../personas.ts';
 import type { DiaryRow } from './answer.ts';
 
 /** The conversation that was summarised. */
-export interface SummarySource {
+export interface SummarySource extends DiaryPersona {
   conversationId: string;
   conversationTitle: string;
   timestamp: string;
@@ -56,7 +57,7 @@ export function untoldRows(
  * model was shown some only lest it tell them again.
  */
 export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: SummarySource): DiaryEntry[] {
-  const { conversationId, said } = source;
+  const { conversationId, cardId, persona, said } = source;
   const rows = fresh.map((row) => ({ ...row, date: row.date || todayDateStr(), conversationId }));
   const told = [...rows, ...shown];
   const diary = [...now];
@@ -72,7 +73,7 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
     const elsewhere = told.filter((row) => !isSame(row));
     const isMixed = retold.some(({ content }) => tellsAny(elsewhere, content));
     const entry = {
-      ...before,
+      ...(before ?? { cardId, persona }),
       ...joinRows([...(before ? [before] : []), ...rows.filter(isSame)], isMixed ? [] : retold),
       date,
       conversationId,

@@ -13,6 +13,8 @@ const source = {
   conversationTitle: '喝茶',
   timestamp: '2026-08-11T04:00:00.000Z',
   said: new Map(),
+  cardId: 'card_first',
+  persona: '欧丝翠',
 };
 
 beforeEach(() => {

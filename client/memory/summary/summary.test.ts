@@ -114,7 +114,7 @@ test('the memory is read first where it isn’t there yet, and joined with what 
   );
   expect(state.memoryCore).toMatchObject({
     preference: ['用户爱喝茶', '用户养了猫'],
-    diary: [{ content: '我们聊了猫', conversationId: 'c', conversationTitle: '猫' }],
+    diary: [{ content: '我们聊了猫', conversationId: 'c', conversationTitle: '猫', persona: '阿澈' }],
   });
 });
 
