@@ -9,8 +9,10 @@ import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from '../day-hint.ts';
 import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
+import { asToldTo, personaOf } from '../personas.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { findQuotes, lastWords, type Quote } from './quotes.ts';
+import { bestMatches, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;
@@ -44,7 +46,7 @@ export async function runRecallSearch(
 ): Promise<{ ok: boolean; text: string }> {
   const query: RecallQuery = { text: words.trim(), conversation: asking };
   const asked: Asked = {
-    words: words.toLowerCase().match(/\S+/g) ?? [],
+    words: wordsOf(words),
     day: dayOrMonthOf(date),
     title: title.trim().toLowerCase(),
   };
@@ -55,16 +57,19 @@ export async function runRecallSearch(
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quotes = await quotesFor(asked, asking, recalled ?? [], diary);
   // A search by meaning has ranked the quotes already.
-  return { ok: true, text: textOf(diary, recalled || !query.text ? quotes : await reranked(query, quotes)) };
+  return {
+    ok: true,
+    text: textOf(
+      diary.map((entry) => asToldTo(personaOf(asking), entry)),
+      recalled || !query.text ? quotes : await reranked(query, quotes),
+    ),
+  };
 }
 
 const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
   unlessStopped(AbortSignal.timeout(VECTOR_TIMEOUT_MS), () =>
     recallMemoriesByVector(query, { topK: VECTOR_HITS }),
   ).catch(() => null);
-
-const finderOf = (words: readonly string[]) => (text: string) =>
-  words.every((word) => text.includes(word)) ? words[0] : undefined;
 
 /**
  * Finds diary entries, those with the words before those with their meaning. If the model names a day or a
@@ -73,13 +78,14 @@ const finderOf = (words: readonly string[]) => (text: string) =>
 function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
   const isAsked = ({ date, conversationTitle }: DiaryEntry) =>
     conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
-  const find = finderOf(words);
-  const hasWords = ({ content, essences }: DiaryEntry) => find([content, ...essences].join(' ').toLowerCase());
-
-  const newestFirst = state.memoryCore.diary.toReversed();
+  const newestFirst = state.memoryCore.diary.filter(isAsked).toReversed();
+  const matches = newestFirst.map((entry) => {
+    const text = [entry.content, ...entry.essences].join(' ').toLowerCase();
+    return { item: entry, words: words.filter((word) => text.includes(word)) };
+  });
   const found = [
     ...diaryEntriesOf(items),
-    ...newestFirst.filter(hasWords),
+    ...bestMatches(matches, matches.length).map(({ item }) => item),
     ...recalled.flatMap(({ item }) => item.entry ?? []),
     ...(day || title ? newestFirst : []),
   ];
@@ -101,23 +107,13 @@ async function quotesFor(
       .filter(({ conversationId }) => conversationId === id)
       .flatMap(({ essences }) => essences.map((essence) => essence.trim().toLowerCase()))
       .filter(Boolean);
-  const quotesWith = (finder: (text: string) => string | undefined) =>
-    findQuotes({
-      conversations,
-      asking,
-      day,
-      recalled: recalled.flatMap(({ item }) => item.message ?? []),
-      finderFor({ id }) {
-        if (words.length > 0) return finder;
-        const essences = essencesOf(id);
-        return essences.length > 0 ? (text) => essences.find((essence) => text.includes(essence)) : null;
-      },
-    });
-  let quotes = await quotesWith(finderOf(words));
-  // One character hardly tells anything. And models like to name several words, which hardly ever stand in one message.
-  const telling = words.filter((word) => word.length > 1);
-  if (quotes.length === 0 && words.length > 1)
-    quotes = await quotesWith((text) => telling.find((word) => text.includes(word)));
+  const quotes = await findQuotes({
+    conversations,
+    asking,
+    day,
+    recalled: recalled.flatMap(({ item }) => item.message ?? []),
+    wordsFor: ({ id }) => (words.length > 0 ? words : essencesOf(id)),
+  });
   // Not every conversation has a diary.
   return quotes.length === 0 && words.length === 0 ? lastWords(conversations, asking, day) : quotes;
 }

@@ -1,11 +1,15 @@
 /** Finds what was really said, in the histories themselves. */
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
+import { uniqueBy } from '../../base/unique.ts';
+import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { type DayHint, recallDiaryDateMatches } from '../day-hint.ts';
 import { diaryDateOf, timeOfMessage } from '../days.ts';
+import { otherPersona, personaOf } from '../personas.ts';
+import { bestMatches, type Match } from './words.ts';
 
 const MAX_QUOTES = 15;
 const MAX_LAST_WORDS = 6;
@@ -26,50 +30,52 @@ interface QuoteSearch {
   day: DayHint | null;
   /** Messages that fit by their meaning, best first. Without any of the words, they come last. */
   recalled: readonly { conversationId: string; messageId: string }[];
-  /**
-   * Gives a function that finds the word for which a text, in lower case, is worth quoting. Null for a conversation
-   * that needn't be read.
-   */
-  finderFor(conversation: Conversation): ((text: string) => string | undefined) | null;
+  /** The words for which a conversation's messages are worth quoting, in lower case. Without any, it isn't read. */
+  wordsFor(conversation: Conversation): readonly string[];
 }
 
-export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
-  const { day } = search;
-  const found = new Map<ChatMessage, Quote>();
-  const ofOtherDays = new Map<ChatMessage, Quote>();
-  for await (const { conversation, message, word } of inSlices(candidates(search))) {
-    if (word === undefined) continue;
-    const date = dateOf(message);
-    const quotes = day && date && !recallDiaryDateMatches(day, date) ? ofOtherDays : found;
-    if (quotes.size < MAX_QUOTES && !quotes.has(message)) quotes.set(message, quote(conversation, message, word));
-    if (found.size === MAX_QUOTES) break;
-  }
-  return [...found.values(), ...ofOtherDays.values()].slice(0, MAX_QUOTES);
-}
-
-interface Candidate {
+interface Said {
   conversation: Conversation;
   message: ChatMessage;
-  /** The word for which the message is worth quoting; undefined when it isn't. */
-  word: string | undefined;
 }
 
-async function* candidates({ conversations, asking, recalled, finderFor }: QuoteSearch): AsyncGenerator<Candidate> {
-  const byMeaning: Candidate[] = [];
-  for (const { conversationId, messageId } of recalled) {
-    const conversation = conversations.find(({ id }) => id === conversationId);
-    const message = conversation && (await saidIn(conversation, asking)).find(({ id }) => id === messageId);
-    if (message) byMeaning.push({ conversation, message, word: finderFor(conversation)?.(message.text.toLowerCase()) });
+/** Quotes what says most of the words, best first; of equal ones, what fits best by its meaning, then the newest. */
+export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
+  const { day, recalled } = search;
+  const places = new Map(
+    recalled.map(({ conversationId, messageId }, place) => [`${conversationId} ${messageId}`, place]),
+  );
+  const placeOf = ({ item }: Match<Said>) =>
+    places.get(`${item.conversation.id} ${item.message.id}`) ?? recalled.length;
+  const isRecalled = (match: Match<Said>) => placeOf(match) < recalled.length;
+  const matches: Match<Said>[] = [];
+  let searched = 0;
+  for await (const match of inSlices(everythingSaid(search))) {
+    searched += 1;
+    if (match.words.length > 0 || isRecalled(match)) matches.push(match);
   }
-  yield* byMeaning;
+  matches.sort((one, other) => placeOf(one) - placeOf(other));
+  const isOfOtherDay = ({ item }: Match<Said>) => {
+    const date = day && dateOf(item.message);
+    return Boolean(date && !recallDiaryDateMatches(day, date));
+  };
+  const { then = [], otherwise = [] } = Object.groupBy(matches, (one) => (isOfOtherDay(one) ? 'otherwise' : 'then'));
+  return [then, otherwise]
+    .flatMap((part) => uniqueBy([...bestMatches(part, searched), ...part.filter(isRecalled)], ({ item }) => item))
+    .slice(0, MAX_QUOTES)
+    .map(({ item, words }) => quote(item, search.asking, words[0]));
+}
+
+/** The messages of all conversations that have to be read, newest first, each with the words that it has. */
+async function* everythingSaid({ conversations, asking, wordsFor }: QuoteSearch): AsyncGenerator<Match<Said>> {
   for (const conversation of conversations) {
-    const find = finderFor(conversation);
-    if (!find) continue;
-    // A common word is found more often than there is room, so the search begins with the newest messages.
-    for (const message of (await saidIn(conversation, asking)).reverse())
-      yield { conversation, message, word: find(message.text.toLowerCase()) };
+    const wanted = wordsFor(conversation);
+    if (wanted.length === 0) continue;
+    for (const message of (await saidIn(conversation, asking)).reverse()) {
+      const text = message.text.toLowerCase();
+      yield { item: { conversation, message }, words: wanted.filter((word) => text.includes(word)) };
+    }
   }
-  for (const candidate of byMeaning) yield { ...candidate, word: candidate.word ?? '' };
 }
 
 /** How each of the conversations ended, altogether or on a day. */
@@ -83,7 +89,7 @@ export async function lastWords(
   for (const conversation of conversations) {
     if (quotes.length >= MAX_QUOTES) break;
     const last = (await saidIn(conversation, asking)).filter(isAsked).slice(-MAX_LAST_WORDS);
-    quotes.push(...last.map((message) => quote(conversation, message)));
+    quotes.push(...last.map((message) => quote({ conversation, message }, asking)));
   }
   return quotes.slice(0, MAX_QUOTES);
 }
@@ -99,13 +105,22 @@ async function saidIn(conversation: Conversation, asking: Conversation | null): 
   return before.filter(({ hidden, text }) => !hidden && text.trim());
 }
 
-function quote(conversation: Conversation, message: ChatMessage, word = ''): Quote {
-  const speaker = message.role === 'user' ? '用户' : conversationBotName(conversation);
+function quote({ conversation, message }: Said, asking: Conversation | null, word = ''): Quote {
+  const other = otherPersonaIn(conversation, message, asking);
+  const speaker =
+    message.role === 'user' ? `用户${other && `对${other}说`}` : other || conversationBotName(conversation);
   const time = [dateOf(message), message.timestamp].filter(Boolean).join(' ');
   return {
     source: [conversationTitle(conversation), speaker, time].filter(Boolean).join(' · '),
     excerpt: recallExcerpt(message.text, word, EXCERPT_LENGTH),
   };
+}
+
+/** The name of the persona in a conversation then, if another one asks; empty also when that isn't known. */
+function otherPersonaIn({ id }: Conversation, message: ChatMessage, asking: Conversation | null): string {
+  const date = dateOf(message);
+  const entry = state.memoryCore.diary.find((one) => one.conversationId === id && one.date === date);
+  return otherPersona(entry ?? { conversationId: id, date, timestamp: '' }, personaOf(asking));
 }
 
 /** The day of a message; empty when it isn't known. */

@@ -3,6 +3,7 @@ import { emptyMemoryCore } from '../../../common/memory.ts';
 import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
+import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { dayOrMonthOf, planDue, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
@@ -168,6 +169,34 @@ test('of several words, one is enough where no message has them all; the convers
   const found = async (query: string) => (await find({ query })).map((line) => line.slice(-5));
   expect(await found('我 面试 紧张')).toEqual(['」有点紧张', '面试官迟到了'.slice(-5)]);
   expect(await found('面试 迟到')).toEqual(['试官迟到了']);
+});
+
+test.each([
+  ['离开上海公司 原因', ['我离开上海那家公司', '离开公司那天']],
+  ['用户为什么离开公司？', ['离开公司那天', '我离开上海那家公司']],
+  ['公司', ['离开公司那天', '我离开上海那家公司', '公司楼下']],
+  ['原因', ['找到原因就好']],
+])('finds what says most of "%s"', async (query, texts) => {
+  const others = Array.from({ length: 50 }, (_, index) => said(`${index}`, `第${index}天在家画画`));
+  const about = ['找到原因就好', '公司楼下有猫', '我离开上海那家公司，是因为总加班', '离开公司那天下着雨', '上海好热'];
+  state.conversations = [{ id: 'c', messages: [...others, ...about.map((text) => said(text, text))] }];
+  const found = await find({ query });
+  expect(found.map((line) => texts.find((text) => line.includes(text)))).toEqual(texts);
+});
+
+test('what was said to another persona is told so', async () => {
+  const card = (id: string, name: string) => ({ ...DEFAULT_CHARACTER_CARD, id, name });
+  state.characterCards = [card('a', '欧丝翠'), card('b', '阿澈')];
+  const messages = () => [said('1', '去看海'), message('2', 'ai', { text: '海真大' })];
+  state.conversations = ['a', 'b'].map((cardId) => ({ id: cardId, title: '海', cardId, messages: messages() }));
+  state.memoryCore.diary = [entry('1月1日', '看了海', 'a')];
+  expect(await find({ query: '海' }, { id: 'c', cardId: 'b', messages: [] })).toEqual([
+    '- 1月1日（欧丝翠的日记） · a：看了海',
+    '- 「海 · 欧丝翠」海真大',
+    '- 「海 · 用户对欧丝翠说 · 21:54:32」去看海',
+    '- 「海 · 阿澈」海真大',
+    '- 「海 · 用户 · 21:54:32」去看海',
+  ]);
 });
 
 test('a day or a month without a diary brings what was said then', async () => {
