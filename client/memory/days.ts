@@ -1,9 +1,6 @@
 /** Days and times as the diary and messages write them. */
 import type { DiaryEntry } from '../../common/memory.ts';
 
-export { parseIsoTime } from '../base/days.ts';
-export { timeOfMessage } from '../state/message-time.ts';
-
 export const todayDateStr = (): string => diaryDateOf(new Date());
 
 /** Writes a day as 2026年8月11日. */

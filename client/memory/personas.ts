@@ -1,10 +1,11 @@
 /** All personas share one memory. This tells with which of them something has happened. */
 import type { DiaryEntry } from '../../common/memory.ts';
+import { parseIsoTime } from '../base/days.ts';
 import { timeOfId } from '../base/ids.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName, conversationBoundCard } from '../state/cards/binding.ts';
 import type { Conversation } from '../state/records.ts';
-import { parseDiaryDate, parseIsoTime } from './days.ts';
+import { parseDiaryDate } from './days.ts';
 
 /** A persona as a diary entry names her: cards are renamed, and deleted. */
 export type DiaryPersona = Required<Pick<DiaryEntry, 'cardId' | 'persona'>>;

@@ -1,10 +1,10 @@
 /** Diary entries as cards, and one of them in full. */
 import type { DiaryEntry } from '../../../common/memory.ts';
+import { parseIsoTime } from '../../base/days.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { elements } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, type TemplateResult } from '../../ui/template.ts';
-import { parseIsoTime } from '../days.ts';
 
 const CARD_ESSENCES = 6;
 

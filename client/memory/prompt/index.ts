@@ -21,11 +21,14 @@ const DATE_CHARS = 40;
 
 /**
  * The newest entries of each list of the memory, the plans that are due next, and the newest `days` of the diary, as told
- * to the persona of the open conversation.
+ * to a persona, by default the one of the open conversation.
  */
-export function formatMemoryForPrompt(days = MEMORY_DAYS, core = state.memoryCore): string {
+export function formatMemoryForPrompt(
+  days = MEMORY_DAYS,
+  core = state.memoryCore,
+  speaker = personaOf(getCurrentConversation()),
+): string {
   const { promise, preference, motivation, plan, pivotal_memory } = core;
-  const speaker = personaOf(getCurrentConversation());
   const diary = getRecentDiary(days, core).map((entry) => asToldTo(speaker, entry));
   const section = <T>(heading: string, entries: readonly T[], rowOf: RowOf<T>, chars = ITEM_CHARS) =>
     entries.length > 0 ? [heading, ...entries.map((entry, at) => rowOf(entry, chars, at)).filter(Boolean)] : [];

@@ -5,9 +5,10 @@ import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, loadHistory } from '../../state/conversation-records.ts';
+import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { type DayHint, recallDiaryDateMatches } from '../day-hint.ts';
-import { diaryDateOf, timeOfMessage } from '../days.ts';
+import { diaryDateOf } from '../days.ts';
 import { otherPersona, personaOf } from '../personas.ts';
 import { bestMatches, type Match } from './words.ts';
 

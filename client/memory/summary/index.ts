@@ -11,11 +11,12 @@ import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type ReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
-import { diaryDateOf, timeOfMessage, todayDateStr } from '../days.ts';
+import { diaryDateOf, todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
-import { personaOf } from '../personas.ts';
+import { type DiaryPersona, personaOf } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
 import { untoldRows } from './merge-diary.ts';
@@ -69,7 +70,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   // The user may choose another model or persona meanwhile.
   const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
   const { persona } = writer;
-  const noted = await extract(dialogue, persona, model);
+  const noted = await extract(dialogue, writer, model);
   if (!noted) return { ok: false, reason: 'parse-fail' };
   const source = {
     conversationId: conversation.id,
@@ -95,8 +96,13 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
 /**
  * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
  */
-async function extract(dialogue: readonly ChatMessage[], persona: string, model: ChatTarget): Promise<Summary | null> {
-  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES));
+async function extract(
+  dialogue: readonly ChatMessage[],
+  writer: DiaryPersona,
+  model: ChatTarget,
+): Promise<Summary | null> {
+  const { persona } = writer;
+  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer));
   const request = buildMemorySummaryRequest(persona);
   const messagesWithin = (amount: number): RequestMessage[] => [
     { role: 'system', content: system },

@@ -7,9 +7,10 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
+import { parseIsoTime } from '../../base/days.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
-import { parseDiaryDate, parseIsoTime } from '../days.ts';
+import { parseDiaryDate } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { tierTokens } from './tokens.ts';
 

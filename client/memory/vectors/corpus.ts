@@ -15,8 +15,8 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
+import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { timeOfMessage } from '../days.ts';
 
 export interface CorpusItem {
   id: string;
