@@ -44,10 +44,12 @@ beforeEach(() => {
 });
 
 test('the persona reminds in her own words, and her tags act', async () => {
+  const nextAt = Date.now();
+  have([task('喝水', nextAt)], [{ id: 'old', updatedAt: '2026-01-01', messages: [hello] }]);
   await checkScheduledTasks();
   expect(texts('old')).toEqual(['你好', '该喝水啦。']);
   expect(listScheduledTasks()).toEqual([]);
-  expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toEqual({ id: '喝水', nextAt: 1 });
+  expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toEqual({ id: '喝水', nextAt });
   expect(vi.mocked(callAI).mock.calls[0]).toMatchObject([
     '（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：提醒我喝水',
     { request: '提醒我喝水', conversation: { id: 'old' } },
@@ -58,6 +60,12 @@ test('the persona reminds in her own words, and her tags act', async () => {
       { taggedText: '该喝水啦。[表情:微笑]', toolCalls: [] },
     ],
   ]);
+});
+
+test('of a reminder that comes late, she knows when it was due: what it is about may be over', async () => {
+  have([task('开会', new Date(2026, 0, 5, 9, 30).getTime())], []);
+  await checkScheduledTasks();
+  expect(vi.mocked(callAI).mock.calls[0]![0]).toMatch(/：提醒我开会（这本该在 .*1\/5.* 09:30 说，那时应用没有开着）$/);
 });
 
 test('it comes where the user is, else where they last were, else in a new conversation', async () => {

@@ -14,7 +14,13 @@ import { saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
-import { completeScheduledTask, listScheduledTasks, type ScheduledTask, scheduledTasksChanged } from './tasks.ts';
+import {
+  completeScheduledTask,
+  formatDueTime,
+  listScheduledTasks,
+  type ScheduledTask,
+  scheduledTasksChanged,
+} from './tasks.ts';
 
 export interface Reminder {
   task: ScheduledTask;
@@ -32,6 +38,8 @@ const CLAIM_TIMEOUT_MS = 10_000;
  * time.
  */
 const WRITING_LIMIT_MS = 60_000;
+/** From when on the persona is told that a reminder comes late: what it is about may be over. */
+const LATE_MS = 30 * 60_000;
 /** Among how many of a conversation's last messages a new reminder is: several may come at once. */
 const NEWEST = 10;
 
@@ -105,8 +113,9 @@ function placeForReminder(): Conversation | null {
 }
 
 /** The reminder in the persona's words; empty when the model can't be asked or gives no text in time. */
-async function askForWords({ content }: ScheduledTask, conversation: Conversation | null): Promise<string> {
-  const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}`;
+async function askForWords({ content, nextAt }: ScheduledTask, conversation: Conversation | null): Promise<string> {
+  const late = Date.now() - nextAt > LATE_MS ? `（这本该在 ${formatDueTime(nextAt)} 说，那时应用没有开着）` : '';
+  const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}${late}`;
   try {
     return await withChatDeadline(async (signal) => {
       // Right after the start, the page may lack messages that belong into the prompt.
