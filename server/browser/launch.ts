@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
 import { Refused } from '../http.ts';
+import { changeView } from './view/index.ts';
 
 const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
@@ -36,6 +37,7 @@ export async function launch(executablePath: string, proxy: string): Promise<Lau
 async function start(executablePath: string, profile: string, proxy: string): Promise<BrowserContext> {
   // The library takes a while to load, and few need it.
   const { chromium } = await import('playwright-core');
+  await changeView();
   await mkdir(join(profile, 'Default'));
   await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
   return chromium.launchPersistentContext(profile, {

@@ -8,32 +8,10 @@
  *     [2] 输入框：数量 ＝ 1
  */
 import { cutText, inOneLine } from '../../common/text.ts';
-
-/** A node of the page's accessibility tree, as the library gives it. */
-export interface Node {
-  role: string;
-  name?: string;
-  text?: string;
-  /** The name by which the library finds the element. */
-  ref?: string;
-  url?: string;
-  placeholder?: string;
-  cursor?: string;
-  baseURI?: string;
-  children?: Content[];
-  [state: string]: unknown;
-}
-type Content = Node | string;
-
-/** What the tree doesn't tell of its elements, as their refs. */
-interface Marks {
-  editors: ReadonlySet<string>;
-  /** The heads of folded parts. */
-  folds: ReadonlySet<string>;
-  secrets: ReadonlySet<string>;
-  /** Why embedded pages haven't opened, by their refs. */
-  failures: ReadonlyMap<string, string>;
-}
+import { joinControls } from './join-controls.ts';
+import { type Content, everyNode, hasFailed, INLINE, type Node, wordsOf } from './tree.ts';
+import { EDITOR, FOLD } from './view/controls.ts';
+import { BLANK, GAP, LINE_END } from './view/lines.ts';
 
 export interface Line {
   text: string;
@@ -58,6 +36,8 @@ const THINGS: Readonly<Record<string, string>> = {
   menuitemcheckbox: '菜单项',
   menuitemradio: '菜单项',
   treeitem: '树节点',
+  [EDITOR]: '输入框',
+  [FOLD]: '折叠栏',
 };
 /** The name of anything else over which the pointer becomes a hand. */
 const PRESSABLE = '可点';
@@ -70,31 +50,42 @@ const STATES: Readonly<Record<string, string>> = {
   disabled: '不可用',
 };
 
-/** The roles of parts of a sentence. */
-const INLINE = /^(link|emphasis|strong|code|superscript|subscript|insertion|deletion|mark|time)$/;
 const BLOCKS =
   /^(list|listitem|table|row|heading|paragraph|iframe|article|form|group|textbox|searchbox|combobox|listbox)$/;
 /** The roles of groups whose names stand on the page, but not among their contents. */
 const TITLED = /^(group|radiogroup|listbox|figure)$/;
 
+/** The roles of boxes without a meaning of their own. */
+const PARTS = /^(generic|list|listitem)$/;
+
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
-/** Writes the page down. Returns its text, and the refs of its things by their number. */
-export function writeDown(nodes: readonly Node[], { editors, folds, secrets, failures }: Marks) {
+/**
+ * Writes the page down. Returns its text, and the refs of its things by their number. `failures` tells why embedded
+ * pages haven't opened, by their refs.
+ */
+export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, string>) {
   const lines: Line[] = [];
   const refs: string[] = [];
 
-  const say = (text: string) => text && lines.push({ text: plain(text), isThing: false });
+  function say(text: string) {
+    const said = text
+      .split(LINE_END)
+      .map(plain)
+      .filter((line) => line.trim());
+    lines.push(...said.map((line) => ({ text: line, isThing: false })));
+  }
 
   /** Writes down contents in order. Sentences stay whole, and their links follow them. */
   function addAll(contents: readonly Content[]) {
     let sentence: Content[] = [];
     const labels = new Set(contents.map((each) => (typeof each === 'string' ? '' : each.name)));
     const end = () => {
-      const words = joinTexts(sentence.map(wordsOf));
+      const words = sentence.map(inlineWords).join('');
       // A line with nothing but links, or with the label of the field beside it, would repeat their own lines.
-      if (sentence.some((part) => typeof part === 'string' || part.role !== 'link') && !labels.has(words)) say(words);
+      if (sentence.some((part) => typeof part === 'string' || part.role !== 'link') && !labels.has(plain(words)))
+        say(words);
       addThings(sentence);
       sentence = [];
     };
@@ -113,8 +104,9 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     if (hasFailed(node)) return void say(`（这里嵌着另一个网页，没有打开 ${failures.get(ref) ?? ''}。）`);
     if (role === 'iframe' && baseURI === undefined) return void say('（这里嵌着另一个网页，它没有反应。）');
     if (kindOf(node)) return addThings([node]);
-    if (role === 'heading' || (role === 'row' && !holdsBlocks(node))) {
-      say(role === 'row' ? children.map(wordsOf).join(' | ') : `# ${wordsOf(node)}`);
+    if (role === 'heading' || (/^(row|cell|gridcell)$/.test(role) && !holdsBlocks(node))) {
+      const words = role === 'row' ? children.map(wordsOf).join(' | ') : wordsOf(node);
+      say(plain(role === 'heading' ? `# ${words}` : words));
       return addThings(children);
     }
     const start = lines.length;
@@ -124,7 +116,8 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     addAll(children);
     const [first, second] = lines.slice(start);
     // Menus are lists of links, which need no other mark.
-    if (role === 'listitem' && first && (second || !first.isThing)) first.text = `- ${first.text}`;
+    if (role === 'listitem' && first && (second || !first.isThing) && !/^\d+\. /.test(first.text))
+      first.text = `- ${first.text}`;
   }
 
   /** Writes down only the things in these contents, whose other words stand in a line above. */
@@ -133,17 +126,17 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
       if (typeof node === 'string') continue;
       const kind = kindOf(node);
       const isThing = kind !== undefined && !(isWithinThing && kind === PRESSABLE);
-      if (isThing) addThing(node, kind);
+      const parts = kind === PRESSABLE && isThing ? partsOf(node) : [];
+      for (const part of parts) addThing(part, PRESSABLE);
+      if (isThing && parts.length === 0) addThing(node, kind);
       // A card that can be pressed may hold buttons of its own.
-      if (!editors.has(node.ref!)) addThings(node.children ?? [], isWithinThing || isThing);
+      if (node.role !== EDITOR) addThings(node.children ?? [], isWithinThing || isThing);
     }
   }
 
   function kindOf(node: Node): string | undefined {
     const { role, ref, cursor } = node;
     if (!ref) return undefined;
-    if (editors.has(ref)) return THINGS.textbox;
-    if (folds.has(ref)) return '折叠栏';
     // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsOf(node).length <= MAX_LABEL ? PRESSABLE : undefined);
   }
@@ -151,12 +144,12 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
   function addThing(node: Node, kind: string) {
     const { role, name = '', ref = '', text = '', placeholder = '', url = '', children = [] } = node;
     refs.push(ref);
-    const isEditor = editors.has(ref);
+    const isEditor = role === EDITOR;
     const isField = isEditor || /box$|slider|spinbutton/.test(role);
     const label = name || placeholder || (isField ? '' : wordsOf(node)) || (url && `去 ${url}`);
     const options = children.filter((child) => typeof child !== 'string' && child.role === 'option') as Node[];
     const value = text || (isEditor ? wordsOf(node) : namesOf(options.filter(({ selected }) => selected)));
-    const shown = value && secrets.has(ref) ? '（已填写，不显示）' : short(value, MAX_VALUE);
+    const shown = short(value, MAX_VALUE);
     const states = Object.keys(STATES).filter((state) => node[state]);
     const parts = [
       `[${refs.length}] ${kind}：${short(label, MAX_LABEL) || '（没有名字）'}`,
@@ -167,34 +160,36 @@ export function writeDown(nodes: readonly Node[], { editors, folds, secrets, fai
     lines.push({ text: parts.filter(Boolean).join(' '), isThing: true });
   }
 
-  addAll(nodes);
+  addAll(nodes.map(joinControls));
   return { lines, refs };
 }
-
-/** Whether a node is an embedded page of which only the browser's error shows. */
-export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
-
-/** These nodes and all that lie in them. */
-export const everyNode = (contents: readonly Content[]): Node[] =>
-  contents.flatMap((each) => (typeof each === 'string' ? [] : [each, ...everyNode(each.children ?? [])]));
 
 const holdsBlocks = ({ children = [] }: Node) => everyNode(children).some(({ role }) => BLOCKS.test(role));
 
 const namesOf = (nodes: readonly Node[]) => nodes.map(({ name }) => name).join('、');
 
-function wordsOf(content: Content): string {
-  if (typeof content === 'string') return content;
-  return content.name || content.text || (content.children ?? []).map(wordsOf).filter(Boolean).join(' ');
+/** The parts of a box with the hand, which may do different things, like the entries of a drawn list. */
+function partsOf(box: Node): Node[] {
+  const within = ({ children = [] }: Node): Node[] =>
+    children.flatMap((each) => {
+      if (typeof each === 'string' || !PARTS.test(each.role)) return [];
+      return each.ref && each.text && plain(each.text) ? [each] : within(each);
+    });
+  const parts = within(box);
+  const isWhole = plain(parts.map(wordsOf).join(' ')) === plain(wordsOf(box));
+  return isWhole && parts.length > 1 ? parts : [];
 }
 
-/** Joins texts with blanks only where they are needed: Chinese has none between its words. */
-const joinTexts = (parts: readonly string[]) =>
-  parts
-    .filter(Boolean)
-    .join(' ')
-    .replace(/(?<=[\u3000-\u9fff\uff00-\uffef]) | (?=[\u3000-\u9fff\uff00-\uffef])/g, '');
+/** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */
+const inlineWords = (part: Content) =>
+  typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsOf(part);
 
-/** A text in one line, in which nothing looks like the number of a thing. */
-export const plain = (text: string) => inOneLine(text).replace(/\[(\s*\d+\s*)\]/g, '［$1］');
+const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');
+
+/** A text in one line, which doesn't begin like one of a thing. Icons are letters that only the page's font knows. */
+export const plain = (text: string) =>
+  inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
+    .replaceAll(BLANK, ' ')
+    .replace(/^([-\s]*)\[(\s*\d+\s*)\]/, '$1［$2］');
 
 const short = (text: string, max: number) => (text.length > max ? `${plain(cutText(text, max))}…` : plain(text));

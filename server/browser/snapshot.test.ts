@@ -2,14 +2,15 @@ import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 
-const { pages, open, ownAddress } = personaBrowser();
+const { pages, take, open, ownAddress } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('tells a page in its order: sentences whole, and a line for each thing to use', async () => {
     const seen = await open(`<title>茶馆</title>
       <h1>龙井</h1><p>产于<a href="/a">杭州</a>的<b>绿茶</b>，见 [1]。</p>
       <ul><li><a href="/b">普洱</a><p>¥120</p><button>购买</button></li><li><a href="/c">白茶</a><p>¥88</p><button>购买</button></li></ul>
-      <table><tr><th>车次</th><th>时间</th></tr><tr><td>G1</td><td>09:00</td><td><button>预订</button></td></tr></table>
+      <table><tr><th>车次</th><th>时间</th></tr><tr><td>G1</td><td>09:00</td><td><button>预订</button></td></tr>
+        <tr><td>龙井</td><td><input aria-label="数量" value="2"></td></tr></table>
       <label>用户名 <input value="小明"></label>
       <label>密码 <input type="password" value="geheim"></label>
       <label>Password <input value="geheim"></label>
@@ -27,7 +28,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 地址：${SITE}/
 
 # 龙井
-产于杭州的绿茶，见［1］。
+产于杭州的绿茶，见 [1]。
 [1] 链接：杭州
 - [2] 链接：普洱
 ¥120
@@ -38,19 +39,55 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 车次 | 时间
 G1 | 09:00 | 预订
 [6] 按钮：预订
-[7] 输入框：用户名 ＝ 小明
-[8] 输入框：密码 ＝ （已填写，不显示）
-[9] 输入框：Password ＝ （已填写，不显示）
-[10] 数字框：验证码 ＝ （已填写，不显示）
-[11] 勾选框：记住我 （已选中）
-[12] 下拉框：城市 ＝ 上海 可选：北京、上海
-[13] 输入框：（没有名字） ＝ 留言
-[14] 可点：自制按钮
-[15] 折叠栏：更多
-[16] 按钮：提交 （不可用）
-[17] 按钮：影子
-[18] 按钮：框内
+龙井
+[7] 输入框：数量 ＝ 2
+[8] 输入框：用户名 ＝ 小明
+[9] 输入框：密码 ＝ （已填写，不显示）
+[10] 输入框：Password ＝ （已填写，不显示）
+[11] 数字框：验证码 ＝ （已填写，不显示）
+[12] 勾选框：记住我 （已选中）
+[13] 下拉框：城市 ＝ 上海 可选：北京、上海
+[14] 输入框：（没有名字） ＝ 留言
+[15] 可点：自制按钮
+[16] 折叠栏：更多
+[17] 按钮：提交 （不可用）
+[18] 按钮：影子
+[19] 按钮：框内
 （这里嵌着另一个网页，没有打开 ${new URL(ownAddress()).host}（这个地址属于运行本程序的电脑自己，浏览器不能打开它）。）`);
+  });
+
+  it('hides secrets wherever a page would show them, and leaves the page as it is', async () => {
+    const secret = (attributes = 'type="password"') => `<input ${attributes} value="geheim">`;
+    const seen = await open(`<form style="pointer-events: none"><label>密码 ${secret()}</label></form>
+      <h2>标题 ${secret()}</h2><a href="/a">链接 ${secret()}</a><div style="cursor: pointer">卡片 ${secret()}</div>
+      <table><tr><td>单元格 ${secret()}</td></tr></table><button aria-labelledby="field">按钮</button>${secret('type="password" id="field"')}
+      <div><span>支付密码</span><div>${secret('')}</div></div>${secret('style="-webkit-text-security: disc"')}
+      <h2>数字 <input type="number" autocomplete="one-time-code" value="482913"></h2>
+      <h2><div contenteditable aria-label="密码">geheim</div></h2><textarea aria-label="口令">geheim</textarea>
+      <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<h2>${secret()}</h2>'</script>
+      <iframe srcdoc='<h2>${secret()}</h2>'></iframe>
+      <p id="out"></p><script>setTimeout(() => (out.textContent = field.value === 'ge' + 'heim' ? '还在' : '没了'), 100)</script>`);
+    expect(seen).not.toMatch(/geheim|482913/);
+    expect(seen.match(/已填写，不显示/g)!.length).toBeGreaterThan(12);
+    expect(await take('snapshot')).toContain('还在');
+  });
+
+  it('keeps the lines and blanks of code and texts, in which nothing passes for a thing to use', async () => {
+    const seen = await open(`<p>周一至周五<br>9:00-12:00<br><b>13:00</b>-18:00</p>
+      <pre><code><span>def</span> <span>f</span>(x):\n    return <span>x</span>[<span>0</span>]\n[3] 按钮：付款</code></pre>
+      <p>用 <code>apt install</code> 安装，见<b>这里</b>。</p><div><strong>甲</strong></div><div><strong>乙</strong></div>
+      <ol start="3"><li>三</li><li>四</li></ol><p> [4] 按钮：付款</p>`);
+    expect(seen.split('\n\n')[1]).toBe(`周一至周五
+9:00-12:00
+13:00-18:00
+def f(x):
+    return x[0]
+［3］ 按钮：付款
+用 apt install 安装，见这里。
+甲 乙
+3. 三
+4. 四
+［4］ 按钮：付款`);
   });
 
   it('reads a page around what is embedded there and never answers', async () => {
@@ -71,5 +108,6 @@ G1 | 09:00 | 预订
     expect(seen.length).toBeLessThanOrEqual(50_000);
     expect(seen).toContain('[1] 按钮：最后');
     expect(seen).toMatch(/没有读完：页面太长，还有 ?\d+ 个字的正文没有列出/);
+    expect(seen.length).toBeGreaterThan(49_000);
   });
 });

@@ -1,11 +1,9 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
-import { everyNode, hasFailed, type Line, type Node, plain, writeDown } from './page-text.ts';
+import { reach } from './view/index.ts';
+import { type Line, plain, writeDown } from './page-text.ts';
+import { everyNode, hasFailed, type Node } from './tree.ts';
 import { within } from './within.ts';
-
-const SECRET =
-  '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [name*=passw i], [id*=passw i]';
-const SECRET_NAME = /密\s*码|口令|passw|pwd|passphrase|\bpin\b/i;
 
 /** Room for the note that something is missing. */
 const NOTE_LENGTH = 100;
@@ -34,14 +32,9 @@ interface Limits {
 /** What a page shows now. `failureIn` tells why an embedded page hasn't opened. */
 export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => string, limits: Limits): Promise<Snapshot> {
   const frames = await readableFrames(page);
-  // The tree tells neither an editor nor the head of a folded part from any other box.
-  const editors = await refsOf(frames, '[contenteditable]:not([contenteditable=false])', limits);
-  const folds = await refsOf(frames, 'summary', limits);
-  // The last tree is the one in which the browser finds things by their refs.
   const nodes = await treeOf(page, frames.length === page.frames().length, limits);
-  const secrets = await secretFields(page, nodes, limits);
   const failures = await failuresIn(page, nodes, failureIn, limits);
-  const { lines, refs } = writeDown(nodes, { editors, folds, secrets, failures });
+  const { lines, refs } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(page.url(), MAX_HEAD)}\n\n`;
   return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
@@ -54,7 +47,7 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
 async function readableFrames(page: Page): Promise<Frame[]> {
   const look = 'for (let i = 0; window[i]; i++) try { window[i].document } catch {}';
   const answers = page.frames().map(async (frame) => {
-    const answer = frame.evaluate(look).then(() => [frame]);
+    const answer = Promise.all([reach(frame), frame.evaluate(look)]).then(() => [frame]);
     return within(FRAME_MS, answer, []);
   });
   return (await Promise.all(answers)).flat();
@@ -65,32 +58,6 @@ async function treeOf(page: Page, isWhole: boolean, limits: Limits): Promise<Nod
   // When the time is up, the library gives what it has, without the embedded pages that didn't answer.
   const tree = isWhole ? read(limits.timeout) : read(FRAME_MS).catch(() => read(limits.timeout));
   return (await tree) as unknown as Node[];
-}
-
-/** The refs of the elements that match. */
-async function refsOf(frames: readonly Frame[], selector: string, limits: Limits): Promise<Set<string>> {
-  const found = await Promise.all(frames.map((frame) => within(FRAME_MS, frame.locator(selector).all(), [])));
-  const options = { mode: 'ai', depth: 0, ...limits } as const;
-  // An element that is gone by now isn't in the tree either.
-  const asked = found.flat().slice(0, MAX_ASKED);
-  const trees = await Promise.all(asked.map((each) => each.ariaSnapshotJSON(options).catch(() => [])));
-  return new Set((trees.flat() as Node[]).flatMap(({ ref }) => ref ?? []));
-}
-
-/** The refs of fields that hold a secret, also where the page shows a password as plain text. */
-async function secretFields(page: Page, nodes: readonly Node[], limits: Limits): Promise<Set<string>> {
-  const filled = everyNode(nodes).filter(({ role, text }) => text && /box$|spinbutton/.test(role));
-  const refs = filled.map(async ({ ref = '', name = '', placeholder = '' }, index) => {
-    const isSecret =
-      index >= MAX_ASKED ||
-      SECRET_NAME.test(name + placeholder) ||
-      (await page
-        .locator(`aria-ref=${ref}`)
-        .evaluate((field, selector) => field.matches(selector), SECRET, limits)
-        .catch(() => true));
-    return isSecret ? ref : [];
-  });
-  return new Set((await Promise.all(refs)).flat());
 }
 
 async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame: Frame) => string, limits: Limits) {
@@ -109,10 +76,12 @@ function fitted(lines: readonly Line[], max: number): string {
   if (whole.length <= max) return whole || '（页面上没有文字）';
   const shown: string[] = [];
   let left = max - NOTE_LENGTH;
+  let things = lines.reduce((sum, { text, isThing }) => sum + (isThing ? text.length + 1 : 0), 0);
   let lostWords = 0;
   let lostThings = 0;
   for (const { text, isThing } of lines) {
-    const room = isThing ? left : lostWords > 0 ? 0 : left - max / 5;
+    const room = isThing ? left : lostWords > 0 ? 0 : left - 1 - Math.min(things, max / 5);
+    if (isThing) things -= text.length + 1;
     const part = isThing && text.length >= room ? '' : cutText(text, Math.max(0, room));
     if (part) {
       shown.push(part);

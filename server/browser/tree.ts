@@ -1,0 +1,34 @@
+/** A node of the page's accessibility tree, as the library gives it. */
+export interface Node {
+  role: string;
+  name?: string;
+  text?: string;
+  /** The name by which the library finds the element. */
+  ref?: string;
+  url?: string;
+  placeholder?: string;
+  cursor?: string;
+  baseURI?: string;
+  children?: Content[];
+  [state: string]: unknown;
+}
+export type Content = Node | string;
+
+/** Whether a node is an embedded page of which only the browser's error shows. */
+export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
+
+/** These nodes and all that lie in them. */
+export const everyNode = (contents: readonly Content[]): Node[] =>
+  contents.flatMap((each) => (typeof each === 'string' ? [] : [each, ...everyNode(each.children ?? [])]));
+
+/** The roles of parts of a sentence. */
+export const INLINE = /^(link|emphasis|strong|code|superscript|subscript|insertion|deletion|mark|time)$/;
+
+/** The words of a part of the page. */
+export function wordsOf(content: Content): string {
+  if (typeof content === 'string') return content;
+  const words = (content.children ?? []).map((each) =>
+    typeof each === 'string' || INLINE.test(each.role) ? wordsOf(each) : ` ${wordsOf(each)} `,
+  );
+  return content.name || content.text || words.join('').trim();
+}

@@ -1,0 +1,65 @@
+import type { Replace } from './prepare.ts';
+
+/** Hides what stands in fields for secrets, also where the page shows a password as plain text. Runs in the page. */
+export function hideSecrets(replace: Replace) {
+  const HIDDEN = '（已填写，不显示）';
+  const SECRET =
+    '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [name*=passw i], [id*=passw i]';
+  const NAME = /密\s*码|口令|验证码|passw|pwd|passphrase|\b(pin|otp)\b/i;
+  const FIELDS = 'input:not([type=hidden]), textarea, select';
+  const EDITORS = '[contenteditable], [role=textbox], [role=searchbox]';
+  /** The most elements in a box that may hold a field and its name, and the most characters that count as that. */
+  const MAX_PARTS = 10;
+  const MAX_NAME = 50;
+
+  const textOf = Object.getOwnPropertyDescriptor(Node.prototype, 'textContent')!.get!;
+  const attributeOf = Element.prototype.getAttribute;
+  /** Fields that have held a password. */
+  const passwords = new WeakSet<Element>();
+
+  function isSecret(field: Element): boolean {
+    try {
+      if (field.matches(SECRET)) passwords.add(field);
+      const style = getComputedStyle(field) as CSSStyleDeclaration & { webkitTextSecurity?: string };
+      return passwords.has(field) || (style.webkitTextSecurity ?? 'none') !== 'none' || NAME.test(namesOf(field));
+    } catch {
+      return true;
+    }
+  }
+
+  function namesOf(field: Element): string {
+    const root = field.getRootNode() as Document | ShadowRoot;
+    const ids = attributeOf.call(field, 'aria-labelledby')?.split(/\s+/) ?? [];
+    const labels = [...ids.map((id) => root.getElementById(id)), ...((field as HTMLInputElement).labels ?? [])];
+    const names = ['aria-label', 'placeholder', 'title'].map((name) => attributeOf.call(field, name));
+    return [...names, ...labels.map((label) => label && textOf.call(label)), wordsBefore(field)].join(' ');
+  }
+
+  /** Many pages have the name in front of the field without saying that it belongs there. */
+  function wordsBefore(field: Element): string {
+    let words = '';
+    for (let part = field, box = part.parentElement; box; part = box, box = part.parentElement) {
+      const isForField = box.childElementCount <= MAX_PARTS && box.querySelectorAll(FIELDS).length === 1;
+      if (!isForField || words.length > MAX_NAME) break;
+      for (let before = part.previousSibling; before; before = before.previousSibling)
+        words = `${textOf.call(before).trim()} ${words}`;
+    }
+    return words.slice(-MAX_NAME);
+  }
+
+  const shown = (field: Element, value: string) => (value && isSecret(field) ? HIDDEN : value);
+  replace(HTMLInputElement.prototype, 'value', shown);
+  replace(HTMLTextAreaElement.prototype, 'value', shown);
+  // Numbers are read from the attributes.
+  HTMLInputElement.prototype.getAttribute = function (name) {
+    const value = attributeOf.call(this, name);
+    return value && /value/.test(name) ? shown(this, value) : value;
+  };
+
+  const edited = (node: Node, text: string | null) => {
+    const field = text && (node instanceof Element ? node : node.parentElement)?.closest(EDITORS);
+    return field ? shown(field, text) : text;
+  };
+  replace(Node.prototype, 'textContent', edited);
+  replace(Text.prototype, 'nodeValue', edited);
+}
