@@ -17,6 +17,24 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await take('press_enter')).toContain('?a=x&b=2&c=2030-01-31');
   });
 
+  it('uses controls that the page has drawn itself, and sees what is chosen there', async () => {
+    const drawn =
+      '<i style="position: relative; display: inline-block; width: 16px; height: 16px; background: red"></i>';
+    const seen =
+      await open(`<style>input { position: absolute } .none { display: none } .empty { width: 0; opacity: 0 }</style>
+      <div><label style="position: relative"><input type="checkbox">${drawn} 同意<a href="/terms">条款</a></label></div>
+      <div><label><input type="checkbox" class="none">${drawn} 订阅</label></div>
+      <div><label><input type="radio" class="empty" style="pointer-events: none">${drawn} 快递</label></div>
+      <div><input type="checkbox" role="switch" class="none" id="night"><label for="night">${drawn} 夜间</label></div>
+      <div><span>城市</span><div style="border: 1px solid; position: relative; height: 20px" onclick="city.textContent = '上海'">
+        <input role="combobox" readonly style="opacity: 0"><span id="city" style="position: relative; display: block">北京</span></div></div>`);
+    expect(seen).not.toContain('已选中');
+    expect(seen).toContain('下拉框：城市 ＝ 北京');
+    for (const label of ['同意条款', '订阅', '快递', '夜间'])
+      expect(await use(seen, label), label).toMatch(new RegExp(`(框|开关)：${label} （已选中）`));
+    expect(await use(seen, '城市')).toContain('下拉框：城市 ＝ 上海');
+  }, 30_000);
+
   it('says why something could not be done', async () => {
     let remove = () => {};
     pages['/wait'] = (_, reply) => (remove = () => void reply.end());

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { Refused } from '../http.ts';
 import { findBrowser } from './executable.ts';
+import { press } from './press.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -139,7 +140,7 @@ export class BrowserSteps {
     if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
-    const used = action === 'click' ? thing.click(options) : enter(thing, text, options);
+    const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
   }
 

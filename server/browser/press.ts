@@ -1,0 +1,48 @@
+import type { Locator } from 'playwright-core';
+
+interface Limits {
+  timeout: number;
+  signal: AbortSignal;
+}
+
+/** The time after which a field counts as covered. */
+const TRIAL_MS = 300;
+
+/** The most that a field's drawing can be high. What is higher may hold a dialog that lies over the field. */
+const MAX_HEIGHT = 100;
+
+/** Presses a thing. Where a page has drawn something else in a field's place, that is pressed. */
+export async function press(thing: Locator, limits: Limits) {
+  const isField = await thing.evaluate((element) => element.tagName === 'INPUT', undefined, limits);
+  const isCovered = isField && (await isUnreachable(thing, limits));
+  const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
+  const drawn = (await found?.getProperty('box'))?.asElement();
+  if (!drawn) return thing.click(limits);
+  await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
+}
+
+const isUnreachable = (thing: Locator, limits: Limits) =>
+  thing.click({ ...limits, timeout: TRIAL_MS, trial: true }).then(
+    () => false,
+    () => true,
+  );
+
+/**
+ * Finds the box around a field alone that gets the presses there, or else the field's label, and the place to press. It
+ * is the field's own, or else the start of what is drawn, since there may be links further on. Runs in the page.
+ */
+function findDrawn(field: Element, maxHeight: number) {
+  const root = field.getRootNode() as Document | ShadowRoot;
+  const isShown = ({ width, height }: DOMRect) => width > 1 && height > 1;
+  let shown = field.getBoundingClientRect();
+  for (let box = field.parentElement; box && box.querySelectorAll('input').length === 1; box = box.parentElement) {
+    const around = box.getBoundingClientRect();
+    if (around.height > maxHeight) break;
+    if (!isShown(shown)) shown = new DOMRect(around.x, around.y, Math.min(16, around.width), around.height);
+    const [x, y] = [shown.x + shown.width / 2, shown.y + shown.height / 2];
+    if (isShown(around) && box.contains(root.elementFromPoint(x, y)))
+      return { box, position: { x: x - around.x, y: y - around.y } };
+  }
+  const label = (field as HTMLInputElement).labels?.[0] ?? null;
+  return { box: label, position: { x: 8, y: (label?.getBoundingClientRect().height ?? 0) / 2 } };
+}
