@@ -68,9 +68,9 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
     const before = diary[at];
     // Another device may have changed the entry since the model read it.
     const isAsShown = shown.findLast(isSame)?.content === before?.content;
-    // Models mix up dates and conversations, so a tidied row belongs to the entry that it is most like.
-    const retold = isAsShown ? tidied.filter(({ content }) => isSame(mostLike(content, told))) : [];
-    const elsewhere = told.filter((row) => !isSame(row));
+    // Models mix up dates and conversations, so a tidied row belongs to the entries that it tells.
+    const [own, elsewhere] = [told.filter(isSame), told.filter((row) => !isSame(row))];
+    const retold = isAsShown ? tidied.filter(({ content }) => tellsAny(own, content)) : [];
     const isMixed = retold.some(({ content }) => tellsAny(elsewhere, content));
     const entry = {
       ...(before ?? { cardId, persona }),
@@ -88,12 +88,6 @@ export function mergeDiary({ now, shown, fresh, tidied }: Diaries, source: Summa
 }
 
 type DiaryText = Pick<DiaryEntry, 'content' | 'essences'>;
-
-function mostLike<Row extends DiaryText>(text: string, rows: readonly Row[]): Row {
-  const pairs = pairsOf(text);
-  const scores = rows.map(({ content }) => likeness(pairsOf(content), pairs));
-  return rows[scores.indexOf(Math.max(...scores))]!;
-}
 
 /** Whether a text tells one of the rows. */
 const tellsAny = (rows: readonly DiaryText[], text: string): boolean =>

@@ -12,22 +12,20 @@ const plainText = (text: string) =>
 
 /** A sign that a text says how something isn't, or no longer is. */
 export const NOT = /[不没]|取消/;
-const NOT_OR_FILLER = /不再|不|没|约定|取消|\s/g;
+const NOT_OR_FILLER = /[不没再\s]|约定|取消/g;
 
 /** A text about the user, and not about "用户妹妹". */
 const OF_USER = /^用户[对是在住吃喝爱喜养做]/;
-/** A later clause that is still about the same person, as in "用户对虾过敏，不对花生过敏". */
-const SAME_SUBJECT = /^[不没对]/;
 
 /**
- * Whether a text says that another isn't so, or no longer, as in "用户不再住在上海". Beside its first clause, only those
- * count that are surely about the user, too.
+ * Whether a text says that another isn't so, or no longer, as in "用户不再住在上海" or "用户对虾过敏，不对花生过敏". Unless
+ * it is about the user, only its first clause counts: the others may mean somebody else.
  */
 export function denies(text: string, other: string): boolean {
-  const [first = '', ...more] = text.split(/[，,；;（(]|而(?=不是)/);
-  const clauses = [first, ...(OF_USER.test(text) ? more.filter((clause) => SAME_SUBJECT.test(clause.trim())) : [])];
+  const clauses = text.split(/[，,；;（(]|而(?=不是)/);
   const two = plainText(other);
   return clauses
+    .slice(0, OF_USER.test(text) ? undefined : 1)
     .map(plainText)
     .some(
       (one) => NOT.test(one) !== NOT.test(two) && one.replace(NOT_OR_FILLER, '') === two.replace(NOT_OR_FILLER, ''),
