@@ -3,6 +3,7 @@ import { type DiaryEntry, emptyMemoryCore, normalizeMemoryCoreShape } from '../.
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
 import type { Summary } from './answer.ts';
+import { untoldRows } from './merge-diary.ts';
 import { saveMemoryCoreFromSummary } from './merge.ts';
 
 vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn() }));
@@ -134,6 +135,24 @@ test.each<[string, string, Summary, Summary]>([
     { promise: [], preference: [NUTS, CAT, MOVED], motivation: [], plan: [] },
     { preference: [NUTS, CAT, MOVED] },
   ],
+  [
+    'only the list that changes, and leaves another empty',
+    MOVED,
+    { promise: [], preference: [NUTS, CAT, MOVED] },
+    { preference: [NUTS, CAT, MOVED] },
+  ],
+  [
+    'with what it remembers, and names one entry as removed',
+    MOVED,
+    { ...YOUNG, promise: [], preference: [CAT, MOVED], plan: [], removed: ['用户住在上海'] },
+    { preference: [NUTS, CAT, MOVED] },
+  ],
+  [
+    'with the whole, but not that something has ended',
+    '用户现在住在北京，不再住在上海',
+    { ...YOUNG, preference: [NUTS, CAT, '用户住在北京'] },
+    { preference: [NUTS, CAT, '用户住在北京'] },
+  ],
   ['with the whole', MOVED, { ...YOUNG, preference: [NUTS, CAT, MOVED] }, { preference: [NUTS, CAT, MOVED] }],
   [
     'with the whole, and says that it removed nothing',
@@ -169,7 +188,6 @@ test.each<[string, string, Summary, Summary]>([
 });
 
 const SHANGHAI = '用户住在上海';
-const CALL = '每周日晚上通话';
 
 test.each<[string, Summary, Summary, Summary, Summary]>([
   [
@@ -201,11 +219,18 @@ test.each<[string, Summary, Summary, Summary, Summary]>([
     { preference: [SHANGHAI, NUTS, '用户的公司在上海'] },
   ],
   [
-    'nothing by lists left empty in an answer that fills only those that change',
-    { preference: [NUTS, CAT], promise: [CALL] },
-    { preference: [TEA] },
-    { preference: [NUTS, CAT, TEA], promise: [] },
-    { preference: [NUTS, CAT, TEA], promise: [CALL] },
+    'a text that one in other words has taken up, also in an answer with little else',
+    { preference: [CAT, TEA, NUTS, JAZZ, SWIM] },
+    { preference: ['用户爱喝红茶'] },
+    { preference: ['用户爱喝绿茶和红茶'], removed: [TEA, '用户爱喝红茶'] },
+    { preference: [CAT, NUTS, JAZZ, SWIM, '用户爱喝绿茶和红茶'] },
+  ],
+  [
+    'the only entry',
+    { preference: [SHANGHAI] },
+    {},
+    { preference: [MOVED], removed: [SHANGHAI] },
+    { preference: [MOVED] },
   ],
 ])('from a memory of few entries goes at once: %s', (_, memory, fresh, answer, expected) => {
   merge(memory, fresh, answer);
@@ -214,9 +239,10 @@ test.each<[string, Summary, Summary, Summary, Summary]>([
 
 test('a model that cuts a long list short each time doesn’t empty it', () => {
   const preference = many(50);
-  merge({ preference }, {}, null);
+  const promise = many(50).map((text) => `约好了${text}`);
+  merge({ preference, promise }, {}, null);
   for (let time = 0; time < 20; time++)
-    merge({ preference }, {}, { preference: preference.slice(0, 10) }, state.memoryCore);
+    merge({ preference, promise }, {}, { preference: preference.slice(0, 10), promise }, state.memoryCore);
   expect(state.memoryCore.preference).toEqual(preference);
 });
 
@@ -298,6 +324,13 @@ test('a tidied row that joins two days changes neither', () => {
   ];
   const both = row('用户说明天要去面试；他查出来是对虾过敏，打算周五去杭州', monday.date);
   expect(merge({}, { diary: [saturday, monday] }, { diary: [both] }).diary).toMatchObject([saturday, monday]);
+});
+
+test('what is told already is left out, unless more was said since', () => {
+  const rows = [row(MORNING.content), row(EVENING)];
+  const untold = (said: number) =>
+    untoldRows(rows, [{ ...MORNING, toldUntil: 5 }], { conversationId: 'c', said: new Map([[TODAY, said]]) });
+  expect([untold(5), untold(6)]).toEqual([[row(EVENING)], rows]);
 });
 
 test('an entry that another device has written meanwhile keeps its words', () => {

@@ -31,27 +31,28 @@ const LACKS_MOST = 0;
 const LONG = 6;
 /** So many entries may end at once that their lists are rightly empty. */
 const ENDED = 2;
-/** So many entries may rightly be missing unnamed, though the answer names others as removed, or says that none are. */
+/** So many entries may rightly be missing, though the answer doesn't name each of them as removed. */
 const UNNAMED = 2;
 
 export function verdictOf(tidied: Summary, fresh: Summary, shown: MemoryCore): Verdict {
   const oldIn = oldEntriesOf(shown, fresh);
-  const told = toldBy(textsOf(tidied), [...textsOf(shown), ...textsOf(fresh)]);
-  const doubles = doublesIn(textsOf(tidied), textsOf(shown), textsOf(fresh));
-  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS), told);
-  const judged = meantLists(tidied, fresh, oldIn, told);
-  const accounted = new Set([...told, ...removed]);
-  const known = new Set([...accounted, ...doubles]);
+  // One text may take the place of an old entry and of a new one.
+  const told = new Set([shown, fresh].flatMap((given) => toldBy(tidied, textsOf(given))));
+  // For the weight, each text counts once, since what is new may merely be like something old.
+  const retold = new Set(toldBy(tidied, [...textsOf(shown), ...textsOf(fresh)]));
+  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS), retold);
+  const judged = meantLists(tidied, fresh, oldIn, retold);
   // An answer that lacks even what is new was cut short. That something has ended needn't be told any more.
   const news = textsOf(fresh, answeredLists(tidied)).filter((text) => !NOT.test(text));
-  const isWhole = news.filter((text) => known.has(keyOf(text))).length >= news.length / 2;
-  const overall = isWhole ? weightOf(oldIn(judged), accounted, tidied) : LACKS_MOST;
+  const isKnown = (text: string) => told.has(keyOf(text)) || removed.has(keyOf(text));
+  const isWhole = news.filter(isKnown).length >= news.length / 2;
+  const overall = isWhole ? weightOf(oldIn(judged), retold, tidied) : LACKS_MOST;
   const weight = (kind: ListKind) => {
     if (!judged.includes(kind)) return LACKS_MOST;
     const old = oldIn([kind]);
-    return old.length < LONG ? overall : Math.min(overall, weightOf(old, accounted, tidied));
+    return old.length < LONG ? overall : Math.min(overall, weightOf(old, retold, tidied));
   };
-  return { told: new Set([...told, ...doubles]), removed, replaces: overall > 0 || removed.size > 0, weight };
+  return { told, removed, replaces: overall > 0 || removed.size > 0, weight };
 }
 
 type EntriesIn = (kinds: readonly ListKind[]) => string[];
@@ -95,10 +96,10 @@ function removedBy(
   return old.filter((key) => named.has(key)).length <= atMost ? named : new Set();
 }
 
-/** How much an answer speaks against what it lacks, by how many of the old entries it has or names as removed. */
-function weightOf(old: readonly string[], accounted: ReadonlySet<string>, { removed }: Summary): number {
+/** How much an answer speaks against what it lacks, by how many of the old entries it tells. */
+function weightOf(old: readonly string[], told: ReadonlySet<string>, { removed }: Summary): number {
   if (old.length === 0) return LACKS_MOST;
-  const missing = old.filter((key) => !accounted.has(key)).length;
+  const missing = old.filter((key) => !told.has(key)).length;
   const share = 1 - missing / old.length;
   // Whoever names what they remove has rather forgotten the rest, if that is much.
   if (share >= 1 / 2) return removed && missing > UNNAMED ? LACKS_MANY : LACKS_FEW;
@@ -108,18 +109,12 @@ function weightOf(old: readonly string[], accounted: ReadonlySet<string>, { remo
 const textsOf = (summary: Summary, kinds: readonly ListKind[] = LIST_KINDS): string[] =>
   kinds.flatMap((kind) => (kind === 'plan' ? (summary.plan ?? []).map(planText) : (summary[kind] ?? [])));
 
-function toldBy(answered: readonly string[], given: readonly string[]): ReadonlySet<string> {
-  const known = new Set(given.map(keyOf));
+/** The given texts that the answer has in these or other words, at most one for each of its own. */
+function toldBy(tidied: Summary, given: readonly string[]): string[] {
   const sourceOf = sourceAmong(given);
-  return new Set(answered.map((text) => (known.has(keyOf(text)) ? keyOf(text) : keyOf(sourceOf(text) ?? ''))));
-}
-
-/** The old entries of which a new one has taken the place, and the new ones that the answer has in other words. */
-function doublesIn(answered: readonly string[], shown: readonly string[], fresh: readonly string[]): string[] {
-  const kept = new Set(answered.map(keyOf));
-  const [oldOf, rowOf] = [sourceAmong(shown), sourceAmong(answered)];
-  const news = fresh.filter((text) => kept.has(keyOf(text)));
-  return [...news.flatMap((text) => oldOf(text) ?? []), ...fresh.filter(rowOf)].map(keyOf);
+  return textsOf(tidied)
+    .flatMap((text) => sourceOf(text) ?? [])
+    .map(keyOf);
 }
 
 /** The entries that the names mean, which may be in other words. A plan may be named without its date. */
@@ -129,5 +124,5 @@ function namedIn(names: readonly string[], given: readonly string[], plans: read
     ...plans.toReversed().map((plan) => [keyOf(plan.content), keyOf(planText(plan))] as const),
     ...given.map((text) => [keyOf(text), keyOf(text)] as const),
   ]);
-  return names.flatMap((name) => keys.get(keyOf(name)) ?? (keyOf(sourceOf(name) ?? '') || []));
+  return names.flatMap((name) => keys.get(keyOf(name)) ?? keys.get(keyOf(sourceOf(name) ?? '')) ?? []);
 }
