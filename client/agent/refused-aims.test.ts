@@ -10,6 +10,7 @@ const letter = { path: '%DESKTOP%/给妈妈的信.txt', content: '妈妈，我�
 test.each<[refused: object, name: string, args: object, isKept: boolean]>([
   [{ command: 'rm "/home/me/a b.txt"' }, 'save_file', { path: '%DESKTOP%\\a b.txt', content: '' }, true],
   [{ command: 'rm -r ~/旧/; echo ok' }, 'save_file', { path: '/home/me/旧/a.txt', content: '' }, true],
+  [{ command: 'rm -r ~/旧/*' }, 'save_file', { path: '/home/me/旧/a.txt', content: '' }, true],
   [{ command: 'rm /home/me/旧清单.md' }, 'save_file', { path: '/home/me/清单.md', content: '茶' }, false],
   [{ command: 'rm /home/me/a.txt' }, 'run_command', { command: ': > /home/me/a*' }, true],
   [{ command: 'rm /home/me/a.txt' }, 'read_file', { path: '/home/me/a.txt' }, false],

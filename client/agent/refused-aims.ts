@@ -10,21 +10,17 @@ type Args = Record<string, unknown>;
 export function mayServeRefusedAim(refusals: readonly Args[], name: string, { path, content }: Args): boolean {
   const operation = OstrelOps.resolve(name);
   if (refusals.length === 0 || operation?.risk === 'safe') return false;
-  if (operation?.ns !== 'file') return true;
-  const names = String(path ?? '')
-    .split(/[\\/]/)
-    .filter(Boolean);
-  if (names.length === 0) return true;
+  if (operation?.ns !== 'file' || !path) return true;
+  const names = String(path).split(/[\\/]/).filter(Boolean);
   return refusals.some((refused) => {
     const targets = String(refused.path ?? Object.values(refused).join('\n'));
     return names.some((each) => isTarget(each, targets)) || (Boolean(content) && content === refused.content);
   });
 }
 
+/** What stands around a path in a command. */
+const EDGE = '[\\s"\'`=;&|<>()]';
+
 /** Whether a path in the text ends with this name. The folders above it are no target. */
-function isTarget(name: string, text: string): boolean {
-  const around = text.split(name);
-  return around.some(
-    (rest, at) => at > 0 && /(?:^|[\\/\s"'`=<>(])$/.test(around[at - 1]!) && /^[\\/]*(?:$|[\s"'`;&|<>)])/.test(rest),
-  );
-}
+const isTarget = (name: string, text: string): boolean =>
+  new RegExp(`(?:^|[\\\\/]|${EDGE})${name.replace(/\W/g, '\\$&')}[\\\\/*]*(?:$|${EDGE})`).test(text);
