@@ -32,7 +32,7 @@ import { type OperationResult, OstrelOps } from './ops.ts';
 import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
 import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
-import { runTags, runToolCalls } from './steps.ts';
+import { refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
@@ -136,10 +136,8 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
   if (results.some(({ refused }) => refused)) run.refusedReplies += 1;
   const taskFailures = takeTaskFailures(run);
-  const hasSucceeded = results.some(({ ok }) => ok);
-  // The user has read already why nothing was done.
-  const isTold = !callsTools && !hasSucceeded && results.some(({ isForUser }) => isForUser);
-  if (callsTools || hasSucceeded || (!isTold && results.some(({ refused }) => refused))) {
+  const isTold = refusalToTell(results) !== undefined;
+  if (callsTools || (!isTold && results.some(({ ok, refused }) => ok || refused))) {
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }

@@ -58,14 +58,20 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     results.push(result);
     countOutcome(run, result, step);
   }
-  // Once is enough, and after a success the persona goes on and can say it herself.
-  const told = results.some(({ ok }) => ok) ? undefined : results.find(({ isForUser }) => isForUser);
+  const told = refusalToTell(results);
   const goesOn = !told && results.some(({ ok, refused }) => ok || refused);
   for (const result of results)
     // If she doesn't go on, she explains the failures to the user instead.
     if (result.refused || goesOn) insertTagResult(run, result, result === told);
   return results;
 }
+
+/**
+ * The refusal that the user reads in place of the persona's words. One is enough, and after a success she goes on and can
+ * say it herself.
+ */
+export const refusalToTell = (results: readonly OperationResult[]): OperationResult | undefined =>
+  results.some(({ ok }) => ok) ? undefined : results.find(({ isForUser }) => isForUser);
 
 function countOutcome(run: AgentRun, result: OperationResult, step: unknown) {
   const { ok, refused, text } = result;
