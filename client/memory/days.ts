@@ -1,10 +1,8 @@
-/** Days and times as the diary and messages write them. */
+/** Days as the diary writes them. */
 import type { DiaryEntry } from '../../common/memory.ts';
+import { fullDate } from '../base/days.ts';
 
-export const todayDateStr = (): string => diaryDateOf(new Date());
-
-/** Writes a day as 2026年8月11日. */
-export const diaryDateOf = (time: Date): string => `${time.getFullYear()}年${time.getMonth() + 1}月${time.getDate()}日`;
+export const todayDateStr = (): string => fullDate(new Date());
 
 /** The day that a text such as 8月11日 or 2026年8月11日 names; 0 when it names none. */
 export function parseDiaryDate(text: string): number {

@@ -92,6 +92,7 @@ function appendRoleplayMemorySection(block: string, heading: string, { inOrder, 
   const start = (block && `${block}\n`) + heading;
   const taken = new Set<string>();
   let length = start.length;
+  // The same row twice: a recent diary entry may be related, too.
   for (const row of new Set(best)) {
     if (!row || length + 1 + row.length > ROLEPLAY_CHARS) continue;
     taken.add(row);

@@ -1,4 +1,5 @@
 /** Finds what was really said, in the histories themselves. */
+import { fullDate } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
@@ -8,7 +9,6 @@ import { conversationTitle, loadHistory } from '../../state/conversation-records
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { type DayHint, recallDiaryDateMatches } from '../day-hint.ts';
-import { diaryDateOf } from '../days.ts';
 import { otherPersona, personaOf } from '../personas.ts';
 import { bestMatches, type Match } from './words.ts';
 
@@ -127,7 +127,7 @@ function otherPersonaIn({ id }: Conversation, message: ChatMessage, asking: Conv
 /** The day of a message; empty when it isn't known. */
 function dateOf(message: ChatMessage): string {
   const time = timeOfMessage(message);
-  return time ? diaryDateOf(new Date(time)) : '';
+  return time ? fullDate(new Date(time)) : '';
 }
 
 /** The text around the word, in one line. */

@@ -8,10 +8,10 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
+import { fullDate } from '../../base/days.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { recallDateHintOf } from '../day-hint.ts';
-import { diaryDateOf } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
 
@@ -141,5 +141,5 @@ function dayText(text: string): string {
     if (named.year) return '';
     time.setFullYear(time.getFullYear() - 1);
   }
-  return diaryDateOf(time);
+  return fullDate(time);
 }

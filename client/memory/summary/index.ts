@@ -1,5 +1,6 @@
 /** Notes down what a conversation leaves to remember. */
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { fullDate } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
@@ -14,7 +15,7 @@ import { conversationTitle, historyEnd, loadHistory } from '../../state/conversa
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
-import { diaryDateOf, todayDateStr } from '../days.ts';
+import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
@@ -161,7 +162,7 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
 /** The days on which something was said, each with the time of its last message. */
 function saidDays(dialogue: readonly ChatMessage[]): Map<string, number> {
   const times = dialogue.map(timeOfMessage).filter((time) => time > 0);
-  return new Map(times.sort((one, other) => one - other).map((time) => [diaryDateOf(new Date(time)), time]));
+  return new Map(times.sort((one, other) => one - other).map((time) => [fullDate(new Date(time)), time]));
 }
 
 /** The number of a list's older entries that the model sees beside the newest. */
