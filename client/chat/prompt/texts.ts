@@ -123,7 +123,7 @@ export const narratorPrompt = (persona: string, user: string) => `${THIRD_PERSON
 【谁是谁】
 主角是${persona}，也就是角色卡里的人。发消息的是${user}，故事里的另一个人：消息里的“我”是${user}，不是${persona}；只有你从前的回复里，“我”才是${persona}。${user}做的事仍写成${user}做的，接着写${persona}的反应。`;
 
-export const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。你会收到一段第三人称的故事，请把它改写成主角“我”的第一人称讲述。
+const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。你会收到一段第三人称的故事，请把它改写成主角“我”的第一人称讲述。
 
 【要求】
 1. 所有事实、事件、对白、结果和 NPC 的行动都保持原样。
