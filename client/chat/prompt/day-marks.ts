@@ -2,7 +2,7 @@
 import { dayWithWeekday } from '../../base/days.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 
-/** A message as it is sent, with the time at which it was said; 0 when that isn't known. */
+/** A message as it is sent, with the time at which it was said; 0 when that isn't known, or nobody has said it. */
 export interface DatedMessage {
   message: RequestMessage;
   time: number;
@@ -27,7 +27,7 @@ export function withDays(
   let day = said.every(({ time }) => !time || dayOf(time) === known) ? known : '';
   return said.flatMap(({ message, time }, at) => {
     const before = said[at - 1]?.message.role;
-    // A reply after midnight, or a result, belongs to what it answers.
+    // A reply after midnight belongs to what it answers.
     const canBeginDay =
       message.role === 'user' || (message.role === 'assistant' && (!before || before === message.role));
     if (!time || dayOf(time) === day || !canBeginDay) return [message];

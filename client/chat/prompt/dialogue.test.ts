@@ -146,6 +146,11 @@ test.each<[string, ChatMessage[], string[]]>([
     [`${SATURDAY}\nuser 8, 23`, 'ai 9, 0', 'tool 9, 0', `${MONDAY}\nnow`],
   ],
   [
+    'a task that goes on after midnight',
+    [said('user', 9, 23), said('ai', 10, 0, { hidden: true, text: 'seen' })],
+    [`${SUNDAY}\nuser 9, 23`, observed('seen').content as string, `${MONDAY}\nnow`],
+  ],
+  [
     'a reminder is of the day on which it came',
     [said('user', 8, 9), stored('ai', 'drink', { id: `id_msjrxk00_abcdef_${at(9, 9).getTime()}` })],
     [`${SATURDAY}\nuser 8, 9`, 'drink', `${MONDAY}\nnow`],

@@ -43,7 +43,11 @@ export function getRecentHistoryMessages(
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
   const recent = shortenResults(newestMessages(resultsBehindCalls(said)));
   const paired = pairedCalls(recent);
-  return recent.map((message) => ({ message: historyMessage(message, paired), time: timeOfMessage(message) }));
+  return recent.map((message) => ({
+    message: historyMessage(message, paired),
+    // Nobody has said a result, so it begins no day.
+    time: isObservation(message) ? 0 : timeOfMessage(message),
+  }));
 }
 
 /**
@@ -94,6 +98,9 @@ function shortenResults(messages: readonly ChatMessage[]): ChatMessage[] {
 const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
   role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
 
+/** Whether a message is the result of an operation, asked for by a tool or by a tag. */
+const isObservation = (message: ChatMessage) => isResult(message) || isAgentResult(message);
+
 /**
  * Finds the calls that are directly followed by their results, and these results. Providers refuse requests with a call
  * without its result, or a result without its call.
@@ -113,7 +120,7 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   const { role, text, toolCalls = [], toolCallId, thoughts } = message;
   if (role === 'user') return { role, content: wordsWithPicture(message) || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
-  if (isResult(message) || isAgentResult(message)) return asObservation(extractTextContent(text));
+  if (isObservation(message)) return asObservation(extractTextContent(text));
 
   const content = stripThinkTags(extractTextContent(text)) || NO_WORDS;
   const calls = toolCalls.filter((call) => paired.has(call));
