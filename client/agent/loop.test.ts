@@ -185,6 +185,12 @@ test('after a refusal she may do something else, but gets to the refused file in
   );
   expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/tmp/清单.md' }]);
   expect(provider.requests).toHaveLength(2);
+  const rows = turnTrace(conversation.messages[0]!)!.tools;
+  expect(rows.map(({ title, summary }) => `${title} ${summary}`)).toEqual([
+    '执行命令 rm /tmp/旧清单.md',
+    '写入文件 /tmp/旧清单.md',
+    '写入文件 /tmp/清单.md',
+  ]);
 });
 
 test.each([

@@ -139,12 +139,15 @@ function entryNamed(name: string, failure: string): OperationEntry {
   return entry;
 }
 
+function show({ shownAs }: OperationEntry, args: Args, { run, row }: OperationContext) {
+  if (!shownAs) return;
+  const { action, ...step } = shownAs(args, run);
+  updateTurnTool(row, step);
+  run.showAction(action ?? step.title);
+}
+
 async function execute(operation: OperationEntry, args: Args, context: OperationContext): Promise<OperationResult> {
-  if (operation.shownAs) {
-    const { action, ...row } = operation.shownAs(args, context.run);
-    updateTurnTool(context.row, row);
-    context.run.showAction(action ?? row.title);
-  }
+  show(operation, args, context);
   return resultOf(await operation.execute!(args, context));
 }
 
@@ -265,6 +268,12 @@ export const OstrelOps = {
   /** The operations that the user's words point to. */
   opsForIntent: (text: string): OperationEntry[] =>
     OstrelOps.availableOps().filter(({ hints }) => hints?.some((hint) => text.includes(hint))),
+
+  /** Shows the user which step this is, without taking it. */
+  showStep(id: string, args: Args, context: OperationContext) {
+    const entry = OstrelOps.resolve(id);
+    if (entry) show(entry, args, context);
+  },
 
   /** Runs an operation, even one that isn't offered now. Plug-ins call it without a context. */
   async invoke(id: string, given: Args, context?: OperationContext): Promise<OperationResult> {

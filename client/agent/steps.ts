@@ -93,7 +93,10 @@ function countOutcome(run: AgentRun, result: OperationResult, step: unknown) {
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
   const result = await attempt(run, async () => {
-    if (mayServeRefusedAim(run.refusals, name, args)) return REFUSED_AIM;
+    if (mayServeRefusedAim(run.refusals, name, args)) {
+      OstrelOps.showStep(name, args, { run, row });
+      return REFUSED_AIM;
+    }
     const outcome = await OstrelOps.invoke(name, args, { run, row });
     if (outcome.refused) run.refusals.push(args);
     return outcome;
