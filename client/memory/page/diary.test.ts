@@ -21,6 +21,8 @@ test.each([
   [{ timestamp: AT_TWO }, '2025年3月5日 · 14:05'],
   [{ timestamp: new Date(2025, 2, 5, 0, 7).toISOString() }, '2025年3月5日 · 00:07'],
   [{}, '2025年3月5日'],
+  // Written the day after.
+  [{ timestamp: '2025-03-06T09:30:00Z', toldUntil: Date.parse(AT_TWO) }, '2025年3月5日 · 14:05'],
   [{ timestamp: '2025年3月5日' }, '2025年3月5日'],
   [{ timestamp: '2025-03-05' }, '2025年3月5日'],
   [{ timestamp: '2025-03-05T99:99' }, '2025年3月5日'],

@@ -1,19 +1,19 @@
 /** Diary entries as cards, and one of them in full. */
 import type { DiaryEntry } from '../../../common/memory.ts';
-import { parseIsoTime } from '../../base/days.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { elements } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
 import { draw, html, nothing, type TemplateResult } from '../../ui/template.ts';
+import { diaryTime } from '../days.ts';
 
 const CARD_ESSENCES = 6;
 
 const panel = closablePanel(elements.diaryOverlay!, elements.diaryClose!);
 
 /** The day of a diary entry, with the time of day where that is known. */
-export function diaryDisplayDate({ date, timestamp }: DiaryEntry): string {
-  const day = date || '未标注日期';
-  const time = parseIsoTime(timestamp);
+export function diaryDisplayDate(entry: DiaryEntry): string {
+  const day = entry.date || '未标注日期';
+  const time = diaryTime(entry);
   if (time === 0) return day;
   return `${day} · ${new Date(time).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' })}`;
 }

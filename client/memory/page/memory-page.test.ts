@@ -79,7 +79,7 @@ test('a tier opens in all groups at once, and stays open while the memory change
   expect(document.activeElement).toBe(first);
 
   first!.click();
-  expect(openDiaryDetail).toHaveBeenCalledWith({ ...entry('看海', 'a'), timestamp: '' });
+  expect(openDiaryDetail).toHaveBeenCalledWith({ ...entry('看海', 'a'), timestamp: '', toldUntil: 0 });
   leavePage();
   enterPage('memory');
   expect(open()).toEqual([false, false, false]);

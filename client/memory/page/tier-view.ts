@@ -151,7 +151,7 @@ function buildMemoryTierCard(item: HotItem | MemoryTierEntry): TemplateResult {
   }`;
   if (!diary) return html`<article class="card">${content}</article>`;
   // The tiers show no time of day, nor does the entry that is opened from there.
-  const open = () => openDiaryDetail({ ...diary, timestamp: '' });
+  const open = () => openDiaryDetail({ ...diary, timestamp: '', toldUntil: 0 });
   return html`<button type="button" class="card" title="点击查看全文" @click=${open}>${content}</button>`;
 }
 

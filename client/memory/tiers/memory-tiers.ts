@@ -7,10 +7,9 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
-import { parseIsoTime } from '../../base/days.ts';
 import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
-import { parseDiaryDate } from '../days.ts';
+import { diaryTime, parseDiaryDate } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { tierTokens } from './tokens.ts';
 
@@ -111,6 +110,5 @@ const globalEntry = (kind: MemoryKind, id: string, text: string): MemoryTierEntr
   ts: 0,
 });
 
-/** When a diary entry was written, or else its day; 0 when it tells neither. */
-export const diaryTimestamp = ({ timestamp, date }: DiaryEntry): number =>
-  parseIsoTime(timestamp) || parseDiaryDate(date);
+/** The time of a diary entry, or else its day; 0 when it tells neither. */
+export const diaryTimestamp = (entry: DiaryEntry): number => diaryTime(entry) || parseDiaryDate(entry.date);
