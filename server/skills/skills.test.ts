@@ -85,7 +85,7 @@ test('packages that can’t be installed say what to do', async () => {
   await install('mine.zip', { 'SKILL.md': skill('pdf', 'mine') });
   expect(await install('theirs.zip', { 'SKILL.md': skill('PDF', 'theirs') })).toMatchObject({
     status: 400,
-    message: expect.stringContaining('已经有另一个包装的技能「pdf」'),
+    message: expect.stringContaining('已经有从别的包里装的技能「pdf」'),
   });
   await write(join(skills, 'notes'), 'notes');
   expect(await install('notes.zip', { 'SKILL.md': skill('notes') })).toMatchObject({ status: 400 });
@@ -137,7 +137,7 @@ test('a collection is installed whole or not at all', async () => {
   expect((await read('a')).hasOtherFiles).toBe(false);
   await write(join(skills, 'c'), '');
   const more = { ...collection, 'skills/c/SKILL.md': '' };
-  expect((await install('others.zip', more)).message).toMatch(/已经有「c」了.*另一个包装的技能「a」「b」/);
+  expect((await install('others.zip', more)).message).toMatch(/已经有「c」了.*从别的包里装的技能「a」「b」/);
   await rm(join(skills, 'c'));
   await remove('a');
   expect(await install('others.zip', collection)).toMatchObject({ status: 400 });

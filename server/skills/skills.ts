@@ -73,7 +73,7 @@ export function openSkills(folder: string, lastImport: string, mods: Mods, log: 
     }
     const reasons = [
       strangers && `skills/ 里已经有${strangers}了，但不是技能，请先移走`,
-      others && `已经有另一个包装的技能${others}了，要换成这个包里的，请先卸载`,
+      others && `已经有从别的包里装的技能${others}了，要换成这个包里的，请先卸载`,
     ].filter(Boolean);
     if (reasons.length > 0) throw new PackageError(`${reasons.join('；')}。然后再上传一次`);
   }
