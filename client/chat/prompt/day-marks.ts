@@ -8,10 +8,13 @@ export interface DatedMessage {
   time: number;
 }
 
-const dayMark = (day: string) => `〔以下说于${day}〕`;
-const DAY_MARK = /〔以下说于\d+年\d+月\d+日星期.〕\s*/g;
+/** How each mark begins. */
+export const DAY_MARK_START = '〔以下说于';
+const dayMark = (day: string) => `${DAY_MARK_START}${day}〕`;
+/** Models also copy it inexactly, or get no further than its beginning. */
+const DAY_MARK = new RegExp(`${DAY_MARK_START}[^〕\\n]{0,30}(?:〕\\s*|$)`, 'g');
 
-/** A reply without the marks that the model may have copied from the dialogue. */
+/** A reply, complete or not, without the marks that the model may have copied from the dialogue. */
 export const withoutDayMarks = (reply: string): string => reply.replace(DAY_MARK, '');
 
 /**

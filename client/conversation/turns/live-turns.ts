@@ -1,4 +1,5 @@
 /** The running turns for screens, and the messages that got no reply. */
+import { DAY_MARK_START, withoutDayMarks } from '../../chat/prompt/day-marks.ts';
 import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import type { TurnKey } from '../../chat/services.ts';
 import { showsWithVoice } from '../../chat/turn/deliver.ts';
@@ -59,11 +60,11 @@ const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;
 const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 
 const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>', '[/think]'];
-const MARKERS = ['<voice_jp>', '<scene>', ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
+const MARKERS = ['<voice_jp>', '<scene>', DAY_MARK_START, ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
 
-/** The part of an unfinished text that may be shown: no thoughts, tags or voice script. */
+/** The part of an unfinished text that may be shown: no thoughts, marks, tags or voice script. */
 export function sanitizeStreamingPreviewText(text: string): string {
-  const written = withoutPartialTag(stripThinkTags(text));
+  const written = withoutPartialTag(withoutDayMarks(stripThinkTags(text)));
   return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
 }
 
@@ -71,7 +72,7 @@ export function sanitizeStreamingPreviewText(text: string): string {
  * The text without the beginning of a marker at its end. More characters must arrive until it is clear what they are.
  */
 function withoutPartialTag(text: string): string {
-  const start = Math.max(text.lastIndexOf('<'), text.lastIndexOf('['));
+  const start = Math.max(...['<', '[', '〔'].map((character) => text.lastIndexOf(character)));
   const end = text.slice(start).toLowerCase();
   return start >= 0 && MARKERS.some((marker) => marker.startsWith(end)) ? text.slice(0, start) : text;
 }
