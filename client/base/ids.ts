@@ -8,10 +8,14 @@ export function newId(prefix: string, digits: number): string {
   return `${prefix}_${Date.now().toString(36)}_${random}`;
 }
 
+/** No id of this program is older. In ids of others, such as msg_3f2a9c1d_0, the digits mostly give an earlier time. */
+const FIRST = Date.UTC(2020);
+
 /** The time at which an id was made, in milliseconds; 0 for ids without one. */
 export function timeOfId(id: string): number {
-  const [, time] = /^[a-z]+_([a-z\d]{8})_/.exec(id) ?? [];
-  return time ? Number.parseInt(time, 36) : 0;
+  const [, digits = ''] = /^[a-z]+_([a-z\d]{8})_/.exec(id) ?? [];
+  const time = Number.parseInt(digits, 36);
+  return time >= FIRST ? time : 0;
 }
 
 /** The id of a new conversation, message, folder, favourite or task. */

@@ -155,7 +155,7 @@ test.each<[string, ChatMessage[], string[]]>([
     [said('user', 8, 9), stored('ai', 'drink', { id: `id_msjrxk00_abcdef_${at(9, 9).getTime()}` })],
     [`${SATURDAY}\nuser 8, 9`, 'drink', `${MONDAY}\nnow`],
   ],
-  ['messages of an unknown time', [stored('user', 'hi')], ['hi', 'now']],
+  ['messages of an unknown time', [stored('user', 'hi', { id: 'msg_3f2a9c1d_0' })], ['hi', 'now']],
 ])('days: %s', (_, messages, sent) => {
   const inputs = { text: 'now', image: '', conversation: { id: '', messages }, now: at(10, 9) };
   expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
