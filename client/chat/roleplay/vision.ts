@@ -1,7 +1,7 @@
 /** Has another model describe the user's picture in words for the persona's model. */
 import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
-import { cutText } from '../../base/text.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
 import { findConversation, state } from '../../state/app-state.ts';
@@ -45,7 +45,8 @@ export function keepDescription(description: string, conversation: Conversation 
   // Another device may have changed the message meanwhile, which replaces the record.
   const message = findConversation(conversation?.id ?? null)?.messages.findLast(({ id }) => id === answered?.id);
   if (!message) return;
-  message.imageDescription = cutText(description, KEPT_DESCRIPTION);
+  // Later prompts have it in brackets behind the user's words. What is written in a picture must not pass for these.
+  message.imageDescription = cutText(inOneLine(description).replaceAll('）', ')'), KEPT_DESCRIPTION);
   saveConversations();
 }
 
