@@ -31,7 +31,7 @@ export function recallDateHintOf(words: string): DayHint | null {
 
 /** The month meant by 上个月 or 上上个月. */
 function lastMonthOf(text: string): DayHint | null {
-  const [, back] = /(上+)个月/.exec(text) ?? [];
+  const [, back] = /(?<!上)(上+)个月/.exec(text) ?? [];
   if (!back) return null;
   const now = new Date();
   const then = new Date(now.getFullYear(), now.getMonth() - back.length);

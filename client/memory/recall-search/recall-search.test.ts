@@ -49,6 +49,12 @@ test.each([
   expect([...same, ...others].filter((date) => recallDiaryDateMatches(day, date))).toEqual(same);
 });
 
+test('a long hostile text names no day, and costs no time', () => {
+  const start = process.cpuUsage();
+  expect(dayOrMonthOf('上'.repeat(100_000))).toBeNull();
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
+});
+
 test.each([
   ['2026年12月23日 晚上', true],
   ['2026-12-24', false],
