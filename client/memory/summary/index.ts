@@ -2,7 +2,7 @@
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { fullDate } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { cutText } from '../../base/text.ts';
+import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isAgentResult } from '../../chat/turn/tool-replies.ts';
@@ -161,7 +161,9 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
 
 /** The days on which something was said, each with the time of its last message. */
 function saidDays(dialogue: readonly ChatMessage[]): Map<string, number> {
-  const times = dialogue.map(timeOfMessage).filter((time) => time > 0);
+  // The clock may have been wrong: a diary of next year would be the newest one until then.
+  const hasBeen = (time: number) => time > 0 && time < Date.now() + DAY_MS;
+  const times = dialogue.map(timeOfMessage).filter(hasBeen);
   return new Map(times.sort((one, other) => one - other).map((time) => [fullDate(new Date(time)), time]));
 }
 

@@ -7,6 +7,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { refreshMemoryCore } from '../core.ts';
+import { todayDateStr } from '../days.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary } from './index.ts';
 import { runManualMemorySummary } from '../page/manual-summary.ts';
@@ -93,6 +94,13 @@ test('each day on which something was said has its own diary, also when its mess
   await requestMemorySummary('c');
   vi.useRealTimers();
   expect(written()).toEqual([...entries, ['2026年8月12日', cat]]);
+});
+
+test('what was said while the clock was a year ahead is no diary of next year', async () => {
+  const timestamp = new Date(Date.now() + 365 * 24 * 3600_000).toISOString();
+  state.conversations[0]!.messages.push(said('user', '它叫年糕', { timestamp }));
+  await requestMemorySummary('c');
+  expect(state.memoryCore.diary.map(({ date }) => date)).toEqual([todayDateStr()]);
 });
 
 test('a model with a small context gets the newest messages', async () => {
