@@ -41,13 +41,15 @@ const ALIKE = 0.4;
  */
 export function sourceAmong(texts: readonly string[]): (text: string) => string | undefined {
   const sources = texts.map(featuresOf);
+  // By part, which texts have it. To compare each pair of texts would hold up the page for seconds.
+  const places = new Map<string, number[]>();
+  for (const [at, { parts }] of sources.entries())
+    for (const part of parts) if (!places.get(part)?.push(at)) places.set(part, [at]);
   return (text) => {
     const own = featuresOf(text);
-    const scores = sources.map(({ parts }) => {
-      let shared = 0;
-      for (const part of own.parts) if (parts.has(part)) shared += 1;
-      return shared / Math.sqrt(own.parts.size * parts.size);
-    });
+    const shared = sources.map(() => 0);
+    for (const part of own.parts) for (const at of places.get(part) ?? []) shared[at]! += 1;
+    const scores = sources.map(({ parts }, at) => shared[at]! / Math.sqrt(own.parts.size * parts.size));
     const best = scores.reduce((first, score, at) => (score > (scores[first] ?? ALIKE) ? at : first), -1);
     const source = sources[best];
     return source?.isNegative === own.isNegative && agree(source.numbers, own.numbers) ? texts[best] : undefined;
