@@ -172,23 +172,23 @@ test.each([
 );
 
 test('after a refusal she may do something else, but gets to the refused file in no other way', async () => {
-  OstrelOps.setExec('pc_command', async () => refused);
-  const reply = ['/tmp/旧清单.md', '/tmp/清单.md'].map((path) => ({
-    name: 'save_file',
-    arguments: `{"path":"${path}"}`,
-  }));
+  write.mockResolvedValueOnce(refused);
+  const steps = [
+    { name: 'run_command', arguments: '{"command":"echo > /tmp/旧清单.md"}' },
+    { name: 'save_file', arguments: '{"path":"/tmp/清单.md"}' },
+  ];
   await act(
     '',
-    [call('run_command', 'x', { command: 'rm /tmp/旧清单.md' })],
-    speaks({ toolCalls: reply }),
+    [call('save_file', 'x', { path: '/tmp/旧清单.md' })],
+    speaks({ toolCalls: steps }),
     speaks({ text: '好。' }),
   );
-  expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/tmp/清单.md' }]);
+  expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/tmp/旧清单.md' }, { path: '/tmp/清单.md' }]);
   expect(provider.requests).toHaveLength(2);
   const rows = turnTrace(conversation.messages[0]!)!.tools;
   expect(rows.map(({ title, summary }) => `${title} ${summary}`)).toEqual([
-    '执行命令 rm /tmp/旧清单.md',
     '写入文件 /tmp/旧清单.md',
+    '执行命令 echo > /tmp/旧清单.md',
     '写入文件 /tmp/清单.md',
   ]);
 });

@@ -31,7 +31,7 @@ const REFUSED =
 
 const RULES_AFTER_REFUSAL = `规则：
 1. 用角色的口吻，对用户说一两句话就停下：说清什么没有做，或者问他想怎么办。不劝他改主意，也不重复他已经看过的话。
-2. 只有用户这次还要你做另一件不相干的事，而且还没有做，才先去做那一件：调用工具，或照常写 [操作:…] 标签（用户看不到）。拿不准是不是同一件事，就先问他。
+2. 用户这次要的别的事还没有做完，就问他要不要接着做，先不动手。
 3. 做成的、失败的、没有做的，都照实说。不提“系统通知”“标签”这类字眼。）`;
 
 /** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
