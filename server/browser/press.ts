@@ -34,15 +34,25 @@ const isUnreachable = (thing: Locator, limits: Limits) =>
 function findDrawn(field: Element, maxHeight: number) {
   const root = field.getRootNode() as Document | ShadowRoot;
   const isShown = ({ width, height }: DOMRect) => width > 1 && height > 1;
+  /** Whether a box gets the presses at this place, and no link or dialog in it. */
+  const isFree = (box: Element, x: number, y: number) => {
+    const hit = root.elementFromPoint(x, y);
+    const other = hit?.closest('a, dialog, [role$=dialog]');
+    return box.contains(hit) && (!other || other.contains(field));
+  };
   let shown = field.getBoundingClientRect();
   for (let box = field.parentElement; box && box.querySelectorAll('input').length === 1; box = box.parentElement) {
     const around = box.getBoundingClientRect();
     if (around.height > maxHeight) break;
     if (!isShown(shown)) shown = new DOMRect(around.x, around.y, Math.min(16, around.width), around.height);
     const [x, y] = [shown.x + shown.width / 2, shown.y + shown.height / 2];
-    if (isShown(around) && box.contains(root.elementFromPoint(x, y)))
-      return { box, position: { x: x - around.x, y: y - around.y } };
+    if (isShown(around) && isFree(box, x, y)) return { box, position: { x: x - around.x, y: y - around.y } };
   }
-  const label = (field as HTMLInputElement).labels?.[0] ?? null;
-  return { box: label, position: { x: 8, y: (label?.getBoundingClientRect().height ?? 0) / 2 } };
+  const label = (field as HTMLInputElement).labels?.[0];
+  if (!label) return { box: null };
+  label.scrollIntoView({ block: 'center', behavior: 'instant' });
+  const { x, y, width, height } = label.getBoundingClientRect();
+  let start = 8;
+  while (start < width && !isFree(label, x + start, y + height / 2)) start += 8;
+  return { box: label, position: { x: start < width ? start : 8, y: height / 2 } };
 }

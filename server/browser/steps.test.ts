@@ -24,13 +24,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       await open(`<style>input { position: absolute } .none { display: none } .empty { width: 0; opacity: 0 }</style>
       <div><label style="position: relative"><input type="checkbox">${drawn} 同意<a href="/terms">条款</a></label></div>
       <div><label><input type="checkbox" class="none">${drawn} 订阅</label></div>
+      <div><label><input type="checkbox" class="none"><a href="/privacy">隐私声明</a>已读</label></div>
       <div><label><input type="radio" class="empty" style="pointer-events: none">${drawn} 快递</label></div>
       <div><input type="checkbox" role="switch" class="none" id="night"><label for="night">${drawn} 夜间</label></div>
       <div><span>城市</span><div style="border: 1px solid; position: relative; height: 20px" onclick="city.textContent = '上海'">
         <input role="combobox" readonly style="opacity: 0"><span id="city" style="position: relative; display: block">北京</span></div></div>`);
     expect(seen).not.toContain('已选中');
     expect(seen).toContain('下拉框：城市 ＝ 北京');
-    for (const label of ['同意条款', '订阅', '快递', '夜间'])
+    for (const label of ['同意条款', '订阅', '隐私声明已读', '快递', '夜间'])
       expect(await use(seen, label), label).toMatch(new RegExp(`(框|开关)：${label} （已选中）`));
     expect(await use(seen, '城市')).toContain('下拉框：城市 ＝ 上海');
   }, 30_000);
@@ -40,9 +41,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     pages['/wait'] = (_, reply) => (remove = () => void reply.end());
     const seen = await open(`<button id="gone">消失</button><input type="file" aria-label="文件">
       <div style="position: relative"><button>被挡</button><div style="position: absolute; inset: 0"></div></div>
+      <div style="position: relative"><label><input type="checkbox">勾选</label>
+        <div role="dialog" style="position: absolute; inset: 0" onclick="this.remove()"></div></div>
       <script>fetch('/wait').then(() => gone.remove())</script>`);
     remove();
     await expect(use(seen, '被挡')).rejects.toThrow('挡住');
+    await expect(use(seen, '勾选')).rejects.toThrow('挡住');
     await expect(use(seen, '消失')).rejects.toThrow('不在页面上');
     await expect(use(seen, '文件', 'x')).rejects.toThrow('由用户在窗口里做');
     await expect(take('click', { ref: '9' })).rejects.toThrow('没有编号 9');
