@@ -148,7 +148,8 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     const isField = isEditor || /box$|slider|spinbutton/.test(role);
     const label = name || placeholder || (isField ? '' : wordsOf(node)) || (url && `去 ${url}`);
     const options = children.filter((child) => typeof child !== 'string' && child.role === 'option') as Node[];
-    const value = text || (isEditor ? wordsOf(node) : namesOf(options.filter(({ selected }) => selected)));
+    const value =
+      text || (isEditor ? wordsOf({ ...node, name: '' }) : namesOf(options.filter(({ selected }) => selected)));
     const shown = short(value, MAX_VALUE);
     const states = Object.keys(STATES).filter((state) => node[state]);
     const parts = [
@@ -190,6 +191,6 @@ const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');
 export const plain = (text: string) =>
   inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
     .replaceAll(BLANK, ' ')
-    .replace(/^([-\s]*)\[(\s*\d+\s*)\]/, '$1［$2］');
+    .replace(/^([-\s\p{C}]*)\[(\s*\d+\s*)\]/u, '$1［$2］');
 
 const short = (text: string, max: number) => (text.length > max ? `${plain(cutText(text, max))}…` : plain(text));
