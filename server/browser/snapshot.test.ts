@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 
-const { pages, take, open, ownAddress } = personaBrowser();
+const { pages, take, open, use, ownAddress } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('tells a page in its order: sentences whole, and a line for each thing to use', async () => {
@@ -70,6 +70,21 @@ G1 | 09:00 | 预订
     expect(seen).not.toMatch(/geheim|482913/);
     expect(seen.match(/已填写，不显示/g)!.length).toBeGreaterThan(12);
     expect(await take('snapshot')).toContain('还在');
+  });
+
+  it('tells fields for secrets from those near words about them', async () => {
+    const seen = await open(`<p>手机号：<input value="138"> 验证码：<input value="geheim"></p>
+      <dl><dt>密碼<dd><input value="geheim"><dt>备注<dd><input value="急"></dl>
+      <div><span>支付密码</span><x-field></x-field></div>
+      <script>document.querySelector('x-field').attachShadow({ mode: 'open' }).innerHTML = '<p><input value="geheim"></p>'</script>
+      <div><input type="password" id="field"><button onclick="field.type = 'text'; field.value = 'geheim'">显示</button></div>
+      <div><a href="/forgotten">忘记密码</a><input aria-label="搜索" value="龙井"></div>
+      <div><h2>密码登录</h2><input aria-label="手机" value="139"></div><input aria-label="书名" placeholder="密码学" value="入门">
+      <div><p>写写密码</p><textarea aria-label="文章">要长</textarea></div>
+      <div><p>写写密码</p><div contenteditable aria-label="正文"><p>密码要长</p></div></div>`);
+    const values = [...(await use(seen, '显示')).matchAll(/ ＝ (.*)/g)].map(([, value]) => value);
+    const hidden = '（已填写，不显示）';
+    expect(values).toEqual(['138', hidden, hidden, '急', hidden, hidden, '龙井', '139', '入门', '要长', '密码要长']);
   });
 
   it('keeps the lines and blanks of code and texts, in which nothing passes for a thing to use', async () => {

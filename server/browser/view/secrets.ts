@@ -4,8 +4,9 @@ import type { Replace } from './prepare.ts';
 export function hideSecrets(replace: Replace) {
   const HIDDEN = '（已填写，不显示）';
   const SECRET =
-    '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [name*=passw i], [id*=passw i]';
-  const NAME = /密\s*码|口令|验证码|passw|pwd|passphrase|\b(pin|otp)\b/i;
+    '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';
+  const NAME =
+    /密\s*[码碼](?![学學登])|口令|(验证|驗證|校验|校驗|动态|動態|安全)[码碼]|passw|passcode|pwd|passphrase|\b(pin|otp|cvv|cvc)\b/i;
   const FIELDS = 'input:not([type=hidden]), textarea, select';
   const EDITORS = '[contenteditable], [role=textbox], [role=searchbox]';
   /** The most elements in a box that may hold a field and its name, and the most characters that count as that. */
@@ -37,17 +38,29 @@ export function hideSecrets(replace: Replace) {
 
   /** Many pages have the name in front of the field without saying that it belongs there. */
   function wordsBefore(field: Element): string {
+    if (field.localName !== 'input') return '';
     let words = '';
-    for (let part = field, box = part.parentElement; box; part = box, box = part.parentElement) {
-      const isForField = box.childElementCount <= MAX_PARTS && box.querySelectorAll(FIELDS).length === 1;
-      if (!isForField || words.length > MAX_NAME) break;
-      for (let before = part.previousSibling; before; before = before.previousSibling)
-        words = `${textOf.call(before).trim()} ${words}`;
+    for (let part = field, box = boxOf(part); box && words.length <= MAX_NAME; part = box, box = boxOf(part)) {
+      const isForField =
+        !part.shadowRoot && box.childElementCount <= MAX_PARTS && box.querySelectorAll(FIELDS).length <= 1;
+      for (let before = part.previousSibling; before; before = before.previousSibling) {
+        // Among several fields, only the words right before one are its own.
+        if (!isForField && (words.trim() || !isLabel(before))) break;
+        if (!(before instanceof Element && before.matches('a, button')))
+          words = `${textOf.call(before).trim()} ${words}`;
+      }
+      if (!isForField) break;
     }
     return words.slice(-MAX_NAME);
   }
 
-  const shown = (field: Element, value: string) => (value && isSecret(field) ? HIDDEN : value);
+  const boxOf = (part: Element) => part.parentElement ?? (part.getRootNode() as ShadowRoot).host;
+
+  const isLabel = (node: Node) =>
+    !(node instanceof Element) || (node.matches('label, span, b, dt, td, th, br') && !node.querySelector(FIELDS));
+
+  // An empty field may hold a password later, when the page shows it as text.
+  const shown = (field: Element, value: string) => (isSecret(field) && value ? HIDDEN : value);
   replace(HTMLInputElement.prototype, 'value', shown);
   replace(HTMLTextAreaElement.prototype, 'value', shown);
   // Numbers are read from the attributes.
