@@ -35,11 +35,13 @@ export function showControls(replace: Replace) {
     return display === 'inline' && (cursor !== 'pointer' || styleOf(element.parentElement!).cursor === 'pointer');
   }
 
-  /** Whether only something drawn in its place shows this checkbox. */
-  const isDrawn = (element: Element): element is HTMLInputElement =>
-    element instanceof HTMLInputElement &&
-    /^(checkbox|radio)$/.test(element.type) &&
-    [element.parentElement, ...(element.labels ?? [])].some((each) => each?.getClientRects().length);
+  /** Whether only something drawn in its place shows this checkbox. Others are hidden in a form to catch programs. */
+  function isDrawn(element: Element): element is HTMLInputElement {
+    if (!(element instanceof HTMLInputElement) || !/^(checkbox|radio)$/.test(element.type)) return false;
+    const box = element.parentElement;
+    const places = [...(element.labels ?? []), box?.querySelectorAll('input').length === 1 && box];
+    return places.some((each) => each && each.getClientRects().length > 0);
+  }
 
   window.getComputedStyle = (element, part) => {
     const style = styleOf(element, part);
