@@ -78,10 +78,12 @@ G1 | 09:00 | 预订
       <div><span>支付密码</span><x-field></x-field></div>
       <script>document.querySelector('x-field').attachShadow({ mode: 'open' }).innerHTML = '<p><input value="geheim"></p>'</script>
       <div><input type="password" id="field"><button onclick="field.type = 'text'; field.value = 'geheim'">显示</button></div>
+      <p>忘记密码？<input type="submit" value="找回"></p>
       <div><a href="/forgotten">忘记密码</a><input aria-label="搜索" value="龙井"></div>
       <div><h2>密码登录</h2><input aria-label="手机" value="139"></div><input aria-label="书名" placeholder="密码学" value="入门">
       <div><p>写写密码</p><textarea aria-label="文章">要长</textarea></div>
       <div><p>写写密码</p><div contenteditable aria-label="正文"><p>密码要长</p></div></div>`);
+    expect(seen).toContain('按钮：找回');
     const values = [...(await use(seen, '显示')).matchAll(/ ＝ (.*)/g)].map(([, value]) => value);
     const hidden = '（已填写，不显示）';
     expect(values).toEqual(['138', hidden, hidden, '急', hidden, hidden, '龙井', '139', '入门', '要长', '密码要长']);

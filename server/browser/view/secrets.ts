@@ -19,6 +19,8 @@ export function hideSecrets(replace: Replace) {
   const passwords = new WeakSet<Element>();
 
   function isSecret(field: Element): boolean {
+    // The value of a button is its label.
+    if (/^(button|submit|reset)$/.test((field as HTMLInputElement).type)) return false;
     try {
       if (field.matches(SECRET)) passwords.add(field);
       const style = getComputedStyle(field) as CSSStyleDeclaration & { webkitTextSecurity?: string };
