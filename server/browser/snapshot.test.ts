@@ -70,6 +70,7 @@ G1 | 09:00 | 预订
     expect(seen).not.toMatch(/geheim|482913/);
     expect(seen.match(/已填写，不显示/g)!.length).toBeGreaterThan(12);
     expect(await take('snapshot')).toContain('还在');
+    expect(await take('goto', { url: `${SITE}/?a=1&pwd=geheim&b=2` })).toContain('/?a=1&pwd=…&b=2\n');
   });
 
   it('tells fields for secrets from those near words about them', async () => {

@@ -11,6 +11,9 @@ const NOTE_LENGTH = 100;
 /** The most characters of the title, and of the address. */
 const MAX_HEAD = 2000;
 
+/** A password in an address, where careless forms put it. */
+const PASSWORD = /([?&][^=&#]*(?:passw|pwd|\bpw)[^=&#]*=)[^&#]+/gi;
+
 /** The most things that the browser is asked about one by one. */
 const MAX_ASKED = 500;
 
@@ -36,7 +39,7 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
   const failures = await failuresIn(page, nodes, failureIn, limits);
   const { lines, refs } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
-  const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(page.url(), MAX_HEAD)}\n\n`;
+  const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(page.url().replace(PASSWORD, '$1…'), MAX_HEAD)}\n\n`;
   return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
 }
 
