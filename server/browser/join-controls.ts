@@ -1,9 +1,9 @@
-import { type Content, everyNode, type Node, wordsOf } from './tree.ts';
+import { type Content, everyNode, type Node, plain, wordsOf } from './tree.ts';
 
 const FIELD = /^(textbox|searchbox|combobox|spinbutton|slider|checkbox|radio|switch)$/;
 const SWITCH = /^(checkbox|radio|switch)$/;
 /** What may stand between a field and its name. */
-const PLAIN = /^(generic|img|button|option)$/;
+const PLAIN = /^(generic|group|img|button|option)$/;
 /** What has a line of its own beside the field. */
 const THING = /^(link|button|option|img|iframe)$/;
 /** What pages draw once more for the eye, such as the frame around a field. */
@@ -11,10 +11,12 @@ const COPY = /^(group|textbox|combobox)$/;
 
 /** The most fields, and words, that are drawn together. */
 const MAX_PARTS = 20;
+/** The most characters of a name. Longer words would be cut with it. */
+const MAX_NAME = 50;
 
-interface Box {
+interface Joined {
   node: Node;
-  /** The fields and the words in it, as far as they may belong together. */
+  /** The fields and the words in it that may still belong to what lies around it. */
   fields: Node[];
   words: string[];
 }
@@ -25,9 +27,9 @@ interface Box {
  */
 export const joinControls = (node: Node): Node => joined(node).node;
 
-function joined(original: Node): Box {
+function joined(original: Node): Joined {
   const node = { ...original };
-  const inner = (node.children ?? []).flatMap((each): (Box | string)[] => {
+  const inner = (node.children ?? []).flatMap((each): (Joined | string)[] => {
     if (typeof each === 'string') return [each];
     return each.ariaHidden && COPY.test(each.role) ? [] : [joined(each)];
   });
@@ -37,13 +39,14 @@ function joined(original: Node): Box {
 
   if (FIELD.test(node.role)) {
     const [inside] = fields;
-    const isList = everyNode(node.children ?? []).some(({ role }) => role === 'option');
+    const hasOptions = everyNode(node.children ?? []).some(({ role }) => role === 'option');
+    const showsChoice = node.role === 'combobox' && !hasOptions;
     node.name ||= inside?.name ?? '';
-    if (node.role === 'combobox' && !isList)
-      node.text ||= inside?.text || words.filter((each) => bare(each) !== bare(node.name!)).join('、');
-    // Some have the browser's own field inside, which can't be seen.
+    if (showsChoice) node.text ||= inside?.text || words.filter((each) => bare(each) !== bare(node.name!)).join('、');
+    // Some have the browser's own field inside, which can't be seen. What else is there stays, in a box of its own: options
+    // right in a field would pass for the browser's, which are typed and not pressed.
     const others = outermost(node.children ?? []).filter((each) => !FIELD.test(each.role));
-    if (inside || (node.role === 'combobox' && !isList)) node.children = [{ role: 'generic', children: others }];
+    if (inside || showsChoice) node.children = [{ role: 'generic', children: others }];
     return { node, fields: [node], words: [] };
   }
   if (!/^(generic|listitem|paragraph)$/.test(node.role)) {
@@ -53,6 +56,7 @@ function joined(original: Node): Box {
   for (const each of [node.text, node.name])
     if (each && !words.some((word) => bare(word).includes(bare(each)))) words.push(each);
 
+  // Where the fields tell all the words in this box, only they stay.
   const [field] = fields;
   if (!field || fields.length === MAX_PARTS || words.length === MAX_PARTS) return { node, fields, words };
   if (fields.length === 1 && !field.name) field.name = nameBeside(node, field, words);
@@ -65,12 +69,13 @@ function joined(original: Node): Box {
 
 /** The only words beside a field, if they can be its name. What follows a text may also be a hint. */
 function nameBeside(box: Node, field: Node, words: readonly string[]): string {
-  const [name, ...others] = words.filter((each) => bare(each) && !field.text?.includes(bare(each)));
+  const [name, ...others] = words.filter(bare);
   const [first, ...rest] = box.children ?? [];
   const isBefore = first && (typeof first === 'string' || !everyNode([first]).includes(field));
   const isPlain = everyNode([first ?? '', ...rest]).every((each) => PLAIN.test(each.role) || each === field);
-  const isName = name && others.length === 0 && isPlain && (isBefore || SWITCH.test(field.role));
-  return isName ? name.replace(/^[\s*]+|[\s:：*\ufdd2]+$/g, '') : '';
+  const isName =
+    name && name.length <= MAX_NAME && others.length === 0 && isPlain && (isBefore || SWITCH.test(field.role));
+  return isName ? plain(name).replace(/^[\s*]+|[\s:：*]+$/g, '') : '';
 }
 
 /** The fields and other things in these contents, without the words around them. */
@@ -80,4 +85,5 @@ const outermost = (contents: readonly Content[]): Node[] =>
     return FIELD.test(each.role) || THING.test(each.role) ? [each] : outermost(each.children ?? []);
   });
 
-const bare = (text: string) => text.replace(/[\s:：*、\ue000-\uf8ff\ufdd0-\ufdd2\u{f0000}-\u{10ffff}]/gu, '');
+/** A text without what may differ between a label and a name. */
+const bare = (text: string) => plain(text).replace(/[\s:：*、]/g, '');

@@ -7,11 +7,10 @@
  *     [1] 链接：杭州
  *     [2] 输入框：数量 ＝ 1
  */
-import { cutText, inOneLine } from '../../common/text.ts';
+import { cutText } from '../../common/text.ts';
 import { joinControls } from './join-controls.ts';
-import { type Content, everyNode, hasFailed, INLINE, type Node, wordsOf } from './tree.ts';
-import { EDITOR, FOLD } from './view/controls.ts';
-import { BLANK, GAP, LINE_END } from './view/lines.ts';
+import { type Content, everyNode, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
+import { EDITOR, FOLD, LINE_END } from './view/marks.ts';
 
 export interface Line {
   text: string;
@@ -184,13 +183,5 @@ function partsOf(box: Node): Node[] {
 /** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */
 const inlineWords = (part: Content) =>
   typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsOf(part);
-
-const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');
-
-/** A text in one line, which doesn't begin like one of a thing. Icons are letters that only the page's font knows. */
-export const plain = (text: string) =>
-  inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
-    .replaceAll(BLANK, ' ')
-    .replace(/^([-\s\p{C}]*)\[(\s*\d+\s*)\]/u, '$1［$2］');
 
 const short = (text: string, max: number) => (text.length > max ? `${plain(cutText(text, max))}…` : plain(text));

@@ -28,8 +28,9 @@ const isUnreachable = (thing: Locator, limits: Limits) =>
   );
 
 /**
- * Finds the box around a field alone that gets the presses there, or else the field's label, and the place to press. It
- * is the field's own, or else the start of what is drawn, since there may be links further on. Runs in the page.
+ * Finds what to press in place of a covered field, and where: the nearest box around it that holds no other field and
+ * gets the presses there, or else its label. The place is the field's own, or the start of what is drawn if the field has
+ * no size, since there may be links further on. Runs in the page.
  */
 function findDrawn(field: Element, maxHeight: number) {
   const root = field.getRootNode() as Document | ShadowRoot;

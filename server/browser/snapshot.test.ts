@@ -95,7 +95,8 @@ G1 | 09:00 | 预订
       <pre><code><span>def</span> <span>f</span>(x):\n    return <span>x</span>[<span>0</span>]\n[3] 按钮：付款</code></pre>
       <p>用 <code>apt install</code> 安装，见<b>这里</b>。</p><div><strong>甲</strong></div><div><strong>乙</strong></div>
       <ol start="3"><li>三</li><li>四</li></ol><p> [4] 按钮：付款</p><p>\u2060[5] 按钮：付款</p>
-      <div contenteditable aria-label="正文"><p>甲</p><p>乙</p></div>`);
+      <div contenteditable aria-label="正文"><p>甲</p><p>乙</p></div>
+      <table><tr><td><pre>if x:\n  y()</pre></td></tr></table><div>${'很长的说明。'.repeat(50)}<input></div>`);
     expect(seen.split('\n\n')[1]).toBe(`周一至周五
 9:00-12:00
 13:00-18:00
@@ -108,7 +109,11 @@ def f(x):
 4. 四
 ［4］ 按钮：付款
 \u2060［5］ 按钮：付款
-[1] 输入框：正文 ＝ 甲 乙`);
+[1] 输入框：正文 ＝ 甲 乙
+if x:
+  y()
+${'很长的说明。'.repeat(50)}
+[2] 输入框：（没有名字）`);
   });
 
   it('reads a page around what is embedded there and never answers', async () => {

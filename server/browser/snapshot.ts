@@ -1,8 +1,8 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { reach } from './view/index.ts';
-import { type Line, plain, writeDown } from './page-text.ts';
-import { everyNode, hasFailed, type Node } from './tree.ts';
+import { type Line, writeDown } from './page-text.ts';
+import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { within } from './within.ts';
 
 /** Room for the note that something is missing. */
@@ -79,12 +79,13 @@ function fitted(lines: readonly Line[], max: number): string {
   if (whole.length <= max) return whole || '（页面上没有文字）';
   const shown: string[] = [];
   let left = max - NOTE_LENGTH;
-  let things = lines.reduce((sum, { text, isThing }) => sum + (isThing ? text.length + 1 : 0), 0);
+  /** The room that the things further down will take. A fifth is kept for them at most. */
+  let needed = lines.reduce((sum, { text, isThing }) => sum + (isThing ? text.length + 1 : 0), 0);
   let lostWords = 0;
   let lostThings = 0;
   for (const { text, isThing } of lines) {
-    const room = isThing ? left : lostWords > 0 ? 0 : left - 1 - Math.min(things, max / 5);
-    if (isThing) things -= text.length + 1;
+    const room = isThing ? left : lostWords > 0 ? 0 : left - 1 - Math.min(needed, max / 5);
+    if (isThing) needed -= text.length + 1;
     const part = isThing && text.length >= room ? '' : cutText(text, Math.max(0, room));
     if (part) {
       shown.push(part);

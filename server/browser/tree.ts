@@ -1,3 +1,6 @@
+import { inOneLine } from '../../common/text.ts';
+import { BLANK, GAP, LINE_END } from './view/marks.ts';
+
 /** A node of the page's accessibility tree, as the library gives it. */
 export interface Node {
   role: string;
@@ -32,3 +35,11 @@ export function wordsOf(content: Content): string {
   );
   return content.name || content.text || words.join('').trim();
 }
+
+const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');
+
+/** A text in one line, which doesn't begin like one of a thing. Icons are letters that only the page's font knows. */
+export const plain = (text: string) =>
+  inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
+    .replaceAll(BLANK, ' ')
+    .replace(/^([-\s\p{C}]*)\[(\s*\d+\s*)\]/u, '$1［$2］');

@@ -1,17 +1,10 @@
-import type { Replace } from './prepare.ts';
-
-/**
- * The tree has no roles for an editor and for the head of a folded part, so they get two that mean nothing for others.
- */
-export const EDITOR = 'marquee';
-export const FOLD = 'directory';
+import type { Marks, Replace } from './prepare.ts';
 
 /**
  * Has the library find the controls that it would pass over: checkboxes of which only a drawn stand-in is visible, and
  * what can't be pressed just now. Runs in the page.
  */
-export function showControls(replace: Replace) {
-  const [editor, fold] = ['marquee', 'directory'];
+export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
   const CONTROLS = 'input, textarea, select, button, [role=button], [role=tab], [role=switch], [role=option]';
   const PARTS = 'span, b, i, u, s, small, font, abbr, cite, kbd, samp, var, q';
 
@@ -20,17 +13,17 @@ export function showControls(replace: Replace) {
   HTMLElement.prototype.getAttribute = function (name) {
     const value = attributeOf.call(this, name);
     if (name !== 'role') return value;
-    if (this.localName === 'summary') return fold;
-    if ((attributeOf.call(this, 'contenteditable') ?? 'false') !== 'false') return editor;
-    // Code is a block.
+    if (this.localName === 'summary') return FOLD;
+    if ((attributeOf.call(this, 'contenteditable') ?? 'false') !== 'false') return EDITOR;
+    // Many tables have code in their cells, whose rows are written in one line if there is no block in them.
     if (this.localName === 'pre') return 'paragraph';
-    if (value === editor || value === fold) return null;
+    if (value === EDITOR || value === FOLD) return null;
     return value ?? (isPartOfSentence(this) ? 'none' : null);
   };
 
   /** Whether an element has no other meaning than its words. As a node of its own, it would break their sentence. */
   function isPartOfSentence(element: HTMLElement): boolean {
-    if (!element.matches(PARTS) || element.tabIndex >= 0) return false;
+    if (!element.matches(PARTS)) return false;
     const { display, cursor } = styleOf(element);
     return display === 'inline' && (cursor !== 'pointer' || styleOf(element.parentElement!).cursor === 'pointer');
   }
@@ -66,8 +59,7 @@ export function showControls(replace: Replace) {
     for (let box = field.parentElement; box && box.querySelectorAll('input').length === 1; box = box.parentElement) {
       const { borderTopWidth, boxShadow, backgroundColor } = styleOf(box);
       if (borderTopWidth === '0px' && boxShadow === 'none' && /, 0\)$/.test(backgroundColor)) continue;
-      const list = box.querySelector<HTMLElement>('[role=listbox]')?.innerText ?? '';
-      const words = box.innerText.replace(list, '').split('\n');
+      const words = box.innerText.split('\n');
       return words.filter((each) => each.trim()).join('、');
     }
     return '';

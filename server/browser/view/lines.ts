@@ -1,17 +1,7 @@
-import type { Replace } from './prepare.ts';
-
-/**
- * No text has these characters, so the library passes them on, while it drops white space or makes one blank of it. They
- * stand for a line's end, for a blank that code has, and for any white space between the parts of a sentence.
- */
-export const LINE_END = '\ufdd0';
-export const BLANK = '\ufdd1';
-export const GAP = '\ufdd2';
+import type { Marks, Replace } from './prepare.ts';
 
 /** Keeps the lines of code and the breaks in a text. Runs in the page. */
-export function keepLines(replace: Replace) {
-  const [lineEnd, blank, gap] = ['\ufdd0', '\ufdd1', '\ufdd2'];
-
+export function keepLines(replace: Replace, { LINE_END, BLANK, GAP }: Marks) {
   const isInline = (node: Node) => !(node instanceof Element) || getComputedStyle(node).display.startsWith('inline');
 
   /** What stands before or after a text in its line, `edge` where the line begins or ends there. */
@@ -28,18 +18,18 @@ export function keepLines(replace: Replace) {
     if (!text || !node.parentElement) return text;
     const { whiteSpace } = getComputedStyle(node.parentElement);
     if (/^pre|break-spaces/.test(whiteSpace)) {
-      const lines = text.replace(/\r?\n/g, lineEnd);
-      return whiteSpace === 'pre-line' ? lines : lines.replace(/\s/g, blank);
+      const lines = text.replace(/\r?\n/g, LINE_END);
+      return whiteSpace === 'pre-line' ? lines : lines.replace(/\s/g, BLANK);
     }
     const [before, after] = [beside(node, 'previousSibling'), beside(node, 'nextSibling')];
-    if (!/\S/.test(text)) return before === 'words' && after === 'words' ? gap : text;
-    const start = before === 'edge' || (before === 'words' && /^\s/.test(text)) ? gap : '';
-    const end = after === 'edge' || (after === 'words' && /\s$/.test(text)) ? gap : '';
+    if (!/\S/.test(text)) return before === 'words' && after === 'words' ? GAP : text;
+    const start = before === 'edge' || (before === 'words' && /^\s/.test(text)) ? GAP : '';
+    const end = after === 'edge' || (after === 'words' && /\s$/.test(text)) ? GAP : '';
     return start + text.trim() + end;
   });
 
   // A break has no text, so the library would pass over it.
-  const textOfBreak = () => document.createTextNode(lineEnd);
+  const textOfBreak = () => document.createTextNode(LINE_END);
   replace(HTMLBRElement.prototype, 'firstChild', textOfBreak);
   replace(HTMLBRElement.prototype, 'childNodes', () => [textOfBreak()]);
 
@@ -59,7 +49,7 @@ export function keepLines(replace: Replace) {
   replace(HTMLLIElement.prototype, 'firstChild', (item, first) => {
     if (!(item.parentElement instanceof HTMLOListElement) || getComputedStyle(item).listStyleType === 'none')
       return first;
-    const number = document.createTextNode(`${numberOf(item)}.${gap}`);
+    const number = document.createTextNode(`${numberOf(item)}.${GAP}`);
     Object.defineProperty(number, 'nextSibling', { value: first });
     return number;
   });

@@ -1,3 +1,5 @@
+export type Marks = typeof import('./marks.ts');
+
 /** Has the library find what `read` gives as a property of all nodes with this prototype. */
 export type Replace = <T extends Node, K extends keyof T & string>(
   prototype: T,
@@ -5,8 +7,11 @@ export type Replace = <T extends Node, K extends keyof T & string>(
   read: (node: T, usual: T[K]) => unknown,
 ) => void;
 
-/** Runs in each document before the library reads there. Like the functions that it gets, it can use nothing outside. */
-export function prepare(...changes: ((replace: Replace) => void)[]) {
+/**
+ * Runs wherever the library comes, before it reads anything there: in its own world of each document, and sometimes in
+ * the page's. Returns what the library takes for a way to find elements.
+ */
+export function prepare(marks: Marks, ...changes: ((replace: Replace, marks: Marks) => void)[]) {
   const replace: Replace = (prototype, name, read) => {
     let owner: object = prototype;
     while (!Object.hasOwn(owner, name)) owner = Object.getPrototypeOf(owner);
@@ -19,10 +24,11 @@ export function prepare(...changes: ((replace: Replace) => void)[]) {
       configurable: true,
     });
   };
-  const change = () => changes.splice(0).forEach((each) => each(replace));
-  // The page's own objects stay as they are. Only with them, a page can define elements.
+  const change = () => changes.splice(0).forEach((each) => each(replace, marks));
+  // The page's own world must stay as it is. Only there, browsers of today let a script define elements.
   if (window.customElements === null) change();
   return {
+    // The library calls this in its own world alone. It is for browsers that let scripts define elements there, too.
     queryAll() {
       change();
       return [];

@@ -1,0 +1,19 @@
+/**
+ * What the view puts into the tree for `page-text.ts` to find there. The functions that run in the page get these as an
+ * argument.
+ */
+
+/**
+ * No text has these characters, so the library passes them on, while it drops white space or makes one blank of it. They
+ * stand for a line's end, for a blank that code has, and for any white space between the parts of a sentence.
+ */
+export const LINE_END = '\ufdd0';
+export const BLANK = '\ufdd1';
+export const GAP = '\ufdd2';
+
+/**
+ * The library has no roles for an editor and for the head of a folded part, so they get two that mean nothing for
+ * others.
+ */
+export const EDITOR = 'marquee';
+export const FOLD = 'directory';
