@@ -137,6 +137,9 @@ test('what was heard at a port is worthless to the next server there, which the 
   meanwhile = async () => {
     await server.close();
     impostor = await takePort(url, async () => new Response());
+    // The next request could still go over a connection to the server that has ended.
+    await vi.waitFor(() => fetch(url));
+    impostor.heard.length = 0;
   };
   await expect(save(url, 'heard')).rejects.toThrow(TypeError);
   const { heard, leave } = impostor;
