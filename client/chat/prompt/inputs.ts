@@ -1,6 +1,7 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { cutText } from '../../base/text.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
+import { toolsAllowedFor } from '../../providers/chat/refusals.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
@@ -10,7 +11,7 @@ import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { buildUserProfileSystemMessage, getUserProfileName } from '../../state/profile.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
-import { hostActionTagGuide } from './texts.ts';
+import { hostActionTagGuide, type SearchWay } from './texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
 
@@ -53,8 +54,7 @@ export interface PromptInputs {
   actionGuide: string;
   /** Whether tags can move the persona's picture. */
   hasPresentation: boolean;
-  /** Whether the persona can search the full conversations. */
-  canSearch: boolean;
+  search: SearchWay;
   /** Whether the persona can operate a computer. In the phone app, she operates the phone. */
   hasComputer: boolean;
   /** Whether the user has switched off all operations. */
@@ -76,6 +76,7 @@ export function gatherInputs(
     now = new Date(),
   }: PromptOptions,
 ): PromptInputs {
+  const target = model ?? chatSettingsOf(conversation);
   return {
     text,
     conversation,
@@ -90,11 +91,16 @@ export function gatherInputs(
     now,
     actionGuide: actionGuide(),
     hasPresentation: agent.current !== null && live2dService() !== null,
-    canSearch: agent.current?.hasOperation('recall_search') ?? false,
+    search: searchWay(target),
     hasComputer: HAS_COMPUTER,
     computerOff: agentAccessDisabled(),
-    ask: (place) => askPlace(place, { text: request, conversation, model: model ?? chatSettingsOf(conversation) }),
+    ask: (place) => askPlace(place, { text: request, conversation, model: target }),
   };
+}
+
+function searchWay({ baseUrl, model }: ChatTarget): SearchWay {
+  if (!agent.current?.hasOperation('recall_search')) return 'none';
+  return toolsAllowedFor(baseUrl, model) ? 'tool' : 'tag';
 }
 
 export function actionGuide(): string {

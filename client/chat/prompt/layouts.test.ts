@@ -17,7 +17,7 @@ const BARE: PromptInputs = {
   now: new Date(2026, 7, 10, 9, 5),
   actionGuide: '',
   hasPresentation: false,
-  canSearch: false,
+  search: 'none',
   hasComputer: true,
   computerOff: false,
   ask: () => [],
@@ -37,7 +37,7 @@ const FULL: PromptInputs = {
   includeVoiceJp: true,
   actionGuide: 'guide',
   hasPresentation: true,
-  canSearch: true,
+  search: 'tool',
   ask: (place) => (place === 'pluginHints' ? ['hint 1', 'hint 2'] : [place]),
 };
 
@@ -115,8 +115,9 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
   expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual([...blocks, LAST]);
 });
 
-test('the search tool is mentioned only when there is one', () => {
-  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', canSearch: true }))).toContain('recall_search');
+test('the search of old words is mentioned in the way in which the model can ask for it', () => {
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', search: 'tool' }))).toContain('工具 recall_search ');
+  expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', search: 'tag' }))).toContain('[操作:recall_search {');
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
 });
 

@@ -84,7 +84,7 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [1, inputs.actionGuide],
     [2, inputs.profile],
     [2, getConversationPromptText(inputs.conversation)],
-    [1, memory && memoryRules(name, inputs.canSearch)],
+    [1, memory && memoryRules(name, inputs.search)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, image && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, inputs.includeVoiceJp && VOICE_SCRIPT_SECTION],

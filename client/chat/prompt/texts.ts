@@ -151,9 +151,12 @@ const memoryNature = (name: string) =>
 const MEMORY_MANNERS = `- 说法有出入时，以更近、更具体的为准；用户明确更正关于自己的事，就听用户的，不听旧记忆。
 - 话题自然走到那里才提起记忆，不为了证明自己记得而背诵。`;
 
-/** The rules for memories. `canSearch`: the model has a tool that searches the full conversations. */
-export function memoryRules(name: string, canSearch: boolean): string {
-  const search = canSearch ? '用户问起从前的原话或细节，先用工具 recall_search 搜索完整的对话，再回答。' : '';
+/** How a model can search the full conversations. */
+const SEARCH = { tool: '工具 recall_search ', tag: '标签 [操作:recall_search {"query":"关键词"}] ', none: '' };
+export type SearchWay = keyof typeof SEARCH;
+
+export function memoryRules(name: string, way: SearchWay): string {
+  const search = SEARCH[way] && `用户问起从前的原话或细节，先用${SEARCH[way]}搜索完整的对话，再回答。`;
   return `# 记忆使用规则
 ${memoryNature(name)}
 ${MEMORY_MANNERS}
