@@ -1,5 +1,6 @@
 /** Days and months as the user or a model names them: compared with the dates in the memory, and with today. */
 import type { PlanEntry } from '../../common/memory.ts';
+import { daysToWeekday, midnight } from '../base/calendar.ts';
 import { numberOf } from '../base/chinese-numbers.ts';
 
 export interface DayHint {
@@ -63,15 +64,12 @@ const HOURS = /\d{1,2}[:：]\d\d\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d/;
 /** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
 export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
   const hint = dayOrMonthOf(date);
-  return hint !== null && !LASTS.test(date.replace(HOURS, '')) && daysOf(hint, now)[0]! < midnight(now);
+  return hint !== null && !LASTS.test(date.replace(HOURS, '')) && daysOf(hint, now)[0]! < midnight(now).getTime();
 }
-
-const midnight = (now: Date, daysLater = 0): number =>
-  new Date(now.getFullYear(), now.getMonth(), now.getDate() + daysLater).getTime();
 
 /** The days, or ends of months, that may be meant, the one closest to today first. */
 function daysOf({ year, month, day }: DayHint, now: Date): number[] {
-  const distance = (time: number) => Math.abs(time - midnight(now));
+  const distance = (time: number) => Math.abs(time - midnight(now).getTime());
   return (year ? [year] : [-1, 0, 1].map((years) => now.getFullYear() + years))
     .map((each) => new Date(each, day ? month - 1 : month, day ?? 0).getTime()) // Day 0 ends the month before.
     .sort((one, other) => distance(one) - distance(other));
@@ -85,27 +83,26 @@ const WEEK = '日一二三四五六';
  */
 export function planDue({ date }: Pick<PlanEntry, 'date'>, now = new Date()): number {
   const [, weekdays] = /每个?(?:周|星期|礼拜)([一二三四五六日天、和]+)/.exec(date) ?? [];
-  if (weekdays) return midnight(now, Math.min(...weekdays.match(/[^、和]/g)!.map((day) => daysUntil(day, now))));
+  if (weekdays)
+    return midnight(now, Math.min(...weekdays.match(/[^、和]/g)!.map((day) => daysUntil(day, now)))).getTime();
   const hint = dayOrMonthOf(date);
   if (!hint || date.includes('起')) return Number.MAX_VALUE;
-  const today = midnight(now);
+  const today = midnight(now).getTime();
   const days = daysOf(hint, now);
   if (days[0]! >= today) return days[0]!;
   // It has begun and isn't over, so it lasts or repeats.
   return date.includes('每') ? Math.min(Number.MAX_VALUE, ...days.filter((day) => day >= today)) : today;
 }
 
-const daysUntil = (weekday: string, now: Date): number =>
-  (WEEK.indexOf(weekday.replace('天', '日')) - now.getDay() + 7) % 7;
+const weekdayOf = (name: string): number => WEEK.indexOf(name.replace('天', '日'));
+
+const daysUntil = (weekday: string, now: Date): number => (weekdayOf(weekday) - now.getDay() + 7) % 7;
 
 /** The day that the user means by 今晚, 大后天 or 下周三; undefined when they name none in this way. */
 export function dayFromToday(text: string, now = new Date()): number | undefined {
   const [, near] = /(今|明|大?后)[天日早晚]/.exec(text) ?? [];
-  if (near) return midnight(now, ['今', '明', '后', '大后'].indexOf(near));
+  if (near) return midnight(now, ['今', '明', '后', '大后'].indexOf(near)).getTime();
   const [, next, weekday] = /(下?)个?(?:周|星期|礼拜)([一二三四五六日天])/.exec(text) ?? [];
   if (!weekday) return undefined;
-  const days = daysUntil(weekday, now);
-  // A week ends on Sunday.
-  const isThisWeek = days <= daysUntil('日', now);
-  return midnight(now, next && isThisWeek ? days + 7 : days);
+  return midnight(now, next ? daysToWeekday(1, weekdayOf(weekday), now) : daysUntil(weekday, now)).getTime();
 }

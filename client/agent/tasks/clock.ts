@@ -1,6 +1,6 @@
 /** Reads a time of day, such as 21:30 or 晚上八点半. */
+import type { Clock } from '../../base/calendar.ts';
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
-import type { Clock } from './calendar.ts';
 
 /** The hours that a part of the day covers. */
 const PERIODS: Readonly<Record<string, readonly [first: number, last: number]>> = {

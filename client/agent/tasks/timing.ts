@@ -2,24 +2,24 @@
  * Reads a task from the persona's words, such as "每天 09:00 提醒我喝水": when it is due, then what it is about. All times are
  * local.
  */
-import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
-import { DAY_MS } from '../../base/text.ts';
-import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import {
   both,
   clockAt,
+  daysToWeekday,
   EVERY_DAY,
   everyMonth,
   everyWeek,
   everyYear,
   inDays,
-  inWeeks,
   nextTimeOn,
   NO_DAY,
   onDate,
   type Clock,
   type Days,
-} from './calendar.ts';
+} from '../../base/calendar.ts';
+import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
+import { DAY_MS } from '../../base/text.ts';
+import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 
 export interface TaskPlan {
@@ -118,7 +118,9 @@ function weekdaysIn(rows: string): number[] {
 function weekday(rows: string, which: string | undefined, now: Date): Days {
   const [day, ...others] = weekdaysIn(rows);
   if (others.length > 0) return NO_DAY;
-  return which ? inWeeks(which.split('下').length - 1, day!, now) : { fits: (each) => each.getDay() === day };
+  return which
+    ? inDays(daysToWeekday(which.split('下').length - 1, day!, now), now)
+    : { fits: (each) => each.getDay() === day };
 }
 
 function dateOf([year, month, day]: (string | undefined)[], now: Date): Days {

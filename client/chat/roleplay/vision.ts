@@ -43,7 +43,8 @@ const KEPT_DESCRIPTION = 500;
 /** Keeps the description with the user's message: they may ask about the picture later. */
 export function keepDescription(description: string, conversation: Conversation | null, answered?: ChatMessage) {
   // Another device may have changed the message meanwhile, which replaces the record.
-  const message = findConversation(conversation?.id ?? null)?.messages.findLast(({ id }) => id === answered?.id);
+  const messages = findConversation(conversation?.id ?? null)?.messages;
+  const message = answered && messages?.findLast(({ id }) => id === answered.id);
   if (!message) return;
   // Later prompts have it in brackets behind the user's words. What is written in a picture must not pass for these.
   message.imageDescription = cutText(inOneLine(description).replaceAll('）', ')'), KEPT_DESCRIPTION);

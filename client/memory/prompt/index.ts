@@ -49,9 +49,10 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   const best = (texts: readonly string[], limit: number) =>
     rowsOf(selectRoleplayMemoryItems(texts, query.text, limit, String, scores), texts, numbered);
   const plans = comingPlans(plan);
+  const speaker = personaOf(query.conversation);
   const diary = [
     ...getRelatedMemories(query, ROLEPLAY_RECENT_DIARY),
-    ...getRecentDiary(ROLEPLAY_RECENT_DIARY).map((entry) => asToldTo(personaOf(query.conversation), entry)),
+    ...getRecentDiary(ROLEPLAY_RECENT_DIARY).map((entry) => asToldTo(speaker, entry)),
   ];
 
   const sections: [heading: string, rows: Rows][] = [

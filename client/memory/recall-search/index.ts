@@ -57,13 +57,10 @@ export async function runRecallSearch(
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quotes = await quotesFor(asked, asking, recalled ?? [], diary);
   // A search by meaning has ranked the quotes already.
-  return {
-    ok: true,
-    text: textOf(
-      diary.map((entry) => asToldTo(personaOf(asking), entry)),
-      recalled || !query.text ? quotes : await reranked(query, quotes),
-    ),
-  };
+  const best = recalled || !query.text ? quotes : await reranked(query, quotes);
+  const speaker = personaOf(asking);
+  const told = diary.map((entry) => asToldTo(speaker, entry));
+  return { ok: true, text: textOf(told, best) };
 }
 
 const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>

@@ -1,5 +1,5 @@
 /** Days as people name them, and the next time that such a day comes. All times are local. */
-import { DAY_MS } from '../../base/text.ts';
+import { DAY_MS } from './text.ts';
 
 /** How far ahead a date is searched: 29 February comes every four years, or eight. */
 const SEARCHED_YEARS = 8;
@@ -27,7 +27,8 @@ export const EVERY_DAY: Days = { fits: () => true, intervalMs: DAY_MS };
 
 export const clockAt = (time: Date): Clock => ({ hours: time.getHours(), minutes: time.getMinutes() });
 
-const midnight = (now: Date, days = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
+/** When today began, or the day that many days later. */
+export const midnight = (now: Date, days = 0) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
 
 export function inDays(days: number, now: Date): Days {
   const day = midnight(now, days).getTime();
@@ -46,9 +47,12 @@ export function onDate(year: number | null, month: number, day: number, now: Dat
   return NO_DAY;
 }
 
-/** A day of this week, which began on Monday, or of one that many weeks later. `weekday` counts as `getDay` does. */
-export const inWeeks = (weeks: number, weekday: number, now: Date): Days =>
-  inDays(((weekday + 6) % 7) - ((now.getDay() + 6) % 7) + 7 * weeks, now);
+/**
+ * How many days it is to a day of this week, which began on Monday, or of one that many weeks later. `weekday` counts as
+ * `getDay` does.
+ */
+export const daysToWeekday = (weeks: number, weekday: number, now: Date): number =>
+  ((weekday + 6) % 7) - ((now.getDay() + 6) % 7) + 7 * weeks;
 
 export const everyWeek = (weekdays: readonly number[]): Days => ({
   fits: (day) => weekdays.includes(day.getDay()),
