@@ -51,6 +51,28 @@ test.skipIf(!CHROMIUM)('a screenshot of half the size gets its grid and dots at 
   expect([red > 150, green < 90, Math.max(...seen.beside) < 60]).toEqual([true, true, true]);
 });
 
+test.skipIf(!CHROMIUM)('the last label of the grid isn’t cut off where the picture ends', async () => {
+  const page = await openPictures();
+  const columns = await page.evaluate(async () => {
+    const black = Object.assign(document.createElement('canvas'), { width: 1020, height: 40 });
+    const context = black.getContext('2d')!;
+    context.fillRect(0, 0, 1020, 40);
+    const picture = new Image();
+    picture.src = await Pictures.annotateScreenshot(black.toDataURL('image/jpeg'), null);
+    await picture.decode();
+    context.drawImage(picture, 0, 0);
+    const isRed = (x: number) => {
+      const { data } = context.getImageData(x, 0, 1, 30);
+      return Array.from({ length: 30 }, (_, y) => y * 4).some((at) => data[at]! > 150 && data[at + 1]! < 110);
+    };
+    const redColumns = (from: number, to: number) =>
+      Array.from({ length: to - from }, (_, at) => from + at).filter(isRed).length;
+    return { 900: redColumns(900, 945), 1000: redColumns(945, 1020) };
+  });
+  // It has a digit more than the one before.
+  expect(columns[1000]).toBeGreaterThan(columns[900]);
+});
+
 test.skipIf(!CHROMIUM)(
   'a screenshot of many megabytes reaches a model as a smaller one, any other as it is',
   async () => {

@@ -58,7 +58,9 @@ type Point = Pick<UiNode, 'x' | 'y'>;
 
 function drawGrid(context: Context, screen: Size, scale: Point) {
   const { width, height } = context.canvas;
-  context.font = 'bold 20px monospace';
+  // On a small picture, labels of four digits would otherwise run into each other.
+  const fontSize = Math.min(20, Math.floor((LABEL_STEP * scale.x) / 2.6));
+  context.font = `bold ${fontSize}px monospace`;
   context.strokeStyle = 'white';
   context.lineWidth = 3;
   const drawLine = (at: number, line: { x: number; y: number } & Size, label: Point) => {
@@ -69,8 +71,10 @@ function drawGrid(context: Context, screen: Size, scale: Point) {
     context.fillRect(line.x, line.y, line.width, line.height);
     if (at % LABEL_STEP !== 0) return;
     context.fillStyle = 'rgba(220, 38, 38, 0.9)';
-    context.strokeText(String(at), label.x, label.y);
-    context.fillText(String(at), label.x, label.y);
+    // Cut off at the picture's edge, the last label would read as another number.
+    const x = Math.min(label.x, width - context.measureText(String(at)).width - 2);
+    context.strokeText(String(at), x, label.y);
+    context.fillText(String(at), x, label.y);
   };
   for (let at = GRID_STEP; at <= screen.width; at += GRID_STEP) {
     const x = Math.round(at * scale.x);
