@@ -58,7 +58,7 @@ test.each([
 ])('a search for "%s" goes by titles alone, and every conversation is in one section', (words, found) => {
   search.value = words;
   search.dispatchEvent(new Event('input'));
-  expect(sections()).toEqual(found);
+  expect([sections(), list.textContent.includes('没有找到')]).toEqual([found, found.length === 0]);
 });
 
 test('a row stays the same element in whatever section it comes', async () => {

@@ -98,21 +98,24 @@ function holdRowsUnderFinger() {
 
 function drawRows(maxRows: number): boolean {
   let room = maxRows;
+  const isSearching = homeSearch().trim() !== '';
   const sections = listSections().flatMap((section) => {
     if (room <= 0) return [];
     const rows = section.conversations.slice(0, room);
     room -= rows.length + 1;
     return [{ section, rows }];
   });
-  list.classList.toggle('hidden', state.conversations.length === 0);
+  list.classList.toggle('hidden', state.conversations.length === 0 && !isSearching);
   list.classList.toggle('is-selecting', isSelecting());
   draw(
     list,
-    repeat(
-      sections,
-      ({ section }) => section.id,
-      ({ section, rows }) => sectionView(section, rows),
-    ),
+    isSearching && sections.length === 0
+      ? html`<p class="side-empty" role="status">没有找到</p>`
+      : repeat(
+          sections,
+          ({ section }) => section.id,
+          ({ section, rows }) => sectionView(section, rows),
+        ),
   );
   if (room <= 0) return false;
   keys.settle(list.querySelector<HTMLElement>(UNFOLDED_ROW));
