@@ -23,8 +23,9 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement!.text
 
 describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
   const shared = stage();
-  const openMine = async () => {
-    const page = await shared.open({ viewport: { width: 360, height: 640 }, hasTouch: true, reducedMotion: 'reduce' });
+  const openMine = async (options = {}) => {
+    const viewport = { width: 360, height: 640 };
+    const page = await shared.open({ viewport, hasTouch: true, reducedMotion: 'reduce', ...options });
     await page.tap('[data-mobile-nav="mine"]');
     return page;
   };
@@ -52,6 +53,14 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
     await page.keyboard.press('Escape');
     await page.locator('#mobileMine').waitFor({ state: 'hidden' });
     expect(await focused(page)).toBe('我的');
+  });
+
+  test('leads to what the persona may do on the computer, also from a phone’s browser', async () => {
+    const page = await openMine({ userAgent: 'Mozilla/5.0 (Linux; Android 15; Phone) Mobile' });
+    await row(page, '能力与权限').tap();
+    await page.getByRole('radiogroup', { name: 'AI 权限' }).getByRole('radio', { name: '关闭' }).tap();
+    const stored = () => page.evaluate(() => JSON.parse(window.Store.getItem('ostrel_open_settings')!).agentAccess);
+    await expect.poll(stored).toBe('off');
   });
 
   test('keeps the keys to itself and to the bar below it', async () => {

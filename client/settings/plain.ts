@@ -2,6 +2,7 @@
  * The settings that are one control each, wherever in the panel it is. Tables say what a control shows and what an
  * edit writes; `startPlainSettings` binds them. To add a setting, add a row.
  */
+import { serversComputer } from '../base/servers-computer.ts';
 import { IS_MOBILE_DEVICE, OPERATES_PHONE } from '../platform/edition.ts';
 import { isChatModelBinding } from '../providers/auxiliary/targets.ts';
 import { currentAgentAccess } from '../state/agent-access.ts';
@@ -141,10 +142,10 @@ function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: 
   };
 }
 
-const FULL_ACCESS_QUESTION = `「完全访问」= AI 可以在这台电脑上做任何事，且**不再询问你**。
+const fullAccessQuestion = (computer: string) => `「完全访问」= AI 可以在${computer}上做任何事，且**不再询问你**。
 
 开启后，AI 可以：
-· 读写这台电脑上任意路径的文件
+· 读写${computer}上任意路径的文件
 · 执行 PowerShell / cmd 命令（含删除类命令）
 · **删除文件与目录** —— 不进回收站、无法恢复
 · 覆盖已有文件（原内容不会自动备份）
@@ -165,7 +166,7 @@ function chooseAgentAccess(level: string) {
  * meanwhile.
  */
 async function askForFullAccess() {
-  const isGranted = await showCustomConfirm(FULL_ACCESS_QUESTION, '⚠️ 开启「完全访问」');
+  const isGranted = await showCustomConfirm(fullAccessQuestion(serversComputer()), '⚠️ 开启「完全访问」');
   if (isGranted) changeSettings(() => changeRecord({ agentAccess: 'full' }));
 }
 
@@ -218,11 +219,11 @@ function changeByButton(field: HTMLInputElement, by: 1 | -1) {
 }
 
 /**
- * Shows what is for phones or for computers, for the phone app or for browsers. That depends on the device and not on the
- * window's width.
+ * Shows what is for phones, for the phone app or for browsers. That depends on the device and not on the window's width.
+ * From any browser, also a phone's, she works on the server's computer.
  */
 function syncAgentSectionsByDevice() {
-  const here = [IS_MOBILE_DEVICE ? 'phone' : 'computer', OPERATES_PHONE ? 'app' : 'browser'];
+  const here = [IS_MOBILE_DEVICE && 'phone', OPERATES_PHONE ? 'app' : 'browser'];
   for (const section of document.querySelectorAll<HTMLElement>('[data-device]'))
     section.classList.toggle('hidden', !here.includes(section.dataset.device!));
 }

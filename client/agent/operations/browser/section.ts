@@ -1,6 +1,7 @@
 /** The settings' line about the persona's browser. */
 import type { BrowserStatus } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
+import { serversComputer } from '../../../base/servers-computer.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { fetchFromServer } from '../../../platform/server/ask.ts';
 import { saveNow } from '../../../platform/store/index.ts';
@@ -46,7 +47,8 @@ const askStatus = () =>
 
 function describe({ ok, message, available, executable = '', running }: BrowserStatus): string {
   if (!ok) return message || '检测失败';
-  if (!available) return '这台电脑上没找到 Chrome / Edge —— 装一个才能用（也可以用环境变量 OSTREL_BROWSER 指定路径）。';
+  if (!available)
+    return `${serversComputer()}上没找到 Chrome / Edge —— 装一个才能用（也可以用环境变量 OSTREL_BROWSER 指定路径）。`;
   const name = executable.split(/[\\/]/).at(-1) || '浏览器';
   return `已找到 ${name}。${running ? '现在开着（空闲几分钟后会自动关闭）。' : '现在没开，用到时才启动。'}`;
 }

@@ -2,6 +2,7 @@
 import { options, readingIn, text } from '../../../base/arguments.ts';
 import { isSafeComposerImageDataUrl } from '../../../base/image-data.ts';
 import { lookupTable } from '../../../base/json.ts';
+import { isOnServersComputer } from '../../../base/servers-computer.ts';
 import { postMessage, userMessage } from '../../../conversation/composer/composer.ts';
 import { findConversation, state } from '../../../state/app-state.ts';
 import { loadHistoryNow } from '../../../state/conversation-records.ts';
@@ -215,5 +216,5 @@ const HOST_CAPABILITIES = lookupTable<() => boolean>({
   conversations: () => true,
   speech: () => true,
   dictation: () => true,
-  localServer: () => ['127.0.0.1', 'localhost', '[::1]'].includes(location.hostname),
+  localServer: isOnServersComputer,
 });
