@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ClientApiError } from './client-api-error.ts';
 import { getClientErrorPresentation } from './presentation.ts';
 
@@ -42,6 +42,21 @@ test.each<[code: string, message: string, title: string, shown: string | RegExp]
   const presentation = getClientErrorPresentation(new ClientApiError(code, message));
   expect(presentation).toEqual({ title, message: typeof shown === 'string' ? shown : expect.stringMatching(shown) });
 });
+
+test.each([
+  ['localhost', false, '服务断开了', 'npm start'],
+  ['192.168.1.5', true, '服务断开了', /同一个 Wi-Fi[^]*npm start/],
+  ['192.168.1.5', false, '没有联网', /^(?![^]*npm start)[^]*Wi-Fi/],
+])(
+  'from a page of %s, online: %s, who can’t reach the server reads what to do there',
+  (hostname, onLine, title, advice) => {
+    vi.stubGlobal('location', { hostname });
+    vi.stubGlobal('navigator', { onLine });
+    const presentation = getClientErrorPresentation(new ClientApiError('LOCAL_SERVER_UNREACHABLE'));
+    vi.unstubAllGlobals();
+    expect(presentation).toEqual({ title, message: expect.stringMatching(advice) });
+  },
+);
 
 test('the alert for a refused request with a picture is about the picture', () => {
   const error = new ClientApiError('BAD_REQUEST', 'no', { imageHint: true });

@@ -1,4 +1,5 @@
 import { gapNeed, type ProviderRef } from '../gap.ts';
+import { isOnServersComputer } from '../servers-computer.ts';
 import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
 import { isPictureRefusal } from './reply-errors.ts';
@@ -35,7 +36,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     case 'PROVIDER_UNREACHABLE':
       return { title: '网络连接失败', message: paragraphs(OFFLINE, detail && `手机给出的原因：${detail}`) };
     case 'LOCAL_SERVER_UNREACHABLE':
-      return { title: '服务断开了', message: SERVER_GONE };
+      return describeSilence();
     case 'LOCAL_SERVER_UNAUTHORIZED':
       return { title: '本机服务需要重新登录', message: LOGIN_LAPSED };
     case 'MODEL_NOT_FOUND':
@@ -108,9 +109,26 @@ const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务�
 const OFFLINE =
   '请求没能发出去：手机可能没联网，或者服务商的地址写错了。检查网络，再看看「设置 → 模型」里的地址，然后重新发送。';
 
-const SERVER_GONE = `请求没能发出去：本机服务没有回应，可能已经停止。
+const KEPT = '这期间的改动先存在浏览器，恢复后补上。';
 
-请在运行它的电脑上用 npm start 重新启动，然后再试一次。这期间的改动先存在浏览器，恢复后补上。`;
+/** The server hasn't answered. From another device, that is mostly the network's fault. */
+function describeSilence(): ErrorPresentation {
+  const title = '服务断开了';
+  if (isOnServersComputer()) return { title, message: SERVER_STOPPED };
+  return navigator.onLine ? { title, message: COMPUTER_UNREACHABLE } : { title: '没有联网', message: DEVICE_OFFLINE };
+}
+
+const SERVER_STOPPED = `请求没能发出去：本机服务没有回应，可能已经停止。
+
+请在运行它的电脑上用 npm start 重新启动，然后再试一次。${KEPT}`;
+
+const COMPUTER_UNREACHABLE = `请求没能发出去：连不上运行本应用的电脑。
+
+先看看这台设备和那台电脑连的是不是同一个 Wi-Fi，再看看电脑有没有睡眠或关机。都没问题，就在电脑上用 npm start 重新启动服务。${KEPT}`;
+
+const DEVICE_OFFLINE = `请求没能发出去：这台设备没有联网。
+
+连上和电脑同一个 Wi-Fi，然后再试一次。${KEPT}`;
 
 const LOGIN_LAPSED = `本机服务的登录状态已失效：访问密码可能改过，或者离上次登录已经太久。
 
