@@ -58,7 +58,7 @@ export const ARRANGED_NOTICE = '定时任务已经安排好了，不用再写。
 export function failureNotice(reason: string, mayRetry: boolean): string {
   const retry =
     '\n（如果上面的原因里已经写着正确的位置或写法，就在解释的同时，立刻照着重新发起，照常写出 [操作:…] 或 [任务:…] 标签，用户看不到它；不要只是道歉。）';
-  return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason.replace(/。$/, '')}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查 AI 权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
+  return `（系统内部通知：你刚才尝试的操作失败了，原因：${reason.replace(/。$/, '')}。请以角色的口吻，自然、真诚地向用户说明为什么没有做成，并给出可行的办法，例如检查${HAS_COMPUTER ? ' AI ' : '手机'}权限、路径是否正确、服务是否在运行。不要提“系统通知”“标签”这类字眼，就像一个真的试过、碰上了问题的人那样解释和道歉。）${mayRetry ? retry : ''}`;
 }
 
 /**
@@ -88,8 +88,7 @@ export const stoppedNotice = ({ isStoppedElsewhere }: AgentRun) =>
   `已停止：${isStoppedElsewhere ? '你在悬浮窗上点了停止' : `用户手动中止了 AI 的${HAS_COMPUTER ? '' : '手机'}操作`}，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
 /** The notice for a run that ended because the page was closed or loaded anew. */
-export const INTERRUPTED_NOTICE =
-  '已中断：页面关闭或刷新时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。';
+export const INTERRUPTED_NOTICE = `已中断：${HAS_COMPUTER ? '页面关闭或刷新' : '应用关闭'}时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
 export function failingNotice({ failures }: AgentRun): string {
   const reasons = new Set(failures.map(({ text }) => cutText(inOneLine(text), MAX_REASON) || '没有说明原因'));

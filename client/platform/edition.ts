@@ -41,6 +41,9 @@ export const HAS_DOWNLOADS = !IS_NATIVE_APP;
 /** Whether the browser keeps what the page may use, such as the microphone. An app's permissions lie in the system. */
 export const HAS_SITE_SETTINGS = !IS_NATIVE_APP;
 
+/** How the user loads the page anew, in words for them. An app has no button for that. */
+export const RELOAD = IS_NATIVE_APP ? '重启应用' : '刷新页面';
+
 /** A plug-in of the phone shell. Null in a browser, and in a shell without this plug-in. */
 const phonePlugin = <Name extends keyof PhonePlugins>(name: Name): NonNullable<PhonePlugins[Name]> | null =>
   (IS_NATIVE_APP && globalThis.OstrelShell?.plugins?.[name]) || null;

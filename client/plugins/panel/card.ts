@@ -1,7 +1,7 @@
 /** The card of a plug-in: what it says, and what its buttons do. */
 import { live } from 'lit-html/directives/live.js';
 import { renderInline } from '../../base/markdown/inline.ts';
-import { HAS_COMPUTER } from '../../platform/edition.ts';
+import { HAS_COMPUTER, RELOAD } from '../../platform/edition.ts';
 import { switchSettingsTab } from '../../settings/frame/tabs.ts';
 import { whileBusy } from '../../ui/busy.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
@@ -124,8 +124,8 @@ function stateBadge({ id, state, error, enabled }: PluginEntry) {
       return badge('is-danger', '前置插件不可用', error ?? '');
     case 'ready':
       // The plug-in was switched off on another device.
-      if (!enabled) return badge('', '已停用 · 刷新页面后生效');
-      return registry.get(id)?.update ? badge('is-accent', '已更新 · 刷新页面后生效') : badge('is-ok', '已加载');
+      if (!enabled) return badge('', `已停用 · ${RELOAD}后生效`);
+      return registry.get(id)?.update ? badge('is-accent', `已更新 · ${RELOAD}后生效`) : badge('is-ok', '已加载');
     case 'disabled':
       return badge('', '未启用');
     default:
@@ -208,7 +208,7 @@ const cardActions = {
       showHint(`正在删除 ${name}…`);
       const { ok, message } = await removeMod(id);
       if (!ok) return showHint(`删除失败：${message}`, 'danger');
-      showHint(`已删除 ${name}（刷新页面后彻底生效）`, 'ok');
+      showHint(`已删除 ${name}（${RELOAD}后彻底生效）`, 'ok');
       await refreshModsList();
     });
   },
@@ -271,6 +271,6 @@ const nameOf = (id: string) => loadModsEntries().find((entry) => entry.id === id
 const enabledMods = () => OstrelMods.list().filter(({ enabled }) => enabled);
 
 function switchFailure(id: string, on: boolean, reason: string | null | undefined): News {
-  const unknown = `这个插件当前没能${on ? '启用' : '停用'}（加载器没认到它）。刷新页面后再试一次。`;
+  const unknown = `这个插件当前没能${on ? '启用' : '停用'}（加载器没认到它）。${RELOAD}后再试一次。`;
   return { text: `没有${on ? '启动' : '停用'} ${nameOf(id)}：${reason || unknown}`, tone: 'danger' };
 }

@@ -1,5 +1,6 @@
 /** Installs a plug-in from the store with all that it needs, one package after another, and takes it into use. */
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { RELOAD } from '../../platform/edition.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { loadAll } from '../host/loading/load-all.ts';
 import { registry } from '../host/registry.ts';
@@ -157,7 +158,7 @@ export async function takeIntoUse(id: string): Promise<FirstUse> {
   // After an update, the code of the old package may go on until the page is loaded anew.
   return isLoaded && state === 'ready' && !update
     ? { state: 'runs', advice: '' }
-    : { state: 'waits', advice: '刷新页面后生效' };
+    : { state: 'waits', advice: `${RELOAD}后生效` };
 }
 
 function howToUse(id: string): string {

@@ -2,6 +2,7 @@
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { pause } from '../../../base/pause.ts';
 import { withTimeout } from '../../../base/with-timeout.ts';
+import { RELOAD } from '../../../platform/edition.ts';
 import { modBase, resolveModAsset } from '../paths.ts';
 import { registrations, registry, regNameOfDir, type ModFactory } from '../registry.ts';
 import type { ModRun } from '../run.ts';
@@ -91,7 +92,7 @@ async function injectScript(src: string, dir: string): Promise<unknown> {
       loadedScripts.add(src);
       everLoaded.add(src);
       return isAgain && outcome instanceof SyntaxError
-        ? new Error('这个插件以前的代码还在页面里。请刷新页面，再打开它', { cause: outcome })
+        ? new Error(`这个插件以前的代码还在页面里。请${RELOAD}，再打开它`, { cause: outcome })
         : outcome;
     }
     if (delay === null) break;
