@@ -22,13 +22,21 @@ describe.skipIf(!CHROMIUM)('the phone section of the settings', () => {
     await app.click('#backendPanelClose');
 
     await app.locator('#agentPhoneSection').getByRole('button', { name: '一键授权' }).click();
-    for (const answer of ['允许', '拒绝', '允许'])
-      await phone.getByRole('button', { name: answer, exact: true }).click();
+    // The press lasts as long as it takes at least to read the question.
+    for (const answer of ['允许', '拒绝，不再询问', '允许'])
+      await phone.getByRole('button', { name: answer, exact: true }).click({ delay: 800 });
     await app.click('#agentPermDetailBtn');
     await expect.poll(() => app.textContent('#agentPermSheetSummary')).toBe('2/5 已授权');
     await app.getByRole('button', { name: '去设置：通知内容' }).click();
     await phone.getByRole('switch').first().check();
     await phone.getByRole('button', { name: '返回' }).click();
     await expect.poll(() => app.textContent('#agentPermSheetSummary')).toBe('3/5 已授权');
+
+    // The system asks for this one no more.
+    await app.getByRole('button', { name: '授权：通讯录' }).click();
+    await app.getByRole('button', { name: '去设置', exact: true }).click();
+    await phone.getByRole('switch', { name: '通讯录' }).check();
+    await phone.getByRole('button', { name: '返回' }).click();
+    await expect.poll(() => app.textContent('#agentPermSheetSummary')).toBe('4/5 已授权');
   });
 });

@@ -119,7 +119,9 @@ function chooseBackend(wanted: string, isStrict: boolean): BackendId {
 async function askPermission(system: System, permission: 'sms' | 'contacts' | 'calendar' | 'battery', what: string) {
   if (records.allowed[permission] || records.refusedForGood.includes(permission)) return;
   const title = `允许 DidevuRude Mod ${what}吗？`;
-  const answer = await system.ask({ title, text: '', answers: ['允许', '拒绝', '拒绝，不再询问'] });
+  // Of the battery, a system asks as often as an app wants.
+  const refusals = permission === 'battery' ? ['拒绝'] : ['拒绝', '拒绝，不再询问'];
+  const answer = await system.ask({ title, text: '', answers: ['允许', ...refusals] });
   if (answer === '允许') records.allowed[permission] = true;
   if (answer === '拒绝，不再询问') records.refusedForGood.push(permission);
   changed();

@@ -17,7 +17,7 @@ import {
   refreshBackendStatus,
 } from '../backends.ts';
 import { BACKEND_SETUP, openBackendSetup } from './backend-setup.ts';
-import { backendStatusBadge, detailOf, startRefreshButton } from './backends-section.ts';
+import { backendStatusBadge, describeNoChoice, detailOf, startRefreshButton } from './backends-section.ts';
 
 export function startBackendPanel() {
   const panel = closablePanel(byId('backendPanel'), byId('backendPanelClose'));
@@ -32,12 +32,10 @@ export function startBackendPanel() {
 
 function renderBackendList() {
   const chosen = currentBackendId();
-  const note = html`<p class="callout">
-    还没有选择实现方式，AI 现在不能操作手机。选一种即可启用（需要该方式在你这台设备上可用）。
-  </p>`;
+  const [, note] = describeNoChoice('选一种即可启用（需要该方式在你这台设备上可用）。');
   draw(
     byId('backendList'),
-    html`${chosen ? '' : note}
+    html`${chosen ? '' : html`<p class="callout">${note}</p>`}
       <div class="sheet" role="radiogroup" aria-labelledby="backendTitle">${AGENT_BACKENDS.map(row)}</div>`,
   );
   byId('backendCurrent').textContent = backendNameOf(chosen) || '尚未选择';

@@ -13,6 +13,7 @@ import {
   type BackendStatusEntry,
   currentBackendId,
   isPhoneSilent,
+  readyBackends,
   refreshBackendStatus,
 } from '../backends.ts';
 
@@ -68,13 +69,23 @@ function write(id: string, tone: Tone, text: string) {
 
 function describeChoice(): [Tone, string] {
   const id = currentBackendId();
-  if (!id) return ['warn', '还没有选择实现方式，AI 现在不能操作手机。点下面的「选择实现方式」选一种。'];
+  if (!id) return describeNoChoice('点下面的「选择实现方式」选一种。');
   const status = backendStatus[id];
   if (!status) return ['warn', `当前实现方式：${backendNameOf(id)}（检测中）`];
   const isReady = status.state === 'ready';
   const word = isReady ? '已就绪' : status.state === 'silent' ? '不知道能不能用' : '现在还不能用';
   const detail = detailOf(status);
   return [isReady ? 'ok' : 'warn', `当前实现方式：${backendNameOf(id)}（${word}${detail && `：${detail}`}）`];
+}
+
+/** Without a choice of the user, she takes what can be used. `advice` is for when that is nothing. */
+export function describeNoChoice(advice: string): [Tone, string] {
+  const [first, second] = readyBackends();
+  const lacking = '还没有选择实现方式，';
+  if (second) return ['ok', `${lacking}AI 每次操作手机前会先问你用哪种。`];
+  if (first) return ['ok', `${lacking}AI 操作手机时会用「${backendNameOf(first)}」。`];
+  if (isPhoneSilent()) return ['warn', `${lacking}也还不知道 AI 能不能操作手机。`];
+  return ['warn', `${lacking}AI 现在不能操作手机。${advice}`];
 }
 
 function describeBridge(): [Tone, string] {

@@ -4,6 +4,7 @@ import { deviceBridge } from '../../../../platform/edition.ts';
 import { answered, answeredByUser } from '../../../../platform/phone/answered.ts';
 import type { OstrelDevicePlugin, PermissionKind, ReadKind } from '../../../../platform/phone/device.ts';
 import { showCustomAlert } from '../../../../ui/dialogs.ts';
+import { alertWithAction } from '../../../../ui/error-alert.ts';
 
 export interface PermissionSnapshot {
   permissions: Partial<Record<PermissionKind, boolean>>;
@@ -29,13 +30,14 @@ async function readBattery(device: OstrelDevicePlugin): Promise<boolean | undefi
 
 /** What the system asks about in a dialog; everything else has a page in its settings. */
 const READ_KINDS: readonly ReadKind[] = ['sms', 'contacts', 'calendar'];
+const READ_NAMES: Readonly<Record<ReadKind, string>> = { sms: '短信', contacts: '通讯录', calendar: '日历' };
 
 /** What the buttons do, by their `data-perm-act`. Undefined when this shell can't. */
 const ACTIONS = lookupTable<(device: OstrelDevicePlugin) => Promise<unknown> | undefined>({
-  sms: (device) => device.requestReadPermission?.({ kind: 'sms' }),
-  contacts: (device) => device.requestReadPermission?.({ kind: 'contacts' }),
-  calendar: (device) => device.requestReadPermission?.({ kind: 'calendar' }),
-  requestAll: (device) => device.requestReadPermission && requestAll(device),
+  sms: (device) => requestRead(device, ['sms']),
+  contacts: (device) => requestRead(device, ['contacts']),
+  calendar: (device) => requestRead(device, ['calendar']),
+  requestAll: (device) => requestRead(device, READ_KINDS),
   notifications: (device) => device.openNotificationSettings?.(),
   battery: (device) => device.requestBatteryExemption?.(),
   autostart: (device) => device.openAutostartSettings?.().then(explainAutostart),
@@ -61,12 +63,45 @@ export async function handleAgentPermAction(action: string) {
   }
 }
 
-/** Asks for all that is missing, one dialog after another. */
-async function requestAll(device: OstrelDevicePlugin) {
-  const found = await readAgentPermStatus().catch(() => null);
-  for (const kind of READ_KINDS.filter((each) => !found?.permissions[each]))
-    await device.requestReadPermission!({ kind }).catch((error) => console.warn('[Agent] 权限操作失败：', kind, error));
+/** Nobody reads and answers a question of the system in less time. Its silent refusal takes a slow phone a while, too. */
+const READING_MS = 700;
+
+function requestRead(device: OstrelDevicePlugin, kinds: readonly ReadKind[]): Promise<void> | undefined {
+  return device.requestReadPermission && askFor(device, kinds);
 }
+
+/**
+ * Has the system ask for all that is missing, one dialog after another. Once the user has told it not to ask again, it
+ * refuses by itself and says nothing, so they are led to its settings.
+ */
+async function askFor(device: OstrelDevicePlugin, kinds: readonly ReadKind[]) {
+  const before = await readAgentPermStatus().catch(() => null);
+  const unasked: ReadKind[] = [];
+  for (const kind of kinds.filter((each) => !before?.permissions[each])) {
+    const start = performance.now();
+    try {
+      await device.requestReadPermission!({ kind });
+      if (performance.now() - start < READING_MS) unasked.push(kind);
+    } catch (error) {
+      console.warn('[Agent] 权限操作失败：', kind, error);
+    }
+  }
+  if (unasked.length === 0) return;
+  const after = await readAgentPermStatus().catch(() => null);
+  const refused = unasked.filter((kind) => after?.permissions[kind] === false);
+  if (refused.length > 0) void leadToAppSettings(device, refused);
+}
+
+async function leadToAppSettings(device: OstrelDevicePlugin, kinds: readonly ReadKind[]) {
+  const names = kinds.map((kind) => READ_NAMES[kind]).join('、');
+  const textFor = (place: string) =>
+    `系统没有询问「${names}」，可能是以前选过「不再询问」。要允许，就到${place}的权限里打开。`;
+  if (device.openAppSettings)
+    return alertWithAction(textFor('应用信息'), TITLE, '去设置', () => void handleAgentPermAction('appSettings'));
+  await showCustomAlert(textFor('系统设置里本应用'), TITLE, { plain: true });
+}
+
+const TITLE = '手机权限';
 
 function explainAutostart(answer: { ok?: boolean; text?: string } | undefined) {
   if (answer?.ok === false && answer.text) void showCustomAlert(answer.text, '自启动', { plain: true });

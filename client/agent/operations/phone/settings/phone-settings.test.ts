@@ -157,6 +157,17 @@ test('a backend that can’t be used yet can be chosen, and the user reads what 
   expect(words('settingBackendSummary')).toBe('当前实现方式：模块（现在还不能用：<b>没有</b>服务）');
 });
 
+test.each([
+  [[], 'AI 现在不能操作手机。点下面的「选择实现方式」选一种。'],
+  [['accessibility'], 'AI 操作手机时会用「无障碍」。'],
+  [['accessibility', 'module'], 'AI 每次操作手机前会先问你用哪种。'],
+])('who has chosen no backend reads what she does when %j can be used', async (ready, text) => {
+  const available = (id: string) => ({ available: ready.includes(id) });
+  use({ status: async () => ({ accessibility: available('accessibility'), module: available('module') }) });
+  press('#settingBackendRefreshBtn');
+  await vi.waitFor(() => expect(words('settingBackendSummary')).toBe(`还没有选择实现方式，${text}`));
+});
+
 const frame = {
   ok: true,
   imageBase64: 'QQ==',
