@@ -122,6 +122,37 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
     await page.getByRole('radio', { name: '中文语音', checked: true }).waitFor();
   });
 
+  test('why a voice has failed is in sight, but takes nobody away from what they read', async () => {
+    const messages = Array.from({ length: 30 }, (_, at) => `m${at}`);
+    const page = await open('openai-tts', '', messages);
+    const player = page.locator('#voice-player-m29');
+    const reason = page.locator('#voice-player-m29 + .ai-voice-error');
+    const history = page.locator('#conversationHistory');
+    const scroll = (by: number) => history.evaluate((element, px) => element.scrollBy(0, px), by);
+    await player.waitFor();
+    await scroll(-50);
+    const refusal = json({ error: { message: 'Incorrect API key provided' } }, 401);
+    provider.answer(refusal);
+    await player.click();
+    await reason.getByText('Incorrect').waitFor();
+    const edge = (await page.locator('#inputBar').boundingBox())!.y;
+    await expect.poll(async () => (await reason.boundingBox())!.y + 10).toBeLessThan(edge);
+
+    let refuse = () => {};
+    provider.answer(async (request, response) => {
+      await new Promise<void>((late) => (refuse = late));
+      await refusal(request, response);
+    });
+    await player.click();
+    await page.waitForSelector('#voice-player-m29.is-loading');
+    await scroll(-1200);
+    const place = page.locator('#msg-m15');
+    const before = (await place.boundingBox())!.y;
+    refuse();
+    await page.waitForSelector('#voice-player-m29.is-error', { state: 'attached' });
+    expect((await place.boundingBox())!.y).toBeCloseTo(before, 0);
+  });
+
   test.each(VOICES)(
     '$apiFormat: whatever has become of a voice, the next press speaks',
     async ({ apiFormat, speaker, failures }) => {

@@ -6,6 +6,7 @@ import { messageRowShown } from '../../conversation/history/message-list.ts';
 import { activeTtsProvider, isTtsConfigured, isTurnedDown, ttsGap } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { elements } from '../../ui/elements.ts';
 import { gapField, playbackField, type PlaybackSetting } from '../../ui/error-alert.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import { forgetVoiceErrors, messageVoiceError, voiceChanged, voiceStatus, type VoiceStatus } from './playback.ts';
@@ -26,7 +27,19 @@ export function startVoiceCards() {
     [could, language] = [canSpeak(), state.settings.ttsLang];
     if (isMended) forgetVoiceErrors();
   });
-  voiceChanged.add((id) => drawPlayer(document.getElementById(`voice-player-${safeAttrId(id)}`), id));
+  voiceChanged.add((id) => {
+    const player = document.getElementById(`voice-player-${safeAttrId(id)}`);
+    const wasInSight = player !== null && isInSight(player);
+    drawPlayer(player, id);
+    // The line below the player may be out of sight. Who reads elsewhere stays there.
+    if (wasInSight && messageVoiceError(id).text) player.nextElementSibling!.scrollIntoView({ block: 'nearest' });
+  });
+}
+
+function isInSight(player: Element): boolean {
+  const { top, bottom } = player.getBoundingClientRect();
+  const seen = elements.conversationHistory!.getBoundingClientRect();
+  return bottom > seen.top && top < seen.bottom;
 }
 
 function drawPlayer(button: Element | null, messageId: string) {
