@@ -102,7 +102,7 @@ const profilePanel = (): TemplateResult =>
         >
           ${userFace()}
         </button>
-        <div class="row-copy"><strong>头像</strong><small>点击左侧圆形选择图片，裁成方形后立即生效。</small></div>
+        <div class="row-copy"><strong>头像</strong><small>点击左侧头像选择图片，裁成方形后立即生效。</small></div>
         <input id="profileAvatarInput" class="hidden" type="file" accept="image/*" />
       </div>
       <label class="field">
