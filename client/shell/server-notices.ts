@@ -10,6 +10,7 @@ import { showCustomAlert } from '../ui/dialogs.ts';
 import { goToLogin } from '../ui/error-alert.ts';
 import { draw, html, nothing } from '../ui/template.ts';
 import { showToast } from '../ui/toast.ts';
+import { tellOfLostKeys } from './lost-keys.ts';
 
 /** How long the server may be gone before the user hears of it. A restart takes less. */
 const RESTART_MS = 5000;
@@ -18,12 +19,7 @@ const AGAIN_MS = 10_000;
 
 export function startServerNotices() {
   saveFailed.add(showStoreSaveAlert);
-  secretsLost.add((names) =>
-    showToast(`有 ${names.length} 项 API Key 无法解密（${names.join('、')}），请到设置里重新填写`, {
-      kind: 'danger',
-      duration: 15_000,
-    }),
-  );
+  secretsLost.add(tellOfLostKeys);
   followAdmission();
   // After a failure, the next connection tries again.
   serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));

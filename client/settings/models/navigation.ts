@@ -58,6 +58,7 @@ const ANCHORS: Readonly<Record<string, Partial<ModelsPage>>> = {
   embeddingProviderHome: { view: 'providers', kind: 'embedding', openId: '' },
   rerankProviderHome: { view: 'providers', kind: 'rerank', openId: '' },
   settingChatModel: { view: 'prefs', kind: 'chat', openId: '' },
+  settingTavilyApiKey: { view: 'prefs', kind: 'chat', openId: '' },
   settingThinkingEffort: { view: 'prefs', kind: 'chat', openId: '' },
   modelGenerationSection: { view: 'prefs', kind: 'chat', openId: '' },
   modelOverviewCards: START,

@@ -1,6 +1,7 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord } from '../../base/json.ts';
+import { port } from '../../base/port.ts';
 import { repeat } from '../../base/repeat.ts';
 import { getNativeSecretsPlugin, MAY_HAVE_KEY_STORE } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/text.ts';
@@ -21,13 +22,16 @@ import {
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
+  type SecretName,
   secretTexts,
   withoutSecrets,
   writeWebSecrets,
 } from './secrets.ts';
 
-export { secretsLost } from './phone-secrets.ts';
 export { API_SECRET_NAMES } from './secrets.ts';
+
+/** The phone can no longer decrypt these keys: the user has to enter them again. */
+export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
 whenChangedElsewhere([SETTINGS_KEY, SECRETS_KEY], reloadApiSecretsFromStore);
@@ -73,8 +77,9 @@ async function doLoadApiSecrets() {
   if (!phone && MAY_HAVE_KEY_STORE) void loadLateSecrets();
   if (!phone) readWebApiSecretsIntoState();
   // Migrations copy keys, and run only once: they wait for a start at which all keys can be read.
-  const isComplete = !phone || (await loadPhoneSecrets(phone));
+  const { isComplete, lost } = phone ? await loadPhoneSecrets(phone) : { isComplete: true, lost: [] };
   if (isComplete) state.settings = migrateSettings(state.settings);
+  if (lost.length > 0) secretsLost.call(lost);
   try {
     await saveApiSecrets(state.settings, { inline: true });
   } catch (error) {

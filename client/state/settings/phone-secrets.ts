@@ -1,7 +1,6 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
 import type { ImportMode } from '../../../common/protocol/backup.ts';
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
-import { port } from '../../base/port.ts';
 import type { ByokSecretsPlugin } from '../../platform/phone/shell.ts';
 import { Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
@@ -17,9 +16,6 @@ import {
   type SecretName,
   type SecretTexts,
 } from './secrets.ts';
-
-/** The phone can no longer decrypt these keys: the user has to enter them again. */
-export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');
 
 /** The keys that the settings have a field for. The others come from older versions. */
 const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchApiKey_custom', 'chatProviderKeys'];
@@ -59,8 +55,11 @@ async function finishKeysImport(phone: ByokSecretsPlugin) {
   noteKeysImport(null);
 }
 
-/** Reads the keys into memory. Resolves to true when all keys that the migrations need could be read. */
-export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolean> {
+/**
+ * Reads the keys into memory. `isComplete` tells whether all keys that the migrations need could be read, and `lost` which
+ * the phone can no longer decrypt.
+ */
+export async function loadPhoneSecrets(phone: ByokSecretsPlugin) {
   const before = secretTexts(state.settings);
   await finishKeysImport(phone).catch((error) => console.warn('[BYOK] 备份 Key 写入 Keystore 失败', error));
   const { texts, lost, failed } = await readPhoneSecrets(phone);
@@ -83,12 +82,9 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin): Promise<boolea
     ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && ENTERED_BY_USER.includes(name)),
   };
   await moveFromWebSecrets(phone, Object.keys(table) as SecretName[], onlyInTable);
-  if (lost.length > 0) {
-    console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);
-    secretsLost.call(lost);
-  }
+  if (lost.length > 0) console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);
   // Older phone shells don't know this name. No migration needs it.
-  return unread.every((name) => name === 'visionApiKey');
+  return { isComplete: unread.every((name) => name === 'visionApiKey'), lost };
 }
 
 async function readPhoneSecrets(phone: ByokSecretsPlugin) {
