@@ -40,11 +40,12 @@ export function parseManifest(bytes: Uint8Array): Record<string, any> | null {
 /** Completes a manifest. `json` is the parsed one, null when there is none. */
 export function manifestOf(json: unknown, dir: string): ModManifest {
   const given = isRecord(json) ? json : {};
-  const id = asPluginId(given.id) ?? idFromFolder(dir);
+  const ownId = asPluginId(given.id);
   return {
-    id,
+    id: ownId ?? idFromFolder(dir),
     dir,
-    name: textOr(given.name, id),
+    // An id made of a Chinese folder's name would tell the user nothing.
+    name: textOr(given.name, ownId ?? dir),
     version: textOr(given.version, ''),
     description: textOr(given.description, ''),
     entry: textOr(given.entry, 'index.js'),

@@ -193,6 +193,7 @@ test('of two folders with one id the higher version counts, and both go', async 
     ['demo-1.10', '1.10'],
     ['名字 1', ''],
   ]);
+  expect((await list()).plugins).toMatchObject([{ name: 'demo' }, { name: '名字 1' }]);
   await upload('demo.zip', plugin('demo', '1.2'));
   expect(await plugins()).toEqual([
     ['demo', '1.2'],
