@@ -37,6 +37,8 @@ async function manualOf(capability: string): Promise<OperationResult> {
   }
   const manual = OstrelOps.manualFor(capability);
   if (manual) return { ok: true, foreign: entry?.foreign, text: manual };
-  const names = OstrelOps.indexLines().map((line) => line.split(' — ')[0]);
+  // Also what the prompt's index leaves out, since it is offered as a tool only.
+  const known = [...OstrelOps.availableOps(), ...OstrelOps.list('knowledge')].filter(({ name }) => name !== HELP.name);
+  const names = known.map(({ tool, name }) => tool || name);
   return { ok: false, text: `没有这项能力：${capability}。可用的是：${names.join('、')}` };
 }

@@ -9,6 +9,7 @@ import { dispatchOperations } from '../tags.ts';
 import { COMPUTER_OPERATIONS } from './computer/operations.ts';
 import { agentRootsText, runsPowerShell } from './computer/roots.ts';
 import { HELP } from './help.ts';
+import { RECALL } from './memory.ts';
 import { WEB_SEARCH } from './web-search.ts';
 
 vi.mock('./computer/roots.ts', () => ({ agentRootsText: vi.fn(), runsPowerShell: vi.fn() }));
@@ -78,10 +79,12 @@ test('the help tool knows an operation by both its names, and what the user allo
   state.settings.agentAccess = 'full';
   expect((await help('save_file')).text).toContain('完全访问');
 
+  OstrelOps.define(RECALL);
+  onTestFinished(() => void OstrelOps.undefine('recall_search'));
   const unknown = await help('browser_action');
   expect(unknown).toEqual({
     ok: false,
-    text: '没有这项能力：browser_action。可用的是：list_files、read_file、save_file、delete_file、run_command',
+    text: '没有这项能力：browser_action。可用的是：list_files、read_file、save_file、delete_file、run_command、recall_search',
   });
 });
 
