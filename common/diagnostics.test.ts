@@ -6,12 +6,12 @@ const { title, checklist, problem, summary } = OstrelDiag;
 test('a checklist shows a mark for every item, also for an unknown state or a gap', () => {
   const items = [
     { state: 'ok', label: '宠物', detail: '已加载' },
-    { state: 'bad', label: '生日', detail: '缺少文件', hint: '到「设置 → 插件」重新安装' },
+    { state: 'bad', label: '生日', detail: '缺少文件', hint: '到「设置 → 扩展 → 插件」重新安装' },
     { state: 'else' as 'note', label: '游戏' },
     undefined,
   ] as const;
   expect(checklist(items, '插件')).toBe(
-    '【插件】\n  ✔ 宠物   已加载\n  ✘ 生日   缺少文件\n      到「设置 → 插件」重新安装\n  ○ 游戏\n  ○ ',
+    '【插件】\n  ✔ 宠物   已加载\n  ✘ 生日   缺少文件\n      到「设置 → 扩展 → 插件」重新安装\n  ○ 游戏\n  ○ ',
   );
   expect(checklist([{ state: 'warn', label: '模型' }])).toBe('\n  ⚠ 模型');
 });

@@ -93,6 +93,6 @@ test('without memories that are written by themselves, there is no warm tier to 
   expect(handles().map((handle) => handle.getAttribute('aria-label'))).toEqual(['空闲与温区分界']);
   expect(legend()).toEqual(['20万', '已并入热区', '80万']);
   expect(text('.tier-hints > p')).toBe(
-    '当前未在「设置 → 能力 → 记忆」打开「记忆日记」：不做记忆压缩，温区不启用，分配的温记忆容量已并入热区。',
+    '当前未在「设置 → 能力 → 记忆与检索」打开「记忆日记」：不做记忆压缩，温区不启用，分配的温记忆容量已并入热区。',
   );
 });

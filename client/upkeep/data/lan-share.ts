@@ -39,6 +39,6 @@ export function lanShareAddressText({ addresses, port, expiresAt }: Partial<LanS
 
 ${lines.join('\n')}
 
-对方登录用的是这台设备的**访问密码**（设置 → 高级 → 访问密码）。
+对方登录用的是这台设备的**访问密码**（设置 → 高级设置 → 访问密码）。
 对方点「局域网接收共享」，填上面的 IP、端口和这台设备的访问密码即可。`;
 }

@@ -169,7 +169,7 @@ function subscribe(run: ModRun, log: ModLog, event: string, handler: (detail: an
 /** Finds another plug-in by its id, its folder or its own name, so that nobody has to guess paths. */
 function requireMod(key: string): RequireResult {
   const entry = findByKey(String(key ?? ''));
-  if (!entry) return { ok: false, reason: `找不到插件「${key}」。请先在「设置 → 插件」里安装并启用它。` };
+  if (!entry) return { ok: false, reason: `找不到插件「${key}」。请先在「设置 → 扩展 → 插件」里安装并启用它。` };
   const found = describeMod(entry);
   if (entry.state !== 'ready') {
     const why = entry.error ? `：${entry.error}` : '。';

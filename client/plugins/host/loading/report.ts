@@ -23,7 +23,7 @@ export function logLoadSummary(entries: readonly ModEntry[]) {
     broken.length > 0 && `有问题 ${broken.length} 个`,
   ];
   const label = counts.filter(Boolean).join('，');
-  const hint = entries.length > 0 ? '插件由 mods/ 下的扩展包提供，可在「设置 → 插件」里开关。' : undefined;
+  const hint = entries.length > 0 ? '插件由 mods/ 下的扩展包提供，可在「设置 → 扩展 → 插件」里开关。' : undefined;
   write(checklist([{ state: broken.length > 0 ? 'bad' : 'ok', label, hint }], '插件系统'));
   if (ready.length > 0) write(checklist([{ state: 'ok', label: `正常工作：${namesOf(ready)}` }]));
   if (off.length > 0)
@@ -32,14 +32,16 @@ export function logLoadSummary(entries: readonly ModEntry[]) {
         {
           state: 'note',
           label: `未启用（这是正常的，插件默认关闭）：${namesOf(off)}`,
-          hint: '如需使用，到「设置 → 插件」打开对应开关，然后刷新页面。',
+          hint: '如需使用，到「设置 → 扩展 → 插件」打开对应开关，然后刷新页面。',
         },
       ]),
     );
   for (const entry of broken) console.error(`[Mod] ${problem(problemOf(entry))}`);
   if (broken.length === 0) {
     const note =
-      off.length > 0 ? '上面列出的「未启用」是正常状态，需要时到「设置 → 插件」开启即可。' : '所有插件都已正常工作。';
+      off.length > 0
+        ? '上面列出的「未启用」是正常状态，需要时到「设置 → 扩展 → 插件」开启即可。'
+        : '所有插件都已正常工作。';
     return write(summary([], { notes: [note] }));
   }
   const problems = broken.map((entry) => `${nameOf(entry)}：${STATE_LABEL[entry.state]}`);
