@@ -10,6 +10,8 @@ import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
 import { callback, container, list, optional, options, reading, readingIn, record, text } from './base/arguments.ts';
 import { OstrelReadme } from './base/markdown/index.ts';
+import { unfoldSection } from './conversation/list/home-list.ts';
+import { syncConvFilterLabels } from './memory/page/conversation-filter.ts';
 import { nativeFs, OstrelRuntime } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
 import { OstrelHost } from './plugins/host/host.ts';
@@ -102,6 +104,8 @@ const published = {
   OstrelAnnounce,
   OstrelUpdate,
   LogViewer,
+  syncConvFilterLabels,
+  __ostrelExpandConvFolder: reading(unfoldSection, text),
   __screenWatchNote: reading(screenWatchNote, text),
   showCustomModal: reading(showCustomModal, modalOptions),
   showCustomAlert: OstrelHost.showCustomAlert,

@@ -210,6 +210,26 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     }
   });
 
+  test('the page keeps the names by which older plug-ins find its parts', async () => {
+    const page = await shared.open(NARROW);
+    await page.click('#mobileBackBtn');
+    expect(await page.locator('#mobileQuoteCard [data-act-fav]').count()).toBe(1);
+    const unfiled = page.getByRole('button', { name: /^未分类/ });
+    await unfiled.click();
+    await page.waitForSelector('.mm-sec.is-collapsed');
+    await page.evaluate(`__ostrelExpandConvFolder('__unfiled__')`);
+    await page.locator('.mm-conv-row').click();
+
+    await page.evaluate(`OstrelHost.state.conversations[0].title = '雨'; syncConvFilterLabels()`);
+    expect(await page.locator('.conv-filter-label').textContent()).toBe('雨');
+    expect(await page.locator('.memory-view-tabs').textContent()).toContain('日记');
+
+    await page.click('#mobileBackBtn');
+    await page.click('[data-mobile-nav="mine"]');
+    expect(await page.locator('#mmThemeDesc').textContent()).toMatch(/ · 共 \d+ 套$/);
+    expect(await page.locator('#mmModelSummary').textContent()).toMatch(/^1 个提供商/);
+  });
+
   test('one that fails is switched off and says why, and the others go on', async () => {
     const page = await shared.open(WIDE);
     await uploadSample(page, 'dice');

@@ -58,7 +58,7 @@ interface Section {
 export function startHomeList() {
   startSelection();
   selectionChanged.add(drawSoon);
-  movedToFolder.add((id) => void folded.delete(id));
+  movedToFolder.add(unfoldSection);
   startHomeSearch(() => {
     drawAnew();
     elements.initialState!.scrollTop = 0;
@@ -77,6 +77,11 @@ export function startHomeList() {
     (group) => groupsNear.delete(groupOf(group)),
   );
   start();
+}
+
+/** Shows the conversations of a section that the user has folded. `id` is that of the folder, or `UNFILED` or `PINNED`. */
+export function unfoldSection(id: string) {
+  if (folded.delete(id)) drawSoon();
 }
 
 function holdRowsUnderFinger() {

@@ -7,24 +7,27 @@ import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { ensureMemoryConvFilter, rememberMemoryConv } from '../tiers/config.ts';
 
+const button = document.createElement('button');
+button.type = 'button';
+button.dataset.convFilter = 'memory';
+
+/** Shows on the button whose memories the page has now. */
+export function syncConvFilterLabels() {
+  const conversation = findConversation(ensureMemoryConvFilter());
+  const title = conversation ? conversationTitle(conversation) : '暂无对话';
+  button.className = `conv-filter-btn ${conversation ? 'is-filtered' : ''}`;
+  button.title = button.ariaLabel = conversation ? `只看：${title}` : '选择一段对话，只看它的内容';
+  draw(button, html`${icon('chat')}<span class="conv-filter-label">${title}</span>${icon('chev-d', 'icon icon-16')}`);
+}
+
 /** Puts the button into the page's toolbar. `chosen` is called after the user has chosen another conversation. */
 export function startConversationFilter(chosen: () => void) {
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.dataset.convFilter = 'memory';
   document.querySelector('#memoryPage .toolbar')!.prepend(button);
 
-  const show = () => {
-    const conversation = findConversation(ensureMemoryConvFilter());
-    const title = conversation ? conversationTitle(conversation) : '暂无对话';
-    button.className = `conv-filter-btn ${conversation ? 'is-filtered' : ''}`;
-    button.title = button.ariaLabel = conversation ? `只看：${title}` : '选择一段对话，只看它的内容';
-    draw(button, html`${icon('chat')}<span class="conv-filter-label">${title}</span>${icon('chev-d', 'icon icon-16')}`);
-  };
   const choose = (id: string) => {
     closeListDialog();
     rememberMemoryConv(id);
-    show();
+    syncConvFilterLabels();
     chosen();
   };
   button.addEventListener('click', () => {
@@ -36,5 +39,6 @@ export function startConversationFilter(chosen: () => void) {
     }));
     openListDialog('按对话筛选', options, '还没有对话。');
   });
-  for (const change of [changes.view, changes.conversations]) change.add(() => view.page === 'memory' && show());
+  for (const change of [changes.view, changes.conversations])
+    change.add(() => view.page === 'memory' && syncConvFilterLabels());
 }

@@ -59,13 +59,13 @@ const newsRow = () =>
 
 const allSettings = () => [
   group('个性化', [
-    row('moon', '外观与主题', describeTheme(), () => openSettingsAt('tab-appearance')),
+    row('moon', '外观与主题', describeTheme(), () => openSettingsAt('tab-appearance'), 'mmThemeDesc'),
     row('user', '人设与世界观', '角色卡 / 世界规则与时代背景', () =>
       openSettingsSection('tab-character', ['characterSettingsSection', 'worldSettingsSection'], '人设与世界观'),
     ),
   ]),
   group('智能', [
-    row('browser', '模型与连接', describeModelOverview(), () => openSettingsAt('tab-model')),
+    row('browser', '模型与连接', describeModelOverview(), () => openSettingsAt('tab-model'), 'mmModelSummary'),
     row('sliders', '对话偏好', '默认模型、生成参数与联网搜索', () => openSettingsAt('tab-model', 'settingChatModel')),
     row('phone', '能力与权限', '手机操作 / 文件读写 / 浏览器', () => openSettingsAt('tab-capability')),
     row('memo', '记忆整理与检索', '整理模型、每几轮、召回与重排', () =>
@@ -87,10 +87,11 @@ const group = (title: string, rows: TemplateResult[]) =>
     ${rows}
   </section>`;
 
-const row = (iconName: string, title: string, note: string, open: () => void) =>
+/** `noteId` is the name by which plug-ins find the note. */
+const row = (iconName: string, title: string, note: string, open: () => void, noteId?: string) =>
   html`<button type="button" class="mm-row" @click=${open}>
     <span class="mm-ic">${icon(iconName)}</span>
-    <span class="mm-copy"><strong>${title}</strong><small>${note}</small></span>
+    <span class="mm-copy"><strong>${title}</strong><small id=${noteId ?? nothing} .textContent=${note}></small></span>
     ${chevron}
   </button>`;
 

@@ -87,6 +87,28 @@ test('what a plug-in takes back itself stays away when it is switched on again',
   expect(document.querySelector('#headerModSlot [data-mod]')).toBeNull();
 });
 
+test('a plug-in opens a slot to others, and hears which entry comes and when it is in the page', async () => {
+  const seen: unknown[] = [];
+  const close = OstrelMods.defineSlot('shelf', {
+    mount({ text }, { key, modId }) {
+      const el = document.createElement('p');
+      el.textContent = text;
+      document.body.append(el);
+      return { el, show: () => seen.push([modId, key, el.isConnected]), dispose: () => el.remove() };
+    },
+  });
+  const host = await pluginNamed('guest');
+  const entry = host.slot('shelf', { id: 'cup', text: '茶杯' })!;
+  host.slot('shelf', { key: 'pot', text: '茶壶' });
+  host.slot('shelf', { text: '茶' });
+  const keys = ['guest:cup', 'guest:pot', 'guest:default'].map((key) => ['guest', key, true]);
+  expect(seen).toEqual(keys);
+  await offAndOn('guest');
+  expect(seen).toEqual([...keys, ...keys]);
+  expect(entry.el!.textContent).toBe('茶杯');
+  close();
+});
+
 test('content that a plug-in fetches first is removed if the plug-in is off by then', async () => {
   const host = await pluginNamed('guest');
   const fetched = Promise.withResolvers<void>();

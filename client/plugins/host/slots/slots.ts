@@ -22,12 +22,16 @@ export type SlotSpec = { id?: string; key?: string } & Record<string, any>;
 export interface SlotContext {
   modId: string;
   name: string;
+  /** Tells the entry apart from all others in the slot. */
+  key: string;
   log: ModLog;
 }
 
 export interface Mounted {
   el: Element | null;
   dispose(): void;
+  /** Called once the entry is in the page. */
+  show?(): void;
 }
 
 interface PlacedSlot {
@@ -104,10 +108,12 @@ export function registerSlot(run: ModRun, name: string, spec: SlotSpec, log: Mod
   let mounted: Mounted | null = null;
   const place = () => {
     if (isItemSlot(impl)) return impl.refresh?.(modId, spec);
-    const mount = () => impl.mount(spec, { modId, name, log });
-    mounted ??= guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
+    if (mounted) return;
+    const mount = () => impl.mount(spec, { modId, name, key, log });
+    mounted = guardMod(modId, `插槽 ${name} 挂载`, mount, null, { count: false });
     // The plug-in's own code may have switched it off meanwhile.
-    if (!entry.handle.active) remove();
+    if (!entry.handle.active) return remove();
+    guardMod(modId, `插槽 ${name} 显示`, () => mounted?.show?.(), undefined, { count: false });
   };
   const remove = () => {
     if (isItemSlot(impl)) return impl.cleanup(modId);
