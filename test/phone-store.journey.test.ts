@@ -57,11 +57,27 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await until(() => last.evaluate((theme) => window.Store.getItem(theme) === 'light', THEME));
   });
 
-  test('tells the user which keys the phone has lost', async () => {
+  test('tells the user whose keys the phone has lost, and leads to the field', async () => {
     const { call } = stage.phone;
+    const provider = {
+      id: 'p',
+      name: '星轨',
+      apiFormat: 'openai-compatible',
+      baseUrl: 'https://own.example',
+      model: 'm',
+    };
+    const settings = JSON.stringify({ announcementAgreed: true, chatProviders: [provider] });
+    const before = await stage.openApp();
+    await before.evaluate((value) => window.Store.setItem('ostrel_open_settings', value), settings);
+    // The end of the window in which changes are collected.
+    await before.waitForTimeout(1500);
+    await stage.endApp();
     await call('ByokSecrets', 'setSecret', { name: 'chatProviderKeys', value: '{"p":"钥匙"}' });
     await call('Simulation', 'loseSecrets');
-    await (await stage.openApp()).getByText(/有 1 项 API Key 无法解密/).waitFor();
+    const page = await stage.openApp();
+    await page.getByText('星轨（对话）').waitFor();
+    await page.getByRole('button', { name: '去填 Key' }).click();
+    await page.waitForSelector('.cpc-key:focus');
   });
 });
 
