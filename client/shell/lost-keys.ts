@@ -1,10 +1,10 @@
 /** Tells the user which keys the phone can no longer decrypt, by the names of their services, and leads to the fields. */
 import type { ProviderRef } from '../base/gap.ts';
 import { providerName } from '../providers/models/pairs.ts';
-import { SEARCH_PROVIDERS } from '../providers/web-search/providers.ts';
+import { currentSearchProvider } from '../providers/web-search/providers.ts';
 import { openSettingsAt } from '../settings/frame/open-at.ts';
 import { kindRow, KINDS, modelProviderList } from '../settings/models/kinds.ts';
-import { SEARCH_PROVIDER_IDS } from '../state/config/search-providers.ts';
+import { state } from '../state/app-state.ts';
 import { oldKeyName, type SecretName } from '../state/settings/secrets.ts';
 import { alertWithAction, gapField } from '../ui/error-alert.ts';
 
@@ -15,7 +15,7 @@ interface LostKey {
 
 export function tellOfLostKeys(names: readonly SecretName[]) {
   const keys = [...providerKeys(names), ...searchKeys(names)];
-  // Older versions have left copies, which nothing uses any more.
+  // What is lost may be unused, such as copies that older versions have left.
   if (keys.length === 0) return;
   const owners = keys.map(({ owner }) => owner).join('\n');
   void alertWithAction(
@@ -37,8 +37,9 @@ const providerKeys = (names: readonly SecretName[]): LostKey[] =>
       }),
   );
 
-const searchKeys = (names: readonly SecretName[]): LostKey[] =>
-  SEARCH_PROVIDER_IDS.filter((id) => names.includes(`searchApiKey_${id}`)).map((id) => ({
-    owner: `${SEARCH_PROVIDERS[id].label}（联网搜索）`,
-    lead: () => openSettingsAt('tab-model', 'settingTavilyApiKey'),
-  }));
+/** The settings have a field only for the search service in use. */
+function searchKeys(names: readonly SecretName[]): LostKey[] {
+  const { id, def } = currentSearchProvider();
+  if (!state.settings.tavilySearchEnabled || !names.includes(`searchApiKey_${id}`)) return [];
+  return [{ owner: `${def.label}（联网搜索）`, lead: () => openSettingsAt('tab-model', 'settingTavilyApiKey') }];
+}

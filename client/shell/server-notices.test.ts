@@ -19,6 +19,7 @@ test('the user hears whose keys the phone has lost, and is led to the first', as
     { ...provider, id: 'local', name: '家里的', baseUrl: 'http://localhost' },
   ];
   state.settings.embeddingProviders = [{ ...provider, id: 'e', name: '' }];
+  state.settings.tavilySearchEnabled = true;
   const led = vi.fn();
   gapField.add(led);
   const modal = document.getElementById('customModal')!;
