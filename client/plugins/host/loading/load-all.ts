@@ -2,6 +2,7 @@
 import { OstrelDiag } from '../../../../common/diagnostics.ts';
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { shareNext } from '../../../base/share-next.ts';
+import { RELOAD } from '../../../platform/edition.ts';
 import { whenLoaded } from '../../../platform/store/index.ts';
 import { clearModFailure, readModFailure, takeFrozen } from '../failures.ts';
 import { autoDisableBroken, messageOf, showFailure } from '../faults.ts';
@@ -72,7 +73,7 @@ const NO_PLUGINS = {
   what: '没有发现任何插件',
   where: '/mods/index.json',
   why: '两种可能：① 你还没装插件（这是正常的，程序本体的文字聊天不受影响）；② 清单文件读不到（服务端没起来或返回了错误）。',
-  how: '想加功能就到「设置 → 扩展 → 插件」上传扩展包；若你确信装过插件，请确认服务端窗口还开着，然后刷新页面。',
+  how: `想加功能就到「设置 → 扩展 → 插件」上传扩展包；若你确信装过插件，请确认服务端窗口还开着，然后${RELOAD}。`,
 };
 
 /** Takes over a plug-in's manifest as it is installed now. A plug-in that runs stays as it is until its next start. */
@@ -100,8 +101,8 @@ function takeManifest(manifest: ModManifest) {
 function reportMissing(id: string, missing: readonly MissingDep[]) {
   const why = `它依赖 ${missing.map((each) => `「${nameOfMod(each.id)}」${each.reason}`).join('、')}`;
   const how = missing.some(({ fixable }) => fixable)
-    ? '到「设置 → 扩展 → 插件」把那个前置插件的开关打开，然后刷新页面。'
-    : '先安装缺失的前置插件（到插件市场里找），再刷新页面。';
+    ? `到「设置 → 扩展 → 插件」把那个前置插件的开关打开，然后${RELOAD}。`
+    : `先安装缺失的前置插件（到插件市场里找），再${RELOAD}。`;
   const what = `插件「${nameOfMod(id)}」的前置插件不可用，它不会被加载`;
   console.error(`[Mod] ${OstrelDiag.problem({ what, where: 'mods/', why, how })}`);
 }

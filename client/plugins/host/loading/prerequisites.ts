@@ -1,6 +1,7 @@
 /** Which plug-ins need which others, and what the user reads when a needed one can't be had. */
 import type { ModManifest } from '../../../../common/plugins/manifest.ts';
 import { lookupTable } from '../../../base/json.ts';
+import { RELOAD } from '../../../platform/edition.ts';
 import { findByKey, nameOfMod, registry, registrations, type MissingDep, type ModEntry } from '../registry.ts';
 import { isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
 
@@ -14,7 +15,7 @@ const UNUSABLE = '不可用';
 
 const NEXT_STEPS = lookupTable<string>({
   [NOT_INSTALLED]: ' —— 需要先安装它（到插件市场里找）',
-  [ALL_OFF]: ' —— 到「设置 → 扩展 → 插件」打开「启用插件系统」并刷新页面',
+  [ALL_OFF]: ` —— 到「设置 → 扩展 → 插件」打开「启用插件系统」并${RELOAD}`,
   [OFF]: ' —— 到「设置 → 扩展 → 插件」里把它的开关打开',
   [FAILED]: ' —— 先把它修好（它自己的卡片上写着失败原因），再回来打开本插件',
   [BLOCKED]: ' —— 先把它的前置补齐，再回来打开本插件',

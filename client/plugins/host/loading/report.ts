@@ -1,5 +1,6 @@
 /** What the log says after plug-ins have loaded: the result first, then what to do about each that has failed. */
 import { OstrelDiag } from '../../../../common/diagnostics.ts';
+import { RELOAD } from '../../../platform/edition.ts';
 import type { ModEntry, ModState } from '../registry.ts';
 
 const STATE_LABEL: Readonly<Record<ModState, string>> = {
@@ -32,7 +33,7 @@ export function logLoadSummary(entries: readonly ModEntry[]) {
         {
           state: 'note',
           label: `未启用（这是正常的，插件默认关闭）：${namesOf(off)}`,
-          hint: '如需使用，到「设置 → 扩展 → 插件」打开对应开关，然后刷新页面。',
+          hint: `如需使用，到「设置 → 扩展 → 插件」打开对应开关，然后${RELOAD}。`,
         },
       ]),
     );
@@ -45,7 +46,7 @@ export function logLoadSummary(entries: readonly ModEntry[]) {
     return write(summary([], { notes: [note] }));
   }
   const problems = broken.map((entry) => `${nameOf(entry)}：${STATE_LABEL[entry.state]}`);
-  const after = '以上插件不会生效。按上面每条给出的方法处理后，刷新页面重试。';
+  const after = `以上插件不会生效。按上面每条给出的方法处理后，${RELOAD}重试。`;
   console.error(`[Mod] ${summary(problems, { after })}`);
 }
 
@@ -61,7 +62,7 @@ function problemOf(entry: ModEntry) {
     where: `mods/${entry.manifest.dir}/`,
     why: entry.error || '加载过程中出错',
     how: isBlocked
-      ? '先修好它依赖的前置插件（见上面的原因），再刷新页面。'
+      ? `先修好它依赖的前置插件（见上面的原因），再${RELOAD}。`
       : '把这条日志（含上面的原因）整份复制出来，就是排查依据。',
   };
 }
