@@ -41,6 +41,15 @@ export function withoutLogin(address: string): string {
   return address.replace(/\/\/[^/]*@/, '//');
 }
 
+/**
+ * The error text for a failure that the provider doesn't explain. The statuses 404 and 405 usually mean a wrong
+ * endpoint.
+ */
+export function failureText(failed: string, service: string, status: number, endpoint: string): string {
+  if (status !== 404 && status !== 405) return failed;
+  return `${failed}：${withoutLogin(endpoint)} 不是${service}接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
+}
+
 /** The header with the key; none without a key, since local services need none. */
 export function bearerHeaders(key: string): Record<string, string> {
   return key ? { Authorization: `Bearer ${key}` } : {};

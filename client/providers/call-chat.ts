@@ -5,7 +5,7 @@ import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
-import { getChatBaseUrl, serviceOf, stripChatFunctionSuffix, withoutLogin } from './base-url.ts';
+import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
 import { sendAsDemanded } from './chat/demands.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
@@ -112,7 +112,7 @@ export async function requestChat(
     sendWithoutRefusedFields(() => requestBody(wire, writeFitted(), options, target), target, send, wire),
   );
   if (!result.ok || reportsFailure(result.payload))
-    throwProviderResponseError(result, failureText(wire, result.status, endpoint));
+    throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint));
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);
@@ -152,13 +152,4 @@ export function requestBody(
 function invalidateLastCall(calls: readonly ToolCall[]) {
   const last = calls.at(-1);
   if (last && Object.keys(last.args).length === 0) last.badArgs = true;
-}
-
-/**
- * The error text for a failure that the provider doesn't explain. The statuses 404 and 405 usually mean a wrong
- * endpoint.
- */
-function failureText({ texts }: WireFormat, status: number, endpoint: string): string {
-  if (status !== 404 && status !== 405) return texts.failed;
-  return `${texts.failed}：${withoutLogin(endpoint)} 不是对话接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
 }

@@ -46,14 +46,15 @@ const NO_SUCH_ADDRESS =
 /** Throws a provider's failed reply as the shared error, and logs it in one line. */
 export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
   const words = extractProviderErrorMessage(payload);
-  let message = words || fallbackMessage.trim();
   const code = inferApiErrorCode(status, payload, rawText);
+  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(words);
+  // Such words don't help. The caller's may say what to change about the address.
+  let message = (!isWrongAddress && words) || fallbackMessage.trim();
   if (status === 429 && code === 'RATE_LIMITED' && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
 
   const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
-  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(words);
   const error = new ClientApiError(code, message, { status, ...(isWrongAddress && { field: 'baseUrl' }) });
   error.providerLogged = true;
   throw error;

@@ -7,7 +7,7 @@ import { postJsonFromDevice, throwProviderResponseError } from '../../platform/e
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { bearerHeaders, checkedAddress } from '../base-url.ts';
+import { bearerHeaders, checkedAddress, failureText } from '../base-url.ts';
 import { chatProviderById } from '../models/pairs.ts';
 
 /** Embedding turns texts into vectors; rerank scores documents against a query. */
@@ -130,7 +130,8 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
   const headers = bearerHeaders(getProviderSecret(provider.id).trim());
   const result = await postJsonFromDevice(url, { model, ...body }, headers, { timeoutMs: 60_000 });
-  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, `${name}请求失败`);
+  if (!result.ok || reportsFailure(result.payload))
+    throwProviderResponseError(result, failureText(`${name}请求失败`, name, result.status, url));
   return result.payload;
 }
 

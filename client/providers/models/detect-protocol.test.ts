@@ -39,14 +39,17 @@ test('a service that accepts only Anthropic’s key header is found after a refu
   expect(paths()).toEqual(['/models', '/v1/models']);
 });
 
-test('a service that lists its models in OpenAI’s form under /v1 isn’t taken for Anthropic', async () => {
-  provider.answer(refusal(404), json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] }));
+test.each([
+  ['lists its models', json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] })],
+  ['refuses the key', refusal(401)],
+])('a service that %s in OpenAI’s form under /v1 isn’t taken for Anthropic', async (_, answer) => {
+  provider.answer(refusal(404), answer, refusal(404));
   expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
     id: 'openai-compatible',
     keyOk: false,
     reason: 'version',
   });
-  expect(paths()).toEqual(['/models', '/v1/models']);
+  expect(paths().slice(0, 2)).toEqual(['/models', '/v1/models']);
 });
 
 test('without a key, only Anthropic’s header is sent, and it is empty', async () => {

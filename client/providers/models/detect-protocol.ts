@@ -41,13 +41,13 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     const result = await requestList(url, headers).catch(() => null);
     if (!result) continue;
     const models = parseModelList(result.payload);
-    if (result.ok && models.length > 0) {
-      // Chat requests would go to another address than the one that sent this list.
-      const lacksVersion = id !== DEFAULT_CHAT_FORMAT && isOpenAIList(result.payload) && url !== `${base}/models`;
-      return lacksVersion ? verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' }) : verdict(id, { models });
-    }
+    // Chat requests in OpenAI's format would go to another address than the one that has answered.
+    const isElsewhere = id !== DEFAULT_CHAT_FORMAT && url !== `${base}/models`;
+    const versionMissing =
+      isElsewhere && isOpenAIAnswer(result.payload) && verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' });
+    if (result.ok && models.length > 0) return versionMissing || verdict(id, { models });
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
-    if (reason) evidence ??= verdict(id, { reason });
+    if (reason) evidence ??= versionMissing || verdict(id, { reason });
   }
   return evidence;
 }
@@ -60,10 +60,10 @@ const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'mod
 });
 
 /**
- * Whether the answer is a list in OpenAI's format. Gateways that speak several formats answer in the format of the
- * request.
+ * Whether the answer, a list or a refusal, is in OpenAI's format. Gateways that speak several formats answer in the
+ * format of the request.
  */
-const isOpenAIList = (payload: any) => payload?.object === 'list';
+const isOpenAIAnswer = (payload: any) => payload?.object === 'list' || (payload?.error && payload.type !== 'error');
 
 const requestList = async (url: string, headers: Record<string, string>) =>
   getJsonFromDevice(checkedAddress(url), headers, TIMEOUT_MS);

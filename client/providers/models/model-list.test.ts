@@ -91,7 +91,16 @@ test.each<[string, string, string, Answer[], string, number]>([
     1,
   ],
   ['in the provider’s words', 'openai-compatible', 'key', [refusal(401, 'bad key')], 'bad key', 1],
-  ['without a word', 'openai-compatible', 'key', [json({}, 404)], 'HTTP 404', 1],
+  ['without a word', 'openai-compatible', 'key', [json({}, 405)], 'HTTP 405', 1],
+  [
+    'with the missing version',
+    'openai-compatible',
+    'key',
+    [refusal(404, 'Not Found')],
+    'Not Found\n· 实际请求：URL/models\n· 多半是 Base URL 少了版本段，试试：URL/v1\n' +
+      '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）',
+    1,
+  ],
   ['twice, told by the first', 'anthropic', 'key', [refusal(403, 'first'), refusal(500, 'second')], 'first', 2],
   ['in a way that another attempt can’t mend', 'anthropic', 'key', [refusal(503, 'busy')], 'busy', 1],
   [

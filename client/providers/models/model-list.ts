@@ -88,6 +88,7 @@ function describeFailure(
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
     const words = payload?.error?.message || payload?.message;
+    if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
     if (!lacksKey) return String(words || `HTTP ${status}`);
     return (
       '没有填写 API Key：这家服务商要求鉴权。\n' +
@@ -102,11 +103,11 @@ function describeFailure(
 }
 
 /**
- * Advice to add the version segment to the base URL, which is usually missing when a web page comes in place of JSON.
+ * Advice to add the version segment to the base URL, which is usually missing when nothing is there, or a web page.
  */
 function versionHint(endpoint: string): string {
   const base = endpoint.replace(/\/models$/i, '');
-  if (/\/v\d+$/i.test(base)) return '';
+  if (/\/v\d/i.test(base)) return '';
   return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
 }
 
