@@ -168,8 +168,93 @@ describe.skipIf(!CHROMIUM).each(SHAPES)(
   },
 );
 
+describe.skipIf(!CHROMIUM).each(SHAPES)('with many providers and models, on a %s page', (_, viewport) => {
+  const shared = stage();
+
+  test('the form, its end and the chosen row stay in reach', async () => {
+    const models = Array.from({ length: 300 }, (_, at) => `model-${at}`);
+    const chatProviders = Array.from({ length: 15 }, (_, at) => {
+      const baseUrl = 'http://127.0.0.1:9/v1';
+      return {
+        id: `p${at}`,
+        name: `服务${at}`,
+        apiFormat: 'openai-compatible',
+        baseUrl,
+        models,
+        selectedModels: ['a'],
+      };
+    });
+    await shared.server.write({ ostrel_open_settings: JSON.stringify({ chatProviders }) });
+    const page = await shared.open({ viewport, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    const row = page.locator('#chatProviderList .prov-row').last();
+    await row.scrollIntoViewIfNeeded();
+    const place = await row.boundingBox();
+    await row.click();
+    await page.locator('#modelProviderHead', { hasText: '服务14' }).waitFor();
+    const inSight = (selector: string) =>
+      page.locator(selector).evaluate((element) => {
+        const { left, top, width, height } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+      });
+    expect(await inSight('#modelProviderHead')).toBe(true);
+    const end = (await page.locator('.cpc-delete').boundingBox())!;
+    expect(end.y).toBeLessThan(2 * viewport.height);
+    if (!isNarrow(page)) return expect(await inSight('.prov-row.is-active')).toBe(true);
+    await page.click('#closeSettings');
+    expect(await row.boundingBox()).toEqual(place);
+  });
+});
+
 describe.skipIf(!CHROMIUM)('the models page', () => {
   const { open, provider } = newcomer();
+
+  test('on a phone, the button that leads back keeps the pasted key', async () => {
+    const page = await open({ viewport: { width: 390, height: 844 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('[data-model-add="chat"]');
+    await page.click('[data-ma-custom]');
+    await page.fill('[data-ma-key]', 'sk');
+    await page.click('#closeSettings');
+    await page.click('[data-ma-custom]');
+    expect(await page.inputValue('[data-ma-key]')).toBe('sk');
+  });
+
+  test('whoever leaves out the version reads so, and Enter after the key saves on a low screen, too', async () => {
+    const answer = speaks({ key: 'sk', models: MODELS });
+    provider.answer((request, response) => {
+      // A service that knows no other format than OpenAI's goes by no other header.
+      delete request.headers['x-api-key'];
+      const isThere = request.path.startsWith('/v1/');
+      return (isThere ? answer : json({ error: { message: 'Not Found' } }, 404))(request, response);
+    });
+    const page = await open({ viewport: { width: 1280, height: 560 }, reducedMotion: 'reduce' });
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('[data-model-add="chat"]');
+    await page.click('[data-ma-custom]');
+    const { y, height } = (await page.locator('[data-ma-submit]').boundingBox())!;
+    expect(y + height).toBeLessThan(560);
+    await page.fill('[data-ma-name]', '星轨');
+    await page.fill('[data-ma-model-input]', 'deepseek-chat');
+    await page.fill('[data-ma-url]', provider.url);
+    await page.click('[data-ma-fetch]');
+    await told(page, '获取模型').getByText(`试试：${provider.url}/v1`).waitFor();
+    await told(page, '获取模型').getByText('关闭').click();
+    await page.fill('[data-ma-key]', 'wrong');
+    await page.press('[data-ma-key]', 'Enter');
+    await page.getByText('已添加「星轨」（地址少了版本段，请在末尾加上 /v1）').waitFor();
+    await page.fill('.cpc-key', 'sk');
+    await page.click('.cpc-test-model');
+    await told(page, '请求失败').getByText('多半是少了或多了版本段').waitFor();
+    await told(page, '请求失败').getByText('去填接口地址').click();
+    await page.keyboard.press('End');
+    await page.keyboard.type('/v1');
+    await page.click('.cpc-test-model');
+    await told(page, '对话连接正常').waitFor();
+  });
 
   test('above a phone’s keyboard, the field in use stays in sight when a note moves it', async () => {
     provider.answer(speaks({ key: 'sk', models: ['claude-sonnet-5'] }));

@@ -20,8 +20,8 @@ import {
 import { renderModelOverview, startModelOverview } from './overview.ts';
 import { startModelPreferences } from './preferences.ts';
 import { providerList } from './provider-list.ts';
-import { closeModelAddPage, openModelAddPage } from './wizard/draft.ts';
-import { leaveWizard, startModelWizard } from './wizard/index.ts';
+import { openModelAddPage } from './wizard/draft.ts';
+import { goBackInWizard, leaveWizard, startModelWizard } from './wizard/index.ts';
 
 const VIEW_PANES: Readonly<Record<ModelView, string>> = {
   overview: 'modelOverviewPane',
@@ -42,12 +42,19 @@ export function startModelsPage() {
   const drawDetail = startProviderDetails();
   const drawPreferences = startModelPreferences();
   startModelOverview(byId('modelOverviewCards'));
+  const content = byId('settingsContent');
   let shown = '';
   let lastOpenId = '';
+  /** How far the list was scrolled when a detail or the wizard took its place. */
+  let listTop = 0;
 
   function drawPage() {
     // The panel draws everything when it opens, so a closed one can skip it.
     if (screen.overlay !== 'settings') return;
+    const { scrollTop } = content;
+    const hadProviders = tab.dataset.modelView === 'providers';
+    const isBack = tab.matches('.is-detail, .is-add');
+    if (!isBack) listTop = hadProviders ? scrollTop : 0;
     showView();
     drawProviders();
     if (modelsPage.view === 'overview') renderModelOverview(byId('modelOverviewCards'));
@@ -58,8 +65,10 @@ export function startModelsPage() {
     const next = `${view} ${kind} ${isDetailOpen() && openId}`;
     if (next === shown) return;
     shown = next;
-    // A wide page shows the detail beside its list, so the scroll position stays.
-    if (view !== 'providers' || !openId || isNarrow()) byId('settingsContent').scrollTop = 0;
+    const isList = view === 'providers' && !isDetailOpen();
+    // A wide page shows the detail beside its list, which stays where it is.
+    if (hadProviders && isDetailOpen() && !isNarrow()) byId('modelProviderHead').scrollIntoView({ block: 'nearest' });
+    else content.scrollTop = isList && isBack ? listTop : 0;
     restartAnimation(byId('modelPaneDetail'), 'model-detail-in');
     recoverFocus(lastOpenId);
     if (isDetailOpen()) lastOpenId = openId;
@@ -136,10 +145,10 @@ function recoverFocus(lastOpenId: string) {
   (next as HTMLElement | null)?.focus({ preventScroll: true });
 }
 
-/** Leaves the wizard or a provider's detail. Returns false if neither is open. */
+/** Leaves a step of the wizard, or a provider's detail. Returns false if neither is open. */
 export function stepBackOnModelsPage(): boolean {
   if (!tab.classList.contains('active-panel')) return false;
-  if (modelsPage.view === 'add') leaveWizard(closeModelAddPage);
+  if (modelsPage.view === 'add') goBackInWizard();
   else if (isDetailOpen()) backFromModelDetail();
   else return false;
   return true;

@@ -266,9 +266,14 @@ export function protocolStatus(draft: Draft): string {
   }
   const format = formatOf(draft);
   if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
+  return `识别为「${CHAT_API_FORMATS[format].label}」${doubtAbout(draft)}`;
+}
+
+/** What the user has to look at again, as far as the service's answer shows; else empty. */
+export function doubtAbout(draft: Draft): string {
+  const reason = verdictOf(draft)?.reason;
   // Without a key, there was nothing to refuse.
-  const reason = verdict?.reason === 'auth' && !draft.detection?.key ? undefined : verdict?.reason;
-  return `识别为「${CHAT_API_FORMATS[format].label}」${reason ? REASONS[reason] : ''}`;
+  return reason && (reason !== 'auth' || draft.detection?.key) ? REASONS[reason] : '';
 }
 
 /** How long to wait for the list of models, and for the wire format, which can't be changed later. */

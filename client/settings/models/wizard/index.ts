@@ -2,6 +2,7 @@
 import { live } from 'lit-html/directives/live.js';
 import { isNarrow } from '../../../base/layout.ts';
 import { leaveForm, showToast } from '../../../ui/dialogs.ts';
+import { isComposingKey } from '../../../ui/keyboard.ts';
 import { closeLayer, openLayer } from '../../../ui/layers.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
@@ -18,6 +19,7 @@ import {
   closeModelAddPage,
   createModelFromAdd,
   currentDraft,
+  doubtAbout,
   type Draft,
   draftChanged,
   type DraftText,
@@ -52,12 +54,13 @@ const inputOf = (text: DraftText) => body().querySelector<HTMLInputElement>(INPU
 /** Does what ends the wizard, if it is open. What the user has entered there would be lost, so they are asked first. */
 export const leaveWizard = (leave: () => void) => leaveForm(isDraftWritten(), leave);
 
-const goBack = () => (currentDraft()?.step === 1 ? leaveWizard(stepBack) : stepBack());
+/** Leads to the step before, where all entries are kept, and from the first one out of the wizard. */
+export const goBackInWizard = () => (currentDraft()?.step === 1 ? leaveWizard(stepBack) : stepBack());
 
 export function startModelWizard() {
   let shownStep = 0;
   /** Each step is a layer, so that going back leads through all of them, and not out of the settings. */
-  const layers = STEPS.map(() => ({ element: body(), leave: goBack }));
+  const layers = STEPS.map(() => ({ element: body(), leave: goBackInWizard }));
 
   function drawWizard() {
     const draft = currentDraft();
@@ -66,8 +69,9 @@ export function startModelWizard() {
     if (step === shownStep) return;
     shownStep = step;
     layers.forEach((layer, at) => (at < step ? openLayer : closeLayer)(layer));
+    if (step === 0) return;
     document.getElementById('settingsContent')!.scrollTop = 0;
-    if (step) takeFocus();
+    takeFocus();
   }
 
   modelsPageMoved.add(drawWizard);
@@ -106,7 +110,7 @@ const title = (text: string, note: string) =>
   html`<div class="model-add-section-title"><strong>${text}</strong><span>${note}</span></div>`;
 
 const backButton = () =>
-  html`<button type="button" class="btn btn-plain" data-ma-back @click=${goBack}>← 上一步</button>`;
+  html`<button type="button" class="btn btn-plain" data-ma-back @click=${goBackInWizard}>← 上一步</button>`;
 
 // Each step has a root element of its own, so that screen readers announce it when it takes the focus.
 
@@ -173,6 +177,10 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
     const isLeft = currentDraft() === draft && draft.step === 3 && document.activeElement !== target;
     if (text === 'url' && isLeft) settleAddress(draft);
   };
+  // The key comes last. On a phone, the keyboard lies over the button that saves.
+  const onKey = (event: KeyboardEvent) => {
+    if (text === 'key' && event.key === 'Enter' && !isComposingKey(event)) void submit(draft);
+  };
   return html`<label class="field model-add-field ${text === 'url' || text === 'key' ? 'is-full' : ''}">
     <span class="field-label">${label}</span>
     <input
@@ -191,6 +199,7 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
       .value=${live(draft[text])}
       @input=${onInput}
       @blur=${onBlur}
+      @keydown=${onKey}
     />
     ${hint ? html`<span class="field-hint">${hint}</span>` : nothing}
   </label>`;
@@ -299,7 +308,8 @@ async function submit(draft: Draft) {
     showToast(gap.text, { kind: 'warn' });
     inputOf(gap.field)?.focus();
   } else if (await createModelFromAdd(draft)) {
-    showToast(`已添加「${draft.name.trim()}」`, { kind: 'ok' });
+    const doubt = doubtAbout(draft);
+    showToast(`已添加「${draft.name.trim()}」${doubt}`, { kind: doubt ? 'warn' : 'ok' });
   }
 }
 
