@@ -107,6 +107,8 @@ export const phone = () => ({
   disk: new Map() as Disk,
   /** The call to the disk by which the app is ended. */
   lastCall: Infinity,
+  /** How many ms after the page the shell brings its files. */
+  filesAfter: 0,
   ready: Promise.resolve('http://127.0.0.1'),
 });
 
@@ -149,12 +151,14 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
     },
   };
   const files = phoneFiles(storage.disk, storage.lastCall);
+  let hasFiles = !storage.filesAfter;
+  setTimeout(() => (hasFiles = true), storage.filesAfter);
   const app: StoreBackend | undefined =
     storage.ready &&
     createPhoneBackend({
       server: web,
       ready: () => storage.ready!,
-      files: () => files.plugin,
+      files: () => (hasFiles ? files.plugin : null),
       page: () => parts,
       saveFailed,
     });

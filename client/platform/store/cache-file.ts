@@ -22,7 +22,7 @@ const START = 'start.json';
 const HISTORIES = 'histories';
 /** What has changed since, a line for each time. */
 const JOURNAL = 'changes';
-/** Where older versions kept whole values, the newest first. */
+/** Where older versions kept whole values, the newest first. The server may have none of that. */
 const OLD_FILES = ['store.cache.json', 'store.json'];
 
 const STAMP = '';
@@ -30,6 +30,12 @@ type Stamp = Pick<LoadedStore, 'rev' | 'damage' | 'cut'>;
 
 /** The damage of a cache of unknown state: no server counts as much, so the page loads everything from there. */
 const UNSURE = Infinity;
+
+/** The damage of what an older version has left: every server counts more, so the page gives it what it has never had. */
+const UNDELIVERED = -1;
+
+/** The longest wait for the cache. */
+const READ_MS = 8000;
 
 /** How long changes are collected before they are written. */
 const COLLECT_MS = 3000;
@@ -49,8 +55,11 @@ type Changes = Iterable<[part: string, text: string | null]>;
 export class CacheFile {
   readonly #data: () => AppData | null;
   readonly #confirmed: () => ConfirmedState | null;
+  readonly #giveBack: (parts: PartTree) => void;
   /** Whether there is a cache that the journal continues. */
   #isCurrent = false;
+  /** Whether the page has what an older version has left, or there is nothing. */
+  #hasOldValues = false;
   #histories: ReturnType<typeof readHistories> | undefined;
   /** What has changed since the cache was written. */
   readonly #changes = new Map<string, string | null>();
@@ -62,49 +71,33 @@ export class CacheFile {
   /** Whether nothing is written: during an import, and after a failure. */
   #isHeld = false;
 
-  /** `confirmed` gives null while the page has something else than the server. */
-  constructor(data: () => AppData | null, confirmed: () => ConfirmedState | null) {
+  /**
+   * `confirmed` gives null while the page has something else than the server. `giveBack` sends the server what it has never
+   * had.
+   */
+  constructor(data: () => AppData | null, confirmed: () => ConfirmedState | null, giveBack: (parts: PartTree) => void) {
     this.#data = data;
     this.#confirmed = confirmed;
+    this.#giveBack = giveBack;
   }
 
-  /** The last known state, without the user's keys; null when there is none. */
+  /** The last known state, without the user's keys; null when there is none, or when it takes too long to read. */
   async read(): Promise<LoadedStore | null> {
     const data = this.#data();
     if (!data) return null;
-    const next = await readRecord(data, `${NEXT}/${START}`);
-    // The app was ended before this one had taken its place.
-    if (next) await putInPlace(data);
-    const start = next ?? (await readRecord(data, `${FOLDER}/${START}`));
-    const cached = start ? await this.#withJournal(data, start) : await readOldFile(data);
-    if (cached && !(await restoreSample(data, cached.parts))) cached.damage = UNSURE;
-    return cached;
-  }
-
-  async #withJournal(data: AppData, { [STAMP]: state, ...texts }: Record<string, string>): Promise<LoadedStore> {
-    const stamp: Stamp = JSON.parse(state!);
-    const parts: PartTree = {};
-    putAll(parts, Object.entries(texts));
-    const rev = (await this.#readJournal(data, parts)) || stamp.rev;
-    this.#isCurrent = true;
-    return { ...stamp, parts, whole: true, rev };
-  }
-
-  /** Adds the journal's changes, and returns the revision of the last one; 0 without any. */
-  async #readJournal(data: AppData, parts: PartTree): Promise<number> {
-    const journal = await data.readText(`${FOLDER}/${JOURNAL}`);
-    this.#journalLength = journal.length;
-    let revision = 0;
-    for (const line of journal.split('\n')) {
-      // The app may have been ended while it wrote a line.
-      const change = parseJson(line);
-      if (!isRecord(change)) continue;
-      const changes = Object.entries(change.parts as StorePatch);
-      putAll(parts, changes);
-      this.#keep(changes);
-      revision = change.rev as number;
-    }
-    return revision;
+    const reading = readCache(data);
+    // It may also finish what an earlier page had begun to write.
+    this.#work = reading.then(
+      () => {},
+      () => {},
+    );
+    const found = await withTimeout(reading, READ_MS, '').catch(() => null);
+    if (!found) return null;
+    this.#hasOldValues = true;
+    this.#isCurrent = found.journal !== null;
+    this.#journalLength = found.journal?.length ?? 0;
+    this.#keep(found.changes);
+    return found.cached;
   }
 
   /** Answers a question for histories. Null when they aren't here. */
@@ -158,7 +151,7 @@ export class CacheFile {
     if (!state) return;
     const isCurrent = this.#isCurrent && this.#journalLength < JOURNAL_LENGTH;
     try {
-      if (!isCurrent && !state.isCut) await this.#writeWhole(data, state);
+      if (!isCurrent && !state.isCut) await this.#replace(data, state);
       else if (this.#isCurrent && this.#news.size > 0) await this.#writeLine(data, state);
     } catch (error) {
       // The disk may be full. What is there still shows a state that the server had.
@@ -166,6 +159,15 @@ export class CacheFile {
       console.warn('[Store] 本机缓存没能更新（不影响保存）', error);
       await removeFolder(data, NEXT).catch(() => {});
     }
+  }
+
+  async #replace(data: AppData, state: ConfirmedState) {
+    // A page that has begun before it could read them doesn't have these.
+    const old = this.#hasOldValues ? null : await readOldFile(data);
+    this.#hasOldValues = true;
+    // The next cache follows when the server has answered.
+    if (old) this.#giveBack(old.parts);
+    else await this.#writeWhole(data, state);
   }
 
   async #writeWhole(data: AppData, { parts, revision, damage }: ConfirmedState) {
@@ -223,7 +225,8 @@ export class CacheFile {
     this.#isCurrent = false;
     const data = this.#data();
     if (!data) return;
-    await deleteOldFiles(data);
+    // Otherwise the next start gives the server what it has never had.
+    if (this.#hasOldValues && this.#confirmed()) await deleteOldFiles(data);
     for (const folder of [NEXT, FOLDER]) await removeFolder(data, folder);
   }
 }
@@ -278,11 +281,58 @@ async function readRecord(data: AppData, path: string): Promise<Record<string, s
   return isRecord(record) && Object.keys(record).length > 0 ? (record as Record<string, string>) : null;
 }
 
-/** What an older version has kept, of which nobody knows the state; null when there is nothing. */
+interface FoundCache {
+  cached: LoadedStore;
+  /** Null when no journal can continue this. */
+  journal: string | null;
+  /** What the journal has added, in its order. */
+  changes: [part: string, text: string | null][];
+}
+
+async function readCache(data: AppData): Promise<FoundCache | null> {
+  const next = await readRecord(data, `${NEXT}/${START}`);
+  // The app was ended before this one had taken its place.
+  if (next) await putInPlace(data);
+  const start = next ?? (await readRecord(data, `${FOLDER}/${START}`));
+  if (!start) {
+    const cached = await readOldFile(data);
+    return cached && { cached, journal: null, changes: [] };
+  }
+  const { [STAMP]: state, ...texts } = start;
+  const stamp: Stamp = JSON.parse(state!);
+  const journal = await data.readText(`${FOLDER}/${JOURNAL}`);
+  const { rev, changes } = readJournal(journal);
+  const parts: PartTree = {};
+  putAll(parts, Object.entries(texts));
+  putAll(parts, changes);
+  const damage = (await restoreSample(data, parts)) ? stamp.damage : UNSURE;
+  return { cached: { ...stamp, parts, whole: true, rev: rev || stamp.rev, damage }, journal, changes };
+}
+
+/** The changes in a journal, and the revision of the last one; 0 without any. */
+function readJournal(journal: string): Pick<FoundCache, 'changes'> & { rev: number } {
+  const found: ReturnType<typeof readJournal> = { rev: 0, changes: [] };
+  for (const line of journal.split('\n')) {
+    // The app may have been ended while it wrote a line.
+    const change = parseJson(line);
+    if (!isRecord(change)) continue;
+    for (const entry of Object.entries(change.parts as StorePatch)) found.changes.push(entry);
+    found.rev = change.rev as number;
+  }
+  return found;
+}
+
+/** What an older version has left; null when there is nothing. Rejects when that can't be read now. */
 async function readOldFile(data: AppData): Promise<LoadedStore | null> {
   for (const file of OLD_FILES) {
-    const parts = inParts((await readRecord(data, file)) ?? {});
-    if (Object.keys(parts).length > 0) return { parts, whole: true, rev: 0, damage: UNSURE, cut: [] };
+    const text = await data.readText(file);
+    if (!text && (await data.stat(file).catch(() => null))?.size) throw new Error(`${file} can’t be read`);
+    const record: unknown = parseJson(text);
+    const values = Object.entries(isRecord(record) ? (record as StorePatch) : {}).filter(([key]) => isDataKey(key));
+    if (values.length === 0) continue;
+    const parts = inParts(Object.fromEntries(values));
+    await restoreSample(data, parts);
+    return { parts, whole: true, rev: 0, damage: UNDELIVERED, cut: [] };
   }
   return null;
 }

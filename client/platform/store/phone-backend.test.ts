@@ -194,27 +194,81 @@ test('unconfirmed changes, keys and a long recording stay out of the file, and t
   expect(next.store.getItem(KEYS)).toBe('{"apiKey":"secret-key-2"}');
 });
 
-test('a file of whole values from an older version shows, until the server has brought everything', async () => {
-  const fake = fakeServer();
-  fake.server.restore({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) }, 1);
+/** What an older version has left in the app's folder, where it kept whole values. */
+const OLD_VALUES = {
+  [TALKS]: JSON.stringify([talk('a', '1'), talk('b', '4')]),
+  [THEME]: 'dark',
+  [KEYS]: '{"apiKey":"secret-key"}',
+};
+function updatedPhone(): Phone {
   const app = phone();
-  const talks = JSON.stringify([talk('a', '1'), talk('deleted', '4')]);
-  const old = { [TALKS]: talks, [THEME]: 'dark', [KEYS]: '{"apiKey":"secret-key"}' };
-  write(app, 'store.json', JSON.stringify(old));
+  write(app, 'store.json', JSON.stringify(OLD_VALUES));
+  return app;
+}
+
+test('what an older version has left shows at once, and the server gets all that it has never had', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3'), talk('deleted', '5')]) });
+  fake.server.write({ data: { [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) } });
+  const app = updatedPhone();
+  const deleted = JSON.stringify([talk('a', '1'), talk('b', '4'), talk('deleted', '5')]);
+  write(app, 'store.json', JSON.stringify({ ...OLD_VALUES, [TALKS]: deleted }));
   const page = openPageNow(fake, { ...app, ready: late(5000) });
   await vi.advanceTimersByTimeAsync(2000);
-  expect(page.store.snapshot()).toEqual(old);
+  expect(page.store.snapshot()).toEqual({ ...OLD_VALUES, [TALKS]: deleted });
   await settle();
-  expect(page.store.snapshot()).toEqual(fake.server.data);
-  expect(fake.server.data).toEqual({ [TALKS]: JSON.stringify([talk('a', '1', '2', '3')]) });
+  const joined = { ...OLD_VALUES, [TALKS]: JSON.stringify([talk('a', '1', '2', '3'), talk('b', '4')]) };
+  expect([fake.server.data, page.store.snapshot()]).toEqual([joined, joined]);
   expect(read(app)).not.toContain('secret-key');
 });
 
-test('what damage has cost the server, the phone gives back at its next start', async () => {
+test('wherever the app is ended, all that an older version has left reaches the server', async () => {
+  const calls = Array.from({ length: 40 }, (_, at) => ({ lastCall: at + 1, ms: 30_000 }));
+  const moments = Array.from({ length: 40 }, (_, at) => ({ lastCall: Infinity, ms: 990 + at * 2 }));
+  for (const { lastCall, ms } of [...calls, ...moments]) {
+    const fake = fakeServer();
+    const app = updatedPhone();
+    const page = openPageNow(fake, { ...app, lastCall, ready: late(1000) });
+    await vi.advanceTimersByTimeAsync(ms);
+    page.kill();
+    // Without what the browser has staged: that may have had no room.
+    const next = await openPage(fake, { ...restarted(app), ...browser() });
+    await settle();
+    const left = [lastCall, ms, fake.server.data, next.store.getItem(THEME), /secret-key/.test(read(app))];
+    expect(left).toEqual([lastCall, ms, OLD_VALUES, 'dark', false]);
+    next.kill();
+  }
+});
+
+test('what the server refuses of it stays on the phone for the next start, also when a backup is imported', async () => {
+  const fake = fakeServer();
+  fake.server.refuse = (patch) =>
+    THEME in patch ? { kind: 'refused', status: 413, code: 'KEY_TOO_LARGE', message: '', key: THEME } : null;
+  const app = updatedPhone();
+  const page = await openPage(fake, app);
+  await settle();
+  await page.backend.hold!();
+  page.kill();
+  fake.server.refuse = null;
+  await openPage(fake, { ...restarted(app), ...browser() });
+  await settle();
+  expect(fake.server.data).toEqual(OLD_VALUES);
+});
+
+test('a page that has begun before it could read them gets an older version’s values later', async () => {
+  const fake = fakeServer();
+  const page = await openPage(fake, { ...updatedPhone(), filesAfter: 1000 });
+  expect(page.store.snapshot()).toEqual({});
+  page.store.setItem(THEME, 'system');
+  await settle();
+  const joined = { ...OLD_VALUES, [THEME]: 'system' };
+  expect([fake.server.data, page.store.snapshot()]).toEqual([joined, joined]);
+});
+
+test.each([0, 1600])('what damage has cost the server that is up after %i ms, the phone gives back', async (ms) => {
   const data = { [TALKS]: JSON.stringify([talk('a', '1', '2', '3'), talk('b', '4')]), [THEME]: 'dark' };
   const { fake, app } = await usedPhone(data);
   fake.server.restore({ [THEME]: 'dark' }, 1);
-  const page = await openPage(fake, restarted(app));
+  const page = await openPage(fake, restarted(app, late(ms)));
   await settle();
   expect([fake.server.data, page.store.snapshot()]).toEqual([data, data]);
 });

@@ -1,12 +1,14 @@
-import { partsIn } from '../../../common/parts.ts';
+import { NEVER_THERE, partsIn } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
+import type { PartTree } from '../../../common/protocol/store.ts';
 import { pause } from '../../base/pause.ts';
 import { repeat } from '../../base/repeat.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import { appDataIn } from '../phone/app-data.ts';
 import type { OstrelFilesPlugin } from '../phone/shell.ts';
 import type { LiveEvent, LoadedStore, Question, StoreBackend } from './backend.ts';
-import { CacheFile, putAll } from './cache-file.ts';
+import { CacheFile } from './cache-file.ts';
+import { startFrom } from './phone-start.ts';
 import type { SyncedParts } from './synced-parts.ts';
 
 /**
@@ -16,8 +18,7 @@ import type { SyncedParts } from './synced-parts.ts';
 const FIRST_PAINT_GRACE_MS = 1500;
 const SHORTEST_GRACE_MS = 300;
 
-/** How long the page looks for a cache. The shell may bring its plug-ins a little after the page. */
-const CACHE_MS = 8000;
+/** How long a start waits for the phone's files, which the shell may bring a little after the page. */
 const PLUGIN_MS = 500;
 
 /** How long a page without a cache waits for the first answer of a server that is up. */
@@ -52,9 +53,16 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     const plugin = files();
     return plugin && appDataIn(plugin);
   };
-  const cache = new CacheFile(data, () => (refused.size > 0 ? null : page().confirmed()));
+  const confirmed = () => (refused.size > 0 ? null : page().confirmed());
+  const cache = new CacheFile(data, confirmed, (tree) => {
+    giveBack(tree);
+    page().outbox.replay();
+  });
+  const giveBack = (tree: PartTree) => page().outbox.giveBack(Object.fromEntries(partsIn(tree)));
   /** Whether the page still lacks the user's keys, which the cache doesn't have. */
   let lacksKeys = false;
+  /** How often damage had cost the server data, as far as this page knows. */
+  let knownDamage = Infinity;
 
   let hear: ((event: LiveEvent) => void) | undefined;
   let connection: 'connected' | 'cutOff' | undefined;
@@ -107,19 +115,21 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
   /** Notes that the page takes this answer. */
   function take(loaded: LoadedStore) {
     lacksKeys = false;
+    knownDamage = loaded.damage;
     if (loaded.whole) cache.giveUp();
     cache.note(partsIn(loaded.parts));
     return loaded;
   }
 
-  async function withHistories(cached: LoadedStore): Promise<LoadedStore> {
-    const rest = await cache.histories({ after: '' });
-    return rest ? { ...cached, parts: { ...cached.parts, ...rest.parts }, cut: [] } : cached;
+  /** Gives a server that has lost data the histories of the cache: the page may have only their ends. */
+  async function giveBackHistories() {
+    const histories = await cache.histories({ after: '' });
+    if (histories) giveBack(histories.parts);
   }
 
   async function askFirst(since: number) {
     if (!(await ready())) return null;
-    const loaded = await ask({ parts: since });
+    const loaded = await inTime(ask({ parts: since }), FIRST_ANSWER_MS);
     if (!loaded) console.warn('[Store] 读取本机服务失败，改用缓存');
     return loaded;
   }
@@ -129,36 +139,33 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
       const grace = pause(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
       void waitForServer();
       await repeat(() => files() !== null, 50, PLUGIN_MS);
-      const cached = await inTime(cache.read(), CACHE_MS);
-      if (!cached) {
-        const loaded = (await ready()) ? await inTime(ask({ parts: 0 }), FIRST_ANSWER_MS) : null;
-        return loaded && take(loaded);
-      }
-      lacksKeys = true;
-      const news = await Promise.race([askFirst(cached.rev), grace]);
-      if (!news) return cached;
-      // The page gives back what the server has lost, with its next load.
-      if (news.damage > cached.damage) return withHistories(cached);
-      if (news.whole) return take(news);
-      // That load brings everything: the cache isn't an earlier state of this server.
-      if (news.damage < cached.damage) return cached;
-      take(news);
-      putAll(cached.parts, partsIn(news.parts));
-      return { ...cached, rev: news.rev };
+      const cached = await cache.read();
+      lacksKeys = cached !== null;
+      knownDamage = cached?.damage ?? Infinity;
+      const news = await (cached ? Promise.race([askFirst(cached.rev), grace]) : askFirst(0));
+      const start = startFrom(cached, news ?? null);
+      if (news && start !== cached) take(news);
+      return start;
     },
 
     async load(question) {
       const loaded = await ask(question);
       if (!loaded) void waitForServer();
-      if ('parts' in question) return loaded && take(loaded);
+      if ('parts' in question) {
+        if (loaded && loaded.damage > knownDamage) await giveBackHistories();
+        return loaded && take(loaded);
+      }
       // The page may be complete now.
       cache.writeSoon();
       return loaded ?? cache.histories(question);
     },
 
-    async save({ id, patch }) {
-      // Nobody else writes to this server, so without bases the user's latest text counts.
-      const outcome = await server.save({ id, patch });
+    async save({ id, patch, bases = {} }) {
+      // Nobody else writes to this server, so the user's latest text counts whatever it replaces. What the page gives back
+      // isn't theirs.
+      const isGivenBack = ([first, ...others]: string[]) => first === NEVER_THERE && others.length === 0;
+      const kept = Object.entries(bases).filter(([, known]) => isGivenBack(known));
+      const outcome = await server.save({ id, patch, bases: Object.fromEntries(kept) });
       if (outcome.kind === 'unreachable') void waitForServer();
       for (const part of Object.keys(patch)) {
         if (outcome.kind === 'refused') refused.add(part);
