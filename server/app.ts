@@ -198,6 +198,12 @@ const errorHandler =
 
 const diskFull = () => new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
 
+/**
+ * Has the browser ask for the user's data while it still loads the page's scripts. The page itself doesn't say so: in the
+ * phone app it comes from elsewhere, where nobody would answer.
+ */
+const FIRST_LOAD = `<${ROUTES.store}?parts=0>; rel=preload; as=fetch; crossorigin`;
+
 /** The built page and its files. */
 function pageRoutes(pageDir: string) {
   const routes = new Hono();
@@ -205,6 +211,7 @@ function pageRoutes(pageDir: string) {
     serveStatic({
       root: pageDir,
       onFound: (_, c) => {
+        if (c.req.path === '/') c.header('link', FIRST_LOAD);
         // Built files carry a fingerprint in their name; everything else must be fresh after an update.
         c.header(
           'cache-control',

@@ -38,6 +38,8 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     const assets: (() => void)[] = [];
     await context.route('**/assets/**', (route) => void assets.push(() => void route.continue()));
     const page = await context.newPage();
+    // The user's data are already on their way then.
+    const data = page.waitForRequest('**/api/store?parts=0');
     // After three seconds without its scripts, the page would be shown. A busy machine may take longer to look at it.
     await page.clock.install();
     await page.clock.pauseAt(Date.now() + 1000);
@@ -47,6 +49,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     expect(await look(page)).toEqual({ ...olive, hidden: true, bootLayer: true });
 
     await until(() => assets.length >= 2);
+    await data;
     await page.clock.resume();
     for (const load of assets) load();
     await revealed(page);
