@@ -7,7 +7,6 @@ import type { NodePingInfo, NodeStaticMount } from '../../../common/protocol/ser
 import { isRecord, parseJson } from '../../base/json.ts';
 import { pause } from '../../base/pause.ts';
 import { repeat } from '../../base/repeat.ts';
-import { withTimeout } from '../../base/with-timeout.ts';
 import { getNodePlugin } from '../edition.ts';
 import type { OstrelNodePlugin } from './shell.ts';
 
@@ -22,24 +21,26 @@ declare global {
   var __nodeReadyPromise: Promise<void> | undefined;
 }
 
+/** How long the shell may take to bring its plug-in. */
 const PLUGIN_MS = 5000;
-const PORT_MS = 20_000;
+/** How long the server may take to come, once it was started. Then the page goes on without it. */
+const SERVER_MS = 20_000;
+/** How long the server's own plug-ins may take to load. */
 const ROUTES_MS = 10_000;
 /** The longest wait for one answer of the shell or the server. */
 const ANSWER_MS = 5000;
-/** How long `serverReady` waits. */
-const READY_MS = 20_000;
 
+/** Completes when the server is up, or the page goes on without it. */
 const decided = Promise.withResolvers<void>();
 let isDecided = false;
 
 /**
- * The server's address, as soon as there is one. Empty if it can't be started, or takes longer than 20 seconds. Later
- * callers learn of a server that has come after all, or come back at another address.
+ * The server's address, as soon as there is one. Empty if it can't be started, or doesn't come in time. Later callers learn
+ * of a server that has come after all, or come back at another address.
  */
 export async function serverReady(): Promise<string> {
   if (isDecided) await findAgain();
-  else await withTimeout(decided.promise, READY_MS, '').catch(() => {});
+  else await decided.promise;
   return globalThis.__nodeBase ?? '';
 }
 
@@ -68,7 +69,7 @@ async function start(send: typeof fetch) {
   if (!node?.start || !node.status) throw new Error('OstrelNode 插件不可用（构建未启用本地服务）');
   // A start without an answer may have succeeded all the same: the status will tell.
   await Promise.race([node.start(), pause(ANSWER_MS)]);
-  const port = await repeat(() => portOf(node), 200, PORT_MS);
+  const port = await repeat(() => portOf(node), 200, SERVER_MS);
   if (!port) throw new Error('等内嵌服务就绪超时（20s）');
   await connect(port, send);
 }
