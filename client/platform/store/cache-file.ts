@@ -2,6 +2,7 @@
  * The phone app's copy of the values on its own disk: the last state that the server had, never what this page hasn't
  * delivered. The page can start from it while the server still does.
  */
+import { recordIn } from '../../../common/json.ts';
 import { inParts, partAbove, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import { APP_FOLDERS, CLONE_SAMPLE, CLONE_SAMPLE_FILE, CLONE_SAMPLE_TYPES } from '../../../common/protocol/server.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
@@ -327,8 +328,7 @@ async function readOldFile(data: AppData): Promise<LoadedStore | null> {
   for (const file of OLD_FILES) {
     const text = await data.readText(file);
     if (!text && (await data.stat(file).catch(() => null))?.size) throw new Error(`${file} can’t be read`);
-    const record: unknown = parseJson(text);
-    const values = Object.entries(isRecord(record) ? (record as StorePatch) : {}).filter(([key]) => isDataKey(key));
+    const values = Object.entries(recordIn(text) ?? {}).filter(([key]) => isDataKey(key));
     if (values.length === 0) continue;
     const parts = inParts(Object.fromEntries(values));
     await restoreSample(data, parts);
