@@ -47,11 +47,11 @@ async function openDevices(browser: Browser, provider: FakeProvider, messages: n
   await computer.kill();
   await computer.start();
 
-  const service = {
+  const server = {
     /** Ends it, and starts another one, so late that the page may come first. */
-    async restart(serviceDelay: number) {
-      await phone.call('Simulation', 'killService');
-      await phone.call('Simulation', 'setFaults', { serviceDelay });
+    async restart(serverDelay: number) {
+      await phone.call('Simulation', 'killServer');
+      await phone.call('Simulation', 'setFaults', { serverDelay });
       await phone.call('OstrelNode', 'start');
     },
     async port(): Promise<number> {
@@ -59,8 +59,8 @@ async function openDevices(browser: Browser, provider: FakeProvider, messages: n
       return (await phone.call('OstrelNode', 'status')).port;
     },
   };
-  await service.restart(0);
-  const address = `http://127.0.0.1:${await service.port()}${ROUTES.store}`;
+  await server.restart(0);
+  const address = `http://127.0.0.1:${await server.port()}${ROUTES.store}`;
   const keyFile = join(phone.dataDir, 'DATA', APP_FOLDERS.server, APP_KEY_FILE);
   const ask = sealedFetch(fetch, async () => readFileSync(keyFile, 'utf8'));
   const headers = { 'content-type': 'application/json' };
@@ -78,7 +78,7 @@ async function openDevices(browser: Browser, provider: FakeProvider, messages: n
   await first.close();
 
   return {
-    service,
+    server,
     app,
     web,
     /** The processes that write to the phone's disk, and to the computer's. */
@@ -106,14 +106,14 @@ async function startOf(context: BrowserContext): Promise<number> {
   return time;
 }
 
-async function* starts({ service, app, web }: Devices, name: string): AsyncGenerator<Row> {
+async function* starts({ server, app, web }: Devices, name: string): AsyncGenerator<Row> {
   const times: Record<'up' | 'late' | 'web', number[]> = { up: [], late: [], web: [] };
   for (let run = 0; run < RUNS; run++) {
     times.web.push(await startOf(web));
-    await service.restart(0);
-    await service.port();
+    await server.restart(0);
+    await server.port();
     times.up.push(await startOf(app));
-    await service.restart(LATE_MS);
+    await server.restart(LATE_MS);
     times.late.push(await startOf(app));
   }
   const row = (what: string, ours: number[]) => ({
@@ -122,17 +122,17 @@ async function* starts({ service, app, web }: Devices, name: string): AsyncGener
     ours: middle(ours),
     yardstick: middle(times.web),
   });
-  yield row('service up', times.up);
-  yield row('service 5 s late', times.late);
+  yield row('server up', times.up);
+  yield row('server 5 s late', times.late);
 }
 
 async function* turns(
-  { service, app, web, keepers }: Devices,
+  { server, app, web, keepers }: Devices,
   name: string,
   provider: FakeProvider,
 ): AsyncGenerator<Row> {
-  await service.restart(0);
-  await service.port();
+  await server.restart(0);
+  await server.port();
   const [onPhone, onComputer] = keepers();
   const costs: Record<'phone' | 'computer', Record<string, number>[]> = { phone: [], computer: [] };
   for (let run = 0; run < TURNS; run++) {

@@ -27,12 +27,12 @@ export interface AppWindow {
  * What goes wrong, until the stand-in ends. Controls and tests read it with `callShell('Simulation', 'getFaults')`, and change
  * it with `setFaults`, which replaces the members that it gets.
  *
- * `callShell('Simulation', 'killService')` ends the service at once, `callShell('Simulation', 'loseSecrets')` makes the keys
- * that are stored now unreadable. Whoever ends the app closes its page and kills the service.
+ * `callShell('Simulation', 'killServer')` ends the server at once, `callShell('Simulation', 'loseSecrets')` makes the keys
+ * that are stored now unreadable. Whoever ends the app closes its page and kills the server.
  */
 export interface Faults {
-  /** How many milliseconds after its start the service comes. Null: never. */
-  serviceDelay: number | null;
+  /** How many milliseconds after its start the server comes. Null: never. */
+  serverDelay: number | null;
   /** How many milliseconds after its page a plug-in comes, from the page's next load on. Null: never. */
   pluginDelays: Record<string, number | null>;
   /** What calls do instead of their work, by names such as "OstrelFiles.rename" and "OstrelDevice.exec". */

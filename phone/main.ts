@@ -15,30 +15,30 @@ import { pages } from './pages.ts';
 import { phoneFiles } from './plugins/files.ts';
 import { requests } from './plugins/requests.ts';
 import { phoneSecrets } from './plugins/secrets.ts';
-import { embeddedService } from './plugins/service.ts';
+import { embeddedServer } from './plugins/server.ts';
 
 const port = Number(process.env.OSTREL_PORT || 3998);
 const dataDir = resolve(process.env.OSTREL_DATA_DIR || join(homedir(), '.ostrel-phone'));
 mkdirSync(dataDir, { recursive: true });
-// For browsers, this is another site than the service's 127.0.0.1, as in an app.
+// For browsers, this is another site than the server's 127.0.0.1, as in an app.
 const origin = `http://localhost:${port}`;
 
-let faults: Faults = { serviceDelay: 0, pluginDelays: {}, calls: {} };
+let faults: Faults = { serverDelay: 0, pluginDelays: {}, calls: {} };
 const getFaults = () => faults;
 const files = phoneFiles(dataDir);
 const secrets = phoneSecrets(join(dataDir, 'secrets.json'));
 const places = { app: join(dataDir, 'DATA'), workspace: join(dataDir, 'workspace'), origin };
-const service = embeddedService(places, () => faults.serviceDelay);
+const server = embeddedServer(places, () => faults.serverDelay);
 
 const plugins: Record<string, Record<string, (record: any) => unknown>> = {
   ByokHttp: { ...requests },
   ByokSecrets: { ...secrets.plugin },
-  OstrelNode: { ...service.plugin },
+  OstrelNode: { ...server.plugin },
   OstrelFiles: { ...files.plugin },
   Simulation: {
     getFaults,
     setFaults: (changes: Partial<Faults>) => void (faults = { ...faults, ...changes }),
-    killService: service.kill,
+    killServer: server.kill,
     loseSecrets: secrets.lose,
   },
 };

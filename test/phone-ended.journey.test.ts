@@ -10,7 +10,7 @@ import { randomFrom } from './random.ts';
 const TIMES = Number(process.env.OSTREL_ENDED_TIMES ?? 3);
 const SEED = Number(process.env.OSTREL_ENDED_SEED ?? 1);
 
-/** When the service comes, in ms: at once, while the user writes, or after the app has ended. */
+/** When the server comes, in ms: at once, while the user writes, or after the app has ended. */
 const DELAYS = [0, 0, 1800, 60_000];
 const LONGEST_LIFE_MS = 2500;
 
@@ -22,7 +22,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
   const stage = phoneStage();
   const random = randomFrom(SEED);
   let written = 0;
-  /** What the user has seen in the conversation, and what was kept by the service or the page's staging. */
+  /** What the user has seen in the conversation, and what was kept by the server or the page's staging. */
   const shown = new Set<string>();
   const saved = new Set<string>();
 
@@ -74,8 +74,8 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
 
   test('has each message once, saved or unsent', { timeout: 60_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {
-      const serviceDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
-      await stage.phone.call('Simulation', 'setFaults', { serviceDelay });
+      const serverDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
+      await stage.phone.call('Simulation', 'setFaults', { serverDelay });
       const page = await stage.openApp(watchStaging);
       await whenSaved(page, note);
       // It goes on until the page is gone.
@@ -83,17 +83,17 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
       await pause(random() * LONGEST_LIFE_MS);
       // On a busy machine, the app may have ended too early each time.
       if (time === TIMES - 1) await until(() => saved.size > 0);
-      await Promise.all([crash(page), stage.phone.call('Simulation', 'killService')]);
+      await Promise.all([crash(page), stage.phone.call('Simulation', 'killServer')]);
       await page.close();
       await writing;
     }
 
-    await stage.phone.call('Simulation', 'setFaults', { serviceDelay: 0 });
+    await stage.phone.call('Simulation', 'setFaults', { serverDelay: 0 });
     const page = await stage.openApp();
     let words: string[] = [];
     let unsent = '';
     const missing = () => [...shown].filter((word) => !words.includes(word) && !unsent.includes(word));
-    // What the phone's cache lacks comes with the service, which may be slow. Only then the page knows what is unsent.
+    // What the phone's cache lacks comes with the server, which may be slow. Only then the page knows what is unsent.
     await until(async () => {
       words = (await page.evaluate((key) => window.Store.getItem(key)!, TALKS)).match(WORD) ?? [];
       unsent = await page.evaluate(() => localStorage.getItem('ostrel_unsent_words') ?? '');

@@ -11,7 +11,7 @@ const THEME = 'ostrel_theme';
 const change = (page: Page, theme: string) =>
   page.evaluate(([key, value]) => window.Store.setItem(key!, value!), [THEME, theme]);
 
-/** The theme that the service has, if it answers. */
+/** The theme that the server has, if it answers. */
 const stored = (page: Page) =>
   page.evaluate(async (key) => {
     const reply = await fetch(`${globalThis.__nodeBase}/api/store?key=${key}`).catch(() => null);
@@ -21,15 +21,15 @@ const stored = (page: Page) =>
 describe.skipIf(!CHROMIUM)('the phone app', () => {
   const stage = phoneStage();
 
-  /** Opens the app, lets its service die, and has another program take the port. */
+  /** Opens the app, lets its server die, and has another program take the port. */
   async function openWithImpostor(answer: RequestListener) {
     const page = await stage.openApp();
     const { port } = await stage.phone.call('OstrelNode', 'status');
     await change(page, 'dark');
     await until(async () => (await stored(page)) === 'dark');
-    await stage.phone.call('Simulation', 'killService');
+    await stage.phone.call('Simulation', 'killServer');
     const impostor = createServer(answer);
-    // The service takes a moment to die.
+    // The server takes a moment to die.
     await until(() => once(impostor.listen(port, '127.0.0.1'), 'listening').then(Boolean, () => false));
     const end = () => {
       impostor.closeAllConnections();
@@ -38,7 +38,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     return { page, end };
   }
 
-  test('tells nothing to another app that takes the port of its dead service, and takes nothing from it', async () => {
+  test('tells nothing to another app that takes the port of its dead server, and takes nothing from it', async () => {
     let heard = '';
     const { page, end } = await openWithImpostor(async (request, response) => {
       heard += JSON.stringify([request.method, request.url, request.headers, await text(request)]);

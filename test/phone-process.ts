@@ -22,10 +22,10 @@ export async function phoneProcess() {
     dataDir,
     /** Calls a plug-in of the shell, or its `Simulation` of what goes wrong, see `phone/contract.ts`. */
     call,
-    /** Waits until the next start of the app has its last state without the service. */
+    /** Waits until the next start of the app has its last state without the server. */
     cached: () => until(() => existsSync(join(dataDir, 'DATA/store-cache/start.json'))),
     async end() {
-      await call('Simulation', 'killService');
+      await call('Simulation', 'killServer');
       await phone.kill();
       await rm(dataDir, { recursive: true, force: true });
     },

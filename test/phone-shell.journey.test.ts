@@ -43,19 +43,19 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
     expect(await post(50)).toBe('Error');
   });
 
-  test('has its service as late as the phone wants, and again after it has died', async () => {
+  test('has its server as late as the phone wants, and again after it has died', async () => {
     const { call } = stage.phone;
     const status = () => call('OstrelNode', 'status');
-    await call('Simulation', 'setFaults', { serviceDelay: 500 });
+    await call('Simulation', 'setFaults', { serverDelay: 500 });
     const started = Date.now();
     await Promise.all([call('OstrelNode', 'start'), call('OstrelNode', 'start')]);
     await until(async () => (await status()).ready);
     expect(Date.now() - started).toBeGreaterThan(500);
     expect(await readdir(join(stage.phone.dataDir, 'DATA', APP_FOLDERS.server))).not.toEqual([]);
 
-    await call('Simulation', 'killService');
+    await call('Simulation', 'killServer');
     expect(await status()).toMatchObject({ ready: false, started: false, lastError: expect.stringMatching(/./) });
-    await call('Simulation', 'setFaults', { serviceDelay: 0 });
+    await call('Simulation', 'setFaults', { serverDelay: 0 });
     await call('OstrelNode', 'start');
     await until(async () => (await status()).ready);
   });

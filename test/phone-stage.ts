@@ -12,7 +12,7 @@ export interface PhoneStage {
   openApp(prepare?: (page: Page) => Promise<void>): Promise<Page>;
   /** Opens the simulated phone, and the app in it. */
   openPhone(): Promise<{ page: Page; app: Frame }>;
-  /** Ends the app and its service at once, as a phone does without asking. What it has stored stays for the next start. */
+  /** Ends the app and its server at once, as a phone does without asking. What it has stored stays for the next start. */
   endApp(): Promise<void>;
 }
 
@@ -33,7 +33,7 @@ export function phoneStage(): PhoneStage {
     },
     async endApp() {
       await Promise.all([
-        shared.phone.call('Simulation', 'killService'),
+        shared.phone.call('Simulation', 'killServer'),
         ...profile.pages().map((page) => page.close()),
       ]);
     },

@@ -8,21 +8,27 @@ const THEME = 'ostrel_theme';
 
 describe.skipIf(!CHROMIUM)('the phone app', () => {
   const stage = phoneStage();
-  const isLate = (serviceDelay: number) => stage.phone.call('Simulation', 'setFaults', { serviceDelay });
+  const isLate = (serverDelay: number) => stage.phone.call('Simulation', 'setFaults', { serverDelay });
 
-  test('says that it is not ready yet while its service is late, when it has nothing to show', async () => {
+  test('says that it is not ready yet while its server is late, when it has nothing to show', async () => {
     await isLate(4500);
     const opening = Promise.withResolvers<Page>();
-    const opened = stage.openApp(async (page) => opening.resolve(page));
+    const asked: string[] = [];
+    const opened = stage.openApp(async (page) => {
+      page.on('request', (request) => asked.push(request.url()));
+      opening.resolve(page);
+    });
     const page = await opening.promise;
     const said = () => page.evaluate(() => getComputedStyle(document.body, '::after').content);
     await expect.poll(said).toContain('正在准备');
     await opened;
     expect(await said()).toBe('none');
+    // Nobody answers for the user's data where the page comes from.
+    expect(asked.filter((url) => url.startsWith(`${stage.phone.url}/api/store`))).toEqual([]);
     await isLate(0);
   });
 
-  test('shows the last talks while its service is late, and keeps what the user changes then and after it has died', async () => {
+  test('shows the last talks while its server is late, and keeps what the user changes then and after it has died', async () => {
     const first = await stage.openApp();
     await first.evaluate(() => {
       const messages = ['早', '中', '晚'].map((text, at) => ({ id: `m${at}`, role: 'user', content: text }));
@@ -47,7 +53,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const line = page.locator('#serverGone');
     expect(await line.textContent()).toBe('');
 
-    await stage.phone.call('Simulation', 'killService');
+    await stage.phone.call('Simulation', 'killServer');
     await page.evaluate((theme) => window.Store.setItem(theme, 'light'), THEME);
     await page.getByText('改动已暂存到本机').waitFor();
     await expect.poll(() => line.textContent()).toBe('服务断开了，改动先存在手机上');
@@ -81,7 +87,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
   });
 });
 
-describe.skipIf(!CHROMIUM)('the phone app whose service doesn’t start', () => {
+describe.skipIf(!CHROMIUM)('the phone app whose server doesn’t start', () => {
   const stage = phoneStage();
 
   test('keeps a new user’s provider, key and settings over several starts', async () => {

@@ -18,7 +18,7 @@ const CALLS = {
 const DELAYS = { 马上: 0, '5 秒后': 5000, '30 秒后': 30_000, 不来: null };
 
 export function showTrials(box: HTMLElement, startApp: () => void) {
-  let faults: Faults = { serviceDelay: 0, pluginDelays: {}, calls: {} };
+  let faults: Faults = { serverDelay: 0, pluginDelays: {}, calls: {} };
   const set = async (changes: Partial<Faults>) => {
     await callShell('Simulation', 'setFaults', changes);
     await read();
@@ -28,9 +28,9 @@ export function showTrials(box: HTMLElement, startApp: () => void) {
     draw();
   };
 
-  // The service runs inside the app.
+  // The server runs inside the app.
   const restart = async () => {
-    await callShell('Simulation', 'killService');
+    await callShell('Simulation', 'killServer');
     startApp();
   };
 
@@ -41,15 +41,15 @@ export function showTrials(box: HTMLElement, startApp: () => void) {
         <p>服务在启动后多久能用</p>
         <div class="choices">
           ${Object.entries(DELAYS).map(
-            ([label, serviceDelay]) => html`
-              <button aria-pressed=${faults.serviceDelay === serviceDelay} @click=${() => set({ serviceDelay })}>
+            ([label, serverDelay]) => html`
+              <button aria-pressed=${faults.serverDelay === serverDelay} @click=${() => set({ serverDelay })}>
                 ${label}
               </button>
             `,
           )}
         </div>
         <div class="choices">
-          <button @click=${() => callShell('Simulation', 'killService')}>服务现在断开</button>
+          <button @click=${() => callShell('Simulation', 'killServer')}>服务现在断开</button>
           <button @click=${restart}>重启应用</button>
           <button @click=${() => callShell('Simulation', 'loseSecrets')}>密钥读不出来</button>
         </div>

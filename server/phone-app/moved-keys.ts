@@ -8,7 +8,7 @@ import type { Values } from '../store/values.ts';
  */
 export function eraseMovedKeys(database: DatabaseSync, values: Pick<Values, 'watch'>) {
   database.exec('PRAGMA secure_delete = ON');
-  // The log of the last writes still has them, also after a service that was ended before it could do this.
+  // The log of the last writes still has them, also after a server that was ended before it could do this.
   const emptyLog = () => database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
   emptyLog();
   values.watch(SECRETS_KEY, emptyLog);

@@ -6,14 +6,14 @@ import { APP_FOLDERS } from '../../common/protocol/server.ts';
 import { ROOT } from '../../scripts/install.mjs';
 import { SERVER } from '../../scripts/setup.mjs';
 
-/** One life of the service, from its start on. */
+/** One life of the server, from its start on. */
 interface Life {
   process?: ChildProcess;
   /** 0 until it answers. */
   port: number;
 }
 
-/** Where the service finds the app. */
+/** Where the server finds the app. */
 interface Places {
   /** The app's own folder. */
   app: string;
@@ -26,7 +26,7 @@ interface Places {
  * The server that runs inside the app: our own, in a process of its own. `delay` tells how many milliseconds it takes to
  * come, or null if it never does.
  */
-export function embeddedService(places: Places, delay: () => number | null) {
+export function embeddedServer(places: Places, delay: () => number | null) {
   let life: Life | null = null;
   let lastError = '';
 
@@ -42,7 +42,7 @@ export function embeddedService(places: Places, delay: () => number | null) {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     own.process.once('exit', (code, signal) => {
-      if (life === own) end(`The service has ended: ${signal ?? code}`);
+      if (life === own) end(`The server has ended: ${signal ?? code}`);
     });
     // It says where it listens as soon as it does.
     for await (const text of own.process.stdout!.setEncoding('utf8'))
@@ -68,7 +68,7 @@ export function embeddedService(places: Places, delay: () => number | null) {
       return { ready: port > 0, port, started: life !== null, lastError };
     },
   };
-  return { plugin, kill: () => end('The service was killed') };
+  return { plugin, kill: () => end('The server was killed') };
 }
 
 const environment = ({ app, workspace, origin }: Places) => ({
