@@ -23,7 +23,7 @@ export function appGuard(app: Hono, { appOrigin, dataDir }: Pick<Config, 'appOri
     const { incoming, outgoing } = c.env;
     if ((c.req.header('origin') ?? appOrigin) !== appOrigin) return c.json(REFUSAL, 403);
     // Some routes write their replies past the framework, which would leave out headers set with `c.header`.
-    for (const [name, value] of Object.entries(SHARED)) outgoing.setHeader(name, value);
+    for (const [name, value] of Object.entries(CROSS_ORIGIN)) outgoing.setHeader(name, value);
     outgoing.setHeader('access-control-allow-origin', appOrigin);
     if (c.req.method === 'OPTIONS') return c.body(null, 204);
 
@@ -49,7 +49,7 @@ export function appGuard(app: Hono, { appOrigin, dataDir }: Pick<Config, 'appOri
 }
 
 /** What else lets a page of another origin ask, and read the answers. */
-const SHARED = {
+const CROSS_ORIGIN = {
   'access-control-allow-methods': '*',
   'access-control-allow-headers': '*',
   'access-control-expose-headers': '*',

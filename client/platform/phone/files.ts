@@ -13,11 +13,11 @@ export const appData = (files: OstrelFilesPlugin) => files.Directory?.Data ?? 'D
 
 export const documents = (files: OstrelFilesPlugin) => files.Directory?.Documents ?? 'DOCUMENTS';
 
-/** Writes a file in pieces, and makes missing folders. After a failure, what was written so far remains. */
-export async function nativeWriteFile(files: OstrelFilesPlugin, place: FilePlace, content: Blob, isAdded = false) {
+/** Writes a file in pieces, or adds to one, and makes missing folders. After a failure, what was written so far remains. */
+export async function nativeWriteFile(files: OstrelFilesPlugin, place: FilePlace, content: Blob, isAppended = false) {
   for (let at = 0; at === 0 || at < content.size; at += PIECE_BYTES) {
     const data = toBase64(new Uint8Array(await content.slice(at, at + PIECE_BYTES).arrayBuffer()));
-    if (at === 0 && !isAdded) await files.writeFile({ ...place, data, recursive: true });
+    if (at === 0 && !isAppended) await files.writeFile({ ...place, data, recursive: true });
     else await files.appendFile({ ...place, data });
   }
 }

@@ -79,6 +79,7 @@ export interface OstrelFilesPlugin {
 /** Starts the server that runs inside the app. */
 export interface OstrelNodePlugin {
   start?(): Promise<unknown>;
+  /** The server answers once it is `ready` and has a `port`. With a `lastError`, `started: false` means that it can't. */
   status?(): Promise<{ ready?: boolean; port?: number; started?: boolean; lastError?: string } | undefined>;
 }
 

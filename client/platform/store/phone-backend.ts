@@ -7,7 +7,7 @@ import { withTimeout } from '../../base/with-timeout.ts';
 import { appDataIn } from '../phone/app-data.ts';
 import type { OstrelFilesPlugin } from '../phone/shell.ts';
 import type { LiveEvent, LoadedStore, Question, StoreBackend } from './backend.ts';
-import { CacheFile } from './cache-file.ts';
+import { PhoneCache } from './phone-cache.ts';
 import { startFrom } from './phone-start.ts';
 import type { SyncedParts } from './synced-parts.ts';
 
@@ -38,6 +38,7 @@ interface PhoneNeeds {
   /** Gives its present address once it is up; empty if it can't be started. */
   ready: () => Promise<string>;
   files: () => OstrelFilesPlugin | null;
+  /** The page's values, which begin with this backend. */
   page: () => Pick<SyncedParts, 'confirmed' | 'outbox'>;
   /** Tells the user that a change only waits on this phone. */
   saveFailed(detail: typeof KEPT): void;
@@ -54,7 +55,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     return plugin && appDataIn(plugin);
   };
   const confirmed = () => (refused.size > 0 ? null : page().confirmed());
-  const cache = new CacheFile(data, confirmed, (tree) => {
+  const cache = new PhoneCache(data, confirmed, (tree) => {
     giveBack(tree);
     page().outbox.replay();
   });
@@ -116,7 +117,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
   function take(loaded: LoadedStore) {
     lacksKeys = false;
     knownDamage = loaded.damage;
-    if (loaded.whole) cache.giveUp();
+    if (loaded.whole) cache.markOutdated();
     cache.note(partsIn(loaded.parts));
     return loaded;
   }

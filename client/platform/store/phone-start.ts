@@ -1,6 +1,6 @@
 import { partsIn } from '../../../common/parts.ts';
 import type { LoadedStore } from './backend.ts';
-import { putAll } from './cache-file.ts';
+import { putAll } from './phone-cache.ts';
 
 /**
  * Chooses what a page of the phone app starts from: the cache, what the server has told since the cache's revision, or both

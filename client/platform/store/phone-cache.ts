@@ -2,17 +2,16 @@
  * The phone app's copy of the values on its own disk: the last state that the server had, never what this page hasn't
  * delivered. The page can start from it while the server still does.
  */
-import { recordIn } from '../../../common/json.ts';
-import { inParts, partAbove, splitPart, valueKeyOf } from '../../../common/parts.ts';
-import { APP_FOLDERS, CLONE_SAMPLE, CLONE_SAMPLE_FILE, CLONE_SAMPLE_TYPES } from '../../../common/protocol/server.ts';
+import { partAbove, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
-import { toBase64 } from '../../base/base64.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { withTimeout } from '../../base/with-timeout.ts';
 import type { AppData } from '../phone/app-data.ts';
 import type { ConfirmedState, HistoryQuestion, LoadedStore } from './backend.ts';
 import { blobOf, historiesIn, longHistories, readHistories, writeHistories } from './cache-histories.ts';
+import { deleteOldFiles, readOldFile } from './cache-old-files.ts';
+import { isLongSample, restoreSample, SAMPLE_MARK } from './cache-sample.ts';
 import { isDataKey } from './keys.ts';
 
 /** The folder of the cache, and that of the next one until it is complete. */
@@ -23,17 +22,12 @@ const START = 'start.json';
 const HISTORIES = 'histories';
 /** What has changed since, a line for each time. */
 const JOURNAL = 'changes';
-/** Where older versions kept whole values, the newest first. The server may have none of that. */
-const OLD_FILES = ['store.cache.json', 'store.json'];
 
 const STAMP = '';
 type Stamp = Pick<LoadedStore, 'rev' | 'damage' | 'cut'>;
 
 /** The damage of a cache of unknown state: no server counts as much, so the page loads everything from there. */
 const UNSURE = Infinity;
-
-/** The damage of what an older version has left: every server counts more, so the page gives it what it has never had. */
-const UNDELIVERED = -1;
 
 /** The longest wait for the cache. */
 const READ_MS = 8000;
@@ -47,13 +41,11 @@ const JOURNAL_LENGTH = 200_000;
 /** How long an import waits for the old copy to be deleted. */
 const DELETION_MS = 15_000;
 
-/** A longer recording isn't kept twice: the server has it as a file. */
-const SAMPLE_LIMIT = 64 * 1024;
-const SAMPLE_MARK = JSON.stringify(`file:${CLONE_SAMPLE_FILE.split('/').pop()}`);
+const nothing = () => {};
 
 type Changes = Iterable<[part: string, text: string | null]>;
 
-export class CacheFile {
+export class PhoneCache {
   readonly #data: () => AppData | null;
   readonly #confirmed: () => ConfirmedState | null;
   readonly #giveBack: (parts: PartTree) => void;
@@ -88,10 +80,7 @@ export class CacheFile {
     if (!data) return null;
     const reading = readCache(data);
     // It may also finish what an earlier page had begun to write.
-    this.#work = reading.then(
-      () => {},
-      () => {},
-    );
+    this.#work = reading.then(nothing, nothing);
     const found = await withTimeout(reading, READ_MS, '').catch(() => null);
     if (!found) return null;
     this.#hasOldValues = true;
@@ -127,8 +116,8 @@ export class CacheFile {
     this.writeSoon();
   }
 
-  /** To be called when the cache shows another state than the server's. */
-  giveUp() {
+  /** To be called when the files show another state than the server's: they will be written anew. */
+  markOutdated() {
     this.#isCurrent = false;
   }
 
@@ -256,24 +245,8 @@ function* forFile<Text extends string | null>(
   for (const [part, text] of entries) {
     // Keys stay out of it, also in the copy of a table that couldn't be read.
     if (!isDataKey(valueKeyOf(part)) || part.includes(SECRETS_KEY)) continue;
-    const isLong = part === CLONE_SAMPLE && (text?.length ?? 0) > SAMPLE_LIMIT + '""'.length;
-    yield [part, isLong ? (SAMPLE_MARK as Text) : text];
+    yield [part, isLongSample(part, text) ? (SAMPLE_MARK as Text) : text];
   }
-}
-
-/** Puts the recording back in the place of its mark. False when the file is gone: it then counts as not set. */
-async function restoreSample(data: AppData, parts: PartTree): Promise<boolean> {
-  const [settings, name] = splitPart(CLONE_SAMPLE);
-  if (parts[settings]?.[name] !== SAMPLE_MARK) return true;
-  for (const [ending, type] of Object.entries(CLONE_SAMPLE_TYPES)) {
-    const path = `${APP_FOLDERS.server}/${CLONE_SAMPLE_FILE}${ending}`;
-    const sample = await data.read(path).catch(() => null);
-    if (!sample) continue;
-    parts[settings][name] = JSON.stringify(`data:${type};base64,${toBase64(sample)}`);
-    return true;
-  }
-  delete parts[settings][name];
-  return false;
 }
 
 /** Reads a file of texts by their keys; null when it is missing, broken or empty. */
@@ -321,26 +294,6 @@ function readJournal(journal: string): Pick<FoundCache, 'changes'> & { rev: numb
     found.rev = change.rev as number;
   }
   return found;
-}
-
-/** What an older version has left; null when there is nothing. Rejects when that can't be read now. */
-async function readOldFile(data: AppData): Promise<LoadedStore | null> {
-  for (const file of OLD_FILES) {
-    const text = await data.readText(file);
-    if (!text && (await data.stat(file).catch(() => null))?.size) throw new Error(`${file} can’t be read`);
-    const values = Object.entries(recordIn(text) ?? {}).filter(([key]) => isDataKey(key));
-    if (values.length === 0) continue;
-    const parts = inParts(Object.fromEntries(values));
-    await restoreSample(data, parts);
-    return { parts, whole: true, rev: 0, damage: UNDELIVERED, cut: [] };
-  }
-  return null;
-}
-
-/** Deletes the older versions' files, in which the user's keys may lie. */
-async function deleteOldFiles(data: AppData) {
-  // The oldest goes first: the app may be ended in between.
-  for (const file of OLD_FILES.toReversed()) await data.deleteFile(file);
 }
 
 async function removeFolder(data: AppData, path: string) {
