@@ -14,6 +14,8 @@ const change = (page: Page, theme: string) =>
 /** The theme that the server has, if it answers. */
 const stored = (page: Page) =>
   page.evaluate(async (key) => {
+    // On a busy machine, the page may come first.
+    if (!globalThis.__nodeBase) return undefined;
     const reply = await fetch(`${globalThis.__nodeBase}/api/store?key=${key}`).catch(() => null);
     return (await reply?.json())?.data[key];
   }, THEME);
