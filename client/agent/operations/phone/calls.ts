@@ -5,7 +5,7 @@ import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 import type { AgentRun } from '../../run.ts';
 import { currentBackendId } from './backends.ts';
-import type { PhoneAction, PhoneOperation } from './grammar.ts';
+import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
 import { phoneWorkOf } from './run-mode.ts';
 
 /** How long a step may take beyond the time that it is told to wait. */
@@ -14,8 +14,6 @@ const MAX_WAIT_MS = 86_400_000;
 
 const NO_DEVICE =
   '设备能力还没接入：这个版本里没有手机操作的原生插件，这一步没有真正执行。（网页版就是这样，请用带原生设备层的 APK）';
-
-const FILE_ACTIONS: readonly PhoneAction[] = ['手机列出文件', '手机读文件', '手机写文件', '手机删除文件'];
 
 /** Carries out a step in the run's own way. */
 export async function execPhoneOperation(run: AgentRun, step: PhoneOperation): Promise<DeviceExecResult> {
@@ -49,14 +47,14 @@ async function exec(run: AgentRun, step: PhoneOperation, strictBackend: boolean)
 }
 
 const waitingTime = ({ action, args }: PhoneOperation) =>
-  action === '手机等待' ? Math.min(Number.parseInt(args, 10) || 0, MAX_WAIT_MS) : 0;
+  kindOf(action) === 'wait' ? Math.min(Number.parseInt(args, 10) || 0, MAX_WAIT_MS) : 0;
 
 /**
  * The arguments as the phone takes them. "saf:" stands for the folder that the user has opened to her. The phone's results
  * name files so, too, and she may copy that.
  */
 function phoneArgsForNative({ action, args }: PhoneOperation): string {
-  if (!state.settings.agentFolderUri.trim() || !FILE_ACTIONS.includes(action)) return args;
+  if (!state.settings.agentFolderUri.trim() || kindOf(action) !== 'file') return args;
   const [path = '', ...content] = action === '手机写文件' ? args.split('|') : [args];
   const isWhole = path.trim() !== '' && (action !== '手机写文件' || content.length > 0);
   return isWhole ? [path.trim().replace(/^(?:saf:)?/, 'saf:'), ...content].join('|') : args;

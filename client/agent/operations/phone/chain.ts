@@ -9,7 +9,7 @@ import type { AgentRun } from '../../run.ts';
 import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
-import { parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
+import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { coordsProblem } from './screen/coordinates.ts';
@@ -27,17 +27,6 @@ const SILENT =
 /** The persona takes a step on the phone. */
 export const phoneStepTaken = port<[action: string]>('[Agent] 手机操作没能记下:');
 
-/** Steps on the screen, which need a way to operate it. */
-const SCREEN_ACTIONS: readonly PhoneAction[] = [
-  '手机查看界面',
-  '手机截图',
-  '手机点击',
-  '手机滑动',
-  '手机输入',
-  '手机按键',
-  '手机打开',
-];
-
 /** The result of a step that isn't taken, for a reason in our own words. */
 const notTaken = (text: string, more: Partial<OperationResult> = {}): OperationResult => ({
   ok: false,
@@ -52,7 +41,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
   const step = parsePhoneOperation(raw);
   if (!step) return { ok: false, text: `无法识别的手机操作：${raw.trim()}`, advice: `\n${PHONE_USAGE}` };
   if (!state.settings.agentPhoneEnabled) return notTaken(SWITCHED_OFF);
-  if (step.action === '手机命令') return notTaken(NO_COMMANDS);
+  if (kindOf(step.action) === 'impossible') return notTaken(NO_COMMANDS);
   if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return noBackend();
 
   if (step.action === '手机打开') {
@@ -60,7 +49,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
     if (typeof target !== 'string') return { ok: false, foreign: true, ...target };
     step.args = target;
   }
-  const mode = SCREEN_ACTIONS.includes(step.action) ? await pickPhoneRunMode(run) : null;
+  const mode = kindOf(step.action) === 'screen' ? await pickPhoneRunMode(run) : null;
   if (mode === 'none') return noBackend();
   if (mode === 'cancelled')
     return notTaken(
@@ -69,7 +58,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
     );
   try {
     // Waiting takes nothing from the others.
-    const outcome = await (step.action === '手机等待' ? act(run, step) : inTurn(() => act(run, step)));
+    const outcome = await (kindOf(step.action) === 'wait' ? act(run, step) : inTurn(() => act(run, step)));
     return typeof outcome === 'function' ? await outcome() : outcome;
   } catch (error) {
     return { ok: false, text: `手机操作失败：${(error as Error).message}` };
@@ -88,7 +77,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const { action } = step;
   // By now it is settled which screen the step is for.
   run.showAction(action);
-  if (SCREEN_ACTIONS.includes(action)) await checkOverlayPermission(run);
+  if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
 

@@ -3,7 +3,7 @@ import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../ops.ts';
 import { readyBackends } from './backends.ts';
 import { runAgentPhoneOperation, SWITCHED_OFF } from './chain.ts';
-import { describePhoneOperation, parsePhoneOperation } from './grammar.ts';
+import { describePhoneOperation, parsePhoneOperation, PHONE_IN_BRIEF } from './grammar.ts';
 import { PHONE_MANUAL } from './manual.ts';
 import { agentPhoneSkillText } from './prompt-text.ts';
 
@@ -17,7 +17,7 @@ export const PHONE: OperationDefinition = {
   name: 'phone',
   tool: 'phone_action',
   ns: 'phone',
-  desc: '操作手机：读状态/看界面/截图/点击/滑动/输入/按键/打开应用/等待，以及读应用列表、通知、设备信息、短信、通讯录、日历与工作区文件。',
+  desc: PHONE_IN_BRIEF,
   schema: {
     type: 'object',
     properties: { raw: { type: 'string', description: '一步手机操作的原文，例如「手机点击 500 800」' } },

@@ -4,6 +4,7 @@ import { deviceBridge } from '../../../platform/edition.ts';
 import { state } from '../../../state/app-state.ts';
 import { mayCallTools, shouldTeachTags } from '../../prompt-texts.ts';
 import { type BackendId, backendNameOf, isPhoneSilent, readyBackends } from './backends.ts';
+import { manualOf } from './grammar.ts';
 
 /** Tells the model how to operate the phone, or why it can't now; empty where the shell doesn't offer it. */
 export function agentPhoneSkillText({ model }: PromptTurn): string {
@@ -33,7 +34,7 @@ const silentText = (intro: string) => `# Agent 能力：手机操作（手机暂
 手机刚才没有回应，所以还不知道现在能不能操作它。这不等于用户没有设置好：不要说没有启用，也不要让用户去设置。
 用户要你操作手机时，先做下面这一步，会再问一次手机；还是没有回应，就如实说手机暂时没有回应，可以过一会儿再试，或者重启一下应用。
 ${intro}
-· [操作:手机状态] —— 查询设备与当前后端状态`;
+${manualOf('status')}`;
 
 const FEW_KEYS = '\n· 按键只支持「返回 / 主页 / 最近任务」三个，其它按键需要「模块」方式（其余能力不受影响）。';
 const USER_CHOOSES =
@@ -46,28 +47,12 @@ function enabledText(ready: readonly BackendId[], intro: string): string {
   return `# Agent 能力：手机操作（当前方式：${way}）
 你可以操作这台安卓手机：读取界面、点击、滑动、输入文字、按键、截图、打开应用。
 ${intro}
-· [操作:手机状态] —— 查询设备与当前后端状态
-· [操作:手机查看界面] —— 读取当前屏幕的控件树（含控件文字与可点击坐标）
-· [操作:手机截图] —— 截屏（没有在「设置 → 模型 → 使用偏好 → 图片转述」配好多模态模型时，画面直接发给你，要你自己能看图）
-· [操作:手机点击 x y] —— 点击坐标，例如 [操作:手机点击 540 1200]
-· [操作:手机滑动 x1 y1 x2 y2 [时长毫秒]] —— 例如 [操作:手机滑动 540 1600 540 800 300]
-· [操作:手机输入 文字] —— 向当前获得焦点的输入框输入文字
-· [操作:手机按键 返回|主页|回车|菜单|音量上|音量下] —— 按系统键
-· [操作:手机等待 毫秒] —— 等界面加载完再继续
-· [操作:手机打开 应用名或包名] —— 启动应用。写应用名就行，系统会在已安装的应用里找到它的包名；知道包名也可以直接写。例如 [操作:手机打开 日历]、[操作:手机打开 com.android.settings]${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
-· ⛔ **不支持** [操作:手机命令] —— 两种方式都做不到：无障碍方式不执行任意命令；「模块」方式在新版里移除了 shell 直通端点（/api/shell）。需要跑系统命令请改用电脑端，不要在回复里假装执行了。${canChoose ? USER_CHOOSES : ''}
-· [操作:手机列出文件 [路径]] —— 列出 Agent 工作区或已授权文件夹里的内容
-· [操作:手机读文件 路径] —— 读取文本文件内容
-· [操作:手机写文件 路径|内容] —— 写入文件（工作区内直接写；工作区外需用户已授权该文件夹）
-· [操作:手机删除文件 路径] —— 删除文件或目录（⚠️ 不可恢复）
+${manualOf('status', 'screen', 'wait')}${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
+${manualOf('impossible')}${canChoose ? USER_CHOOSES : ''}
+${manualOf('file')}
 
 【可读取的信息】
-· [操作:手机应用列表] —— 已安装应用的包名与应用名（想启动某个应用但不知道包名时用它）
-· [操作:手机通知] —— 最近收到的通知（哪个应用、标题、内容）
-· [操作:手机设备信息] —— 电量、网络、前台应用等当前状态
-· [操作:手机短信 [条数]] —— 最近短信
-· [操作:手机通讯录 [关键词]] —— 联系人（可带姓名关键词筛选）
-· [操作:手机日历 [天数]] —— 近期日程
+${manualOf('information')}
 这些要有对应的系统权限。没有时结果会直说“没有权限”：如实告诉用户去打开，绝不假装读到了什么。
 通知、短信、通讯录、日历是用户的**隐私数据**：只在真的需要时读，不要在回复里罗列无关细节。
 
