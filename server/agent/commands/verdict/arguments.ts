@@ -13,39 +13,39 @@ export interface Arguments {
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
-  const { options, operands, writes, anyCase, joins } = program;
+  const { options, operands, writes, isCmdlet, joins } = program;
   const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
-  const listed = readOptions(options, anyCase);
+  const listed = readOptions(options, isCmdlet);
   const left = [...args];
 
   /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, value: Word | undefined): boolean {
-    if (!value || (value.open && !anyCase) || value.globbed || /^-\D/.test(value.text)) return false;
+    if (!value || (value.open && !isCmdlet) || value.globbed || /^-\D/.test(value.text)) return false;
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
 
   while (left.length > 0) {
     // `printf '%s' "$(date)"`
-    if (operands === 'texts' && !anyCase && sorted.operands.length > 0) break;
+    if (operands === 'texts' && !isCmdlet && sorted.operands.length > 0) break;
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
-    if (word.open && !anyCase) return undefined;
+    if (word.open && !isCmdlet) return undefined;
     if (word.text === '--') {
       // Behind an operand, some systems take it for another one. `find` has options behind it, too, and in PowerShell
       // it may be a text.
-      if (anyCase || joins || sorted.operands.length > 0) return undefined;
+      if (isCmdlet || joins || sorted.operands.length > 0) return undefined;
       break;
     }
     // PowerShell may also know an option behind two dashes, or by letters that only resemble its own.
-    if (!(anyCase ? /^--?[\p{L}_?]/u : /^-./).test(word.text)) {
+    if (!(isCmdlet ? /^--?[\p{L}_?]/u : /^-./).test(word.text)) {
       sorted.operands.push(word);
       continue;
     }
     // Some systems take an option behind the first file for another file.
-    if (writes && !anyCase && sorted.operands.length > 0) return undefined;
-    const option = anyCase ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
+    if (writes && !isCmdlet && sorted.operands.length > 0) return undefined;
+    const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
     const isComplete = kind === '' || (kind === '[=]' && value === undefined);
@@ -92,13 +92,13 @@ function readOption(text: string, listed: Map<string, string>, joins: Program['j
 /** The harmless one among the options that every cmdlet has. The others either ask a question or set variables. */
 const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue';
 
-const readOptions = (list: string, anyCase = false) =>
+const readOptions = (list: string, isCmdlet = false) =>
   new Map(
-    (anyCase ? list + COMMON : list)
+    (isCmdlet ? list + COMMON : list)
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
         const [, name, kind] = /^([^=<>[]+)(.*)$/.exec(option)!;
-        return [anyCase ? name!.toLowerCase() : name!, kind!];
+        return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

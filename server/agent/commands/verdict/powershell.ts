@@ -7,7 +7,7 @@ export const POWERSHELL: Shell = {
   nameOf,
   program(name) {
     const known = nameOf(name);
-    if (Object.hasOwn(CMDLETS, known) && !/\.exe$/i.test(name)) return { ...CMDLETS[known], anyCase: true };
+    if (Object.hasOwn(CMDLETS, known) && !/\.exe$/i.test(name)) return { ...CMDLETS[known], isCmdlet: true };
     return Object.hasOwn(WINDOWS_PROGRAMS, known) ? WINDOWS_PROGRAMS[known] : undefined;
   },
 };

@@ -30,8 +30,8 @@ export interface Program {
   finds?: true;
   /** Why the user is asked when the program is called in any other way. */
   otherwise?: string;
-  /** The program is a cmdlet: its options are written in any case, and never joined. */
-  anyCase?: true;
+  /** Set for all of `CMDLETS`: their options are written in any case, and never joined. */
+  isCmdlet?: true;
   /** For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. */
   takes?: 'files' | 'files or lines' | 'anything';
   /** What the program hands on through the pipe, if that is known. */

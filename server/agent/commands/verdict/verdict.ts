@@ -42,7 +42,7 @@ function dangerOf(
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
   if (!program) return riskOf(shell.nameOf(name.text));
-  const files = program.anyCase ? [] : places.programFiles(name.text);
+  const files = program.isCmdlet ? [] : places.programFiles(name.text);
   if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
   // BusyBox follows the links in a folder that it searches.
   if (
@@ -51,10 +51,10 @@ function dangerOf(
     args.some(({ text }) => /^-\w*r/.test(text))
   )
     return UNKNOWN_FILE;
-  if (input && program.anyCase && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
+  if (input && program.isCmdlet && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
   if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
-  if (!program.anyCase && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
+  if (!program.isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
   return dangerOfArguments(program, args, otherwise, places);
 }
 
@@ -69,7 +69,7 @@ function fits({ words, input }: Call, taken: NonNullable<Program['takes']>, shel
   if (taken === 'anything') return true;
   const program = shell.program(words[0]?.text ?? '');
   // Programs that are no cmdlets only print.
-  const given = program?.anyCase ? program.gives : program && 'lines';
+  const given = program?.isCmdlet ? program.gives : program && 'lines';
   return given !== undefined && taken.includes(given) && (!input || fits(input, taken, shell));
 }
 
@@ -79,7 +79,7 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
 }
 
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
-  const { first, operands: allowed, anyCase } = program;
+  const { first, operands: allowed, isCmdlet } = program;
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
   if (first && !isKnown(sorted.operands.shift(), first)) return otherwise;
@@ -87,7 +87,7 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
   // Some systems take all that follows the first file for more files.
-  const values = anyCase ? [] : sorted.values;
+  const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
   const danger = dangerOfFiles([...sorted.reads, ...sorted.writes, ...values, ...files], places);
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
