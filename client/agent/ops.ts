@@ -87,11 +87,18 @@ interface OperationEntry {
   name: string;
   /** The name that the model calls; empty for skills. */
   tool: string;
+  /** The operation's group. It decides nothing, nor does `system`: both are there for plug-ins to read. */
   ns: string;
   kind: 'tool' | 'knowledge';
   /** A description in one line, sent with every request. */
   desc: string;
   schema: object | null;
+  /**
+   * No safety switch: whether the user is asked first, the executor decides, and on this computer the server. `safe` says
+   * that the operation only looks something up, or changes nothing but her own memory. She may then still use it after the
+   * user has refused a step of the run (`refused-aims.ts`), and is hardly ever asked afterwards whether she is done
+   * (`loop.ts`). The other two make no difference. No MCP tool is `safe`; an operation of a plug-in is if it says so.
+   */
   risk: 'safe' | 'sensitive' | 'dangerous';
   system: boolean;
   /** Whether others have written the operation's description and whatever it returns. */
