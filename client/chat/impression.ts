@@ -8,7 +8,7 @@ import { loadHistory } from '../state/conversation-records.ts';
 import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
-import { personaName } from './prompt/inputs.ts';
+import { personaName } from './prompt/user-texts.ts';
 import { buildCharacterSystemMessages } from './prompt/layouts.ts';
 import { memory } from './services.ts';
 

@@ -1,5 +1,5 @@
 /** The persona tab: the choice among the cards, and the form of one card. */
-import { cardText, worldText } from '../chat/prompt/inputs.ts';
+import { cardText, worldText } from '../chat/prompt/user-texts.ts';
 import { ROLEPLAY_CORE_PROTOCOL } from '../chat/prompt/texts.ts';
 import { state } from '../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../state/cards/default-card.ts';

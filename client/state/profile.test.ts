@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../test/memory-store.ts';
 import { state } from './app-state.ts';
-import { buildUserProfileSystemMessage, loadUserProfile, userProfileInitial } from './profile.ts';
+import { loadUserProfile, userProfileInitial } from './profile.ts';
 
 beforeEach(() => emptyStore());
 
@@ -37,14 +37,4 @@ test.each([
 ])('the initial of %j is %s', (name, initial) => {
   state.userProfile = { ...EMPTY, name };
   expect(userProfileInitial()).toBe(initial);
-});
-
-test('the prompt leaves out what is unknown', () => {
-  const told = (profile: object) => {
-    state.userProfile = { ...EMPTY, ...profile };
-    return buildUserProfileSystemMessage().split('\n');
-  };
-  expect(told({ name: ' ' })).toEqual(['']);
-  expect(told({ name: '小满' })).toEqual(['# 用户资料', expect.stringMatching(/^用户的称呼：「小满」。./)]);
-  expect(told({ impression: '话少' })).toEqual(['# 用户资料', '# 你对用户的印象', expect.any(String), '话少']);
 });

@@ -41,21 +41,4 @@ export function userProfileInitial(): string {
   return getUserProfileName().match(/[\p{L}\p{N}]/u)?.[0] ?? '旅';
 }
 
-/** The section of the prompt about the user. Empty without a name and an impression. */
-export function buildUserProfileSystemMessage(): string {
-  const name = getUserProfileName();
-  const impression = state.userProfile.impression.trim();
-  if (!name && !impression) return '';
-  const lines = ['# 用户资料'];
-  if (name) lines.push(`用户的称呼：「${name}」。这是用户自己选的名字，你就这样称呼对方。`);
-  if (impression) {
-    lines.push(
-      '# 你对用户的印象',
-      '下面这段印象，是你在以往的交谈之后自己写下的，不是用户提供的资料。把它放在心里，自然地流露就好；不要整段复述，也不要提起自己写过印象。',
-      impression,
-    );
-  }
-  return lines.join('\n');
-}
-
 whenChangedElsewhere([USER_PROFILE_KEY], loadUserProfile);

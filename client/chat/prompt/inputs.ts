@@ -1,5 +1,5 @@
+/** Gathers what the prompt of one role-play call is made of. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { cutText } from '../../base/text.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { toolsAllowedFor } from '../../providers/chat/refusals.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
@@ -7,11 +7,10 @@ import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
-import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
-import { buildUserProfileSystemMessage, getUserProfileName } from '../../state/profile.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
 import { hostActionTagGuide, type SearchWay } from './texts.ts';
+import { buildUserProfileSystemMessage, userName } from './user-texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
 
@@ -119,32 +118,4 @@ function askPlace(place: PromptPlace, turn: PromptTurn): string[] {
     console.warn(`[Prompt] 提示词里的 ${place} 没能写上:`, error);
     return [];
   }
-}
-
-/** The persona's name, as the rules of the prompt use it. */
-export function personaName({ name }: CharacterCard): string {
-  return name.trim() || DEFAULT_CHARACTER_CARD.name;
-}
-
-export const userName = (): string => getUserProfileName() || '用户';
-
-export function worldText({ worldSetting }: CharacterCard): string {
-  return `# 世界观设定\n${worldSetting.trim()}`;
-}
-
-export function cardText({ name, title, characterPrompt }: CharacterCard): string {
-  return `# 角色卡\n角色名：${name.trim()}\n称号：${title.trim()}\n${characterPrompt.trim()}`;
-}
-
-/** The prompt's section about this conversation alone; may be empty. */
-export function getConversationPromptText(conversation: Conversation | null): string {
-  const world = normalizeConversationPrompt(conversation?.worldSetting);
-  const character = normalizeConversationPrompt(conversation?.characterPrompt);
-  if (!world && !character) return '';
-  const parts = [world && `【独立世界观】\n${world}`, character && `【独立人设补充】\n${character}`];
-  return ['# 当前会话专属设定（仅本会话有效）', ...parts.filter(Boolean)].join('\n');
-}
-
-function normalizeConversationPrompt(text = ''): string {
-  return cutText(text.trim(), 400);
 }

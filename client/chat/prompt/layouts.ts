@@ -1,19 +1,9 @@
 /** The role-play prompt: its parts, their order, and which of them wins when they conflict. */
 import type { RequestMessage } from '../../providers/types.ts';
-import { buildUserProfileSystemMessage } from '../../state/profile.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
 import { dialogueMessages } from './dialogue.ts';
-import {
-  actionGuide,
-  gatherInputs,
-  type PromptOptions,
-  cardText,
-  worldText,
-  type PromptInputs,
-  getConversationPromptText,
-  personaName,
-} from './inputs.ts';
+import { actionGuide, gatherInputs, type PromptInputs, type PromptOptions } from './inputs.ts';
 import {
   ROLEPLAY_CORE_PROTOCOL,
   ROLEPLAY_PROMPT_STRUCTURE_MODE,
@@ -29,6 +19,13 @@ import {
   VOICE_SCRIPT_RULES,
   PROMPT_TIER_LABELS,
 } from './texts.ts';
+import {
+  buildUserProfileSystemMessage,
+  cardText,
+  getConversationPromptText,
+  personaName,
+  worldText,
+} from './user-texts.ts';
 
 const LEGACY_DIARY_DAYS = 7;
 

@@ -4,6 +4,7 @@ import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { agent, pluginHost } from '../services.ts';
 import { buildCharacterSystemMessages, buildLayeredRoleplayMessages, buildLegacyRoleplayMessages } from './layouts.ts';
+import { buildUserProfileSystemMessage } from './user-texts.ts';
 
 afterEach(() => {
   agent.provide(null);
@@ -47,4 +48,14 @@ test('the guide to the tags names only what they lead to', () => {
   provideAgent({ hasOperation: (name) => name === 'app_memory' });
   pluginHost.provide({ ...NO_PLUGINS, service: () => ({}) });
   expect(taught()).toEqual(['[操作:打开视频通话', '[操作:结束通话', '[操作:整理记忆', '[任务:频率']);
+});
+
+test('the prompt leaves out what is unknown of the user', () => {
+  const told = (profile: object) => {
+    state.userProfile = { name: '', avatar: '', impression: '', ...profile };
+    return buildUserProfileSystemMessage().split('\n');
+  };
+  expect(told({ name: ' ' })).toEqual(['']);
+  expect(told({ name: '小满' })).toEqual(['# 用户资料', expect.stringMatching(/^用户的称呼：「小满」。./)]);
+  expect(told({ impression: '话少' })).toEqual(['# 用户资料', '# 你对用户的印象', expect.any(String), '话少']);
 });
