@@ -128,7 +128,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
   const failures: { code: string; message: string }[] = [];
   const changes: string[][] = [];
   let connected = () => parts.catchUp();
-  let cutOff = () => {};
+  let disconnect = () => {};
   let alive = true;
   const saveFailed = (detail: { code: string; message: string }) => void failures.push(detail);
   const road = backend(clientId);
@@ -145,7 +145,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
     },
     listen(hear) {
       connected = () => hear('connected');
-      cutOff = () => hear('cutOff');
+      disconnect = () => hear('disconnected');
       server.pages.set(clientId, hear);
       connected();
     },
@@ -186,7 +186,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
     files,
     backend: app ?? web,
     reconnect: () => connected(),
-    cutOff: () => cutOff(),
+    disconnect: () => disconnect(),
     catchUp: () => parts.catchUp(),
     /** Puts the tab or app into the background. */
     hide() {

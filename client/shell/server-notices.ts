@@ -29,7 +29,7 @@ export function startServerNotices() {
 function followAdmission() {
   const line = document.getElementById('serverGone')!;
   let shown: Admission = 'admitted';
-  let isCutOff = false;
+  let isGone = false;
   let question = 0;
   let next: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,13 +47,13 @@ function followAdmission() {
     if (admission === 'admitted' && shown !== 'admitted') Store._flush();
     show(admission);
     clearTimeout(next);
-    next = isCutOff || admission !== 'admitted' ? setTimeout(checkAdmission, AGAIN_MS) : undefined;
+    next = isGone || admission !== 'admitted' ? setTimeout(checkAdmission, AGAIN_MS) : undefined;
   }
 
   turnedAway.add(checkAdmission);
   serverReached.add((isThere) => {
-    isCutOff = !isThere;
-    if (isCutOff) return void (next ??= setTimeout(checkAdmission, RESTART_MS));
+    isGone = !isThere;
+    if (isGone) return void (next ??= setTimeout(checkAdmission, RESTART_MS));
     question++;
     clearTimeout(next);
     next = undefined;

@@ -70,8 +70,8 @@ export function filesInZip(zip: Uint8Array<ArrayBuffer>) {
     .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/'), size, unpack }))
     .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
   if (files.length === 0) throw new PackageError('zip 为空或无法解析');
-  const cut = topFolder(files.map(({ path }) => path)).length;
-  return files.map((file) => ({ ...file, path: file.path.slice(cut) }));
+  const top = topFolder(files.map(({ path }) => path));
+  return files.map((file) => ({ ...file, path: file.path.slice(top.length) }));
 }
 
 /** How many of the refused files the user reads of by name. */

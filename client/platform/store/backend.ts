@@ -35,7 +35,7 @@ export interface ConfirmedState {
 }
 
 /** A message of another page, or the state of the connection. */
-export type LiveEvent = 'connected' | 'cutOff' | StoreMessage;
+export type LiveEvent = 'connected' | 'disconnected' | StoreMessage;
 
 /** Where the values are kept; `index.ts` chooses the place. A load without an answer gives null. */
 export interface StoreBackend {
@@ -56,7 +56,7 @@ export interface StoreBackend {
   handOver(save: Save): void;
   /**
    * Calls `hear` with what other pages write from now on. What was written before each 'connected' doesn't come, so the
-   * page then loads it. After 'cutOff', it loads before it sends anything.
+   * page then loads it. After 'disconnected', it loads before it sends anything.
    */
   listen(hear: (event: LiveEvent) => void): void;
   /**

@@ -23,7 +23,7 @@ export function openEventStream(listener: string, tell: (event: LiveEvent) => vo
     if (typeof message?.type === 'string') tell(message as StoreMessage);
   };
   stream.onerror = () => {
-    tell('cutOff');
+    tell('disconnected');
     if (stream.readyState === EventSource.CLOSED) setTimeout(() => openEventStream(listener, tell), REOPEN_MS);
   };
 }

@@ -12,7 +12,7 @@ export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
-  /** Called in place of sending when the page first has to load what others wrote while it was cut off. */
+  /** Called in place of sending when the page first has to load what others wrote while it had no connection. */
   loadFirst(): Promise<unknown>;
   /** Fingerprints of the texts that a staged one may replace. */
   basesOf(part: string, text: string | null): string[];
@@ -40,7 +40,7 @@ export class Outbox {
   readonly #stagedHere = new Map<string, string | null>();
 
   /** Whether the live stream has ended: others may have written something that this page hasn't heard. */
-  #isCutOff = false;
+  #isDisconnected = false;
   /** Pending while a backup is being imported. */
   #hold: PromiseWithResolvers<void> | null = null;
 
@@ -76,7 +76,7 @@ export class Outbox {
     if (this.#hold) return this.#finished;
     if (!this.isOpen) {
       this.#keepBlind();
-    } else if (this.#isCutOff) {
+    } else if (this.#isDisconnected) {
       this.#stage(this.#takePending());
       await this.#events.loadFirst();
     } else {
@@ -88,7 +88,7 @@ export class Outbox {
 
   /** Sends what is staged, by this page and by other tabs of the browser. */
   replay() {
-    this.#isCutOff = false;
+    this.#isDisconnected = false;
     this.#isReplayDue = true;
     this.#begin();
   }
@@ -122,7 +122,7 @@ export class Outbox {
       if (!isStaged) this.#stage(save.patch);
       this.#stage(this.#takePending());
       this.#isFlushDue = this.#isReplayDue = false;
-      this.#isCutOff = true;
+      this.#isDisconnected = true;
       return;
     }
     // The server may take the same save later: its disk was full, a login has ended, the page wasn't let in, or a proxy
@@ -267,8 +267,8 @@ export class Outbox {
   }
 
   /** To be called when the live stream has ended. */
-  cutOff() {
-    this.#isCutOff = true;
+  noteDisconnected() {
+    this.#isDisconnected = true;
   }
 
   /**
@@ -305,8 +305,8 @@ export class Outbox {
     if (this.#hold) return;
     this.keepCopy();
     this.#pending.clear();
-    if (this.#isCutOff) this.restage({});
-    const staged = this.#isCutOff ? null : this.#staging.take();
+    if (this.#isDisconnected) this.restage({});
+    const staged = this.#isDisconnected ? null : this.#staging.take();
     if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });
   }
 }

@@ -66,7 +66,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
   let knownDamage = Infinity;
 
   let hear: ((event: LiveEvent) => void) | undefined;
-  let connection: 'connected' | 'cutOff' | undefined;
+  let connection: 'connected' | 'disconnected' | undefined;
   let isWaiting = false;
 
   /** Tells when the server answers. Until then it is asked now and then. */
@@ -77,7 +77,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     // After an answer that didn't come, the next one may not come either.
     if (connection) await pause(AGAIN_MS);
     while (!(await isThere())) {
-      if (connection !== 'cutOff') tell('cutOff');
+      if (connection !== 'disconnected') tell('disconnected');
       if (!hasTold && page().outbox.hasChanges()) {
         hasTold = true;
         saveFailed(KEPT);
@@ -89,7 +89,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
     tell('connected');
   }
 
-  function tell(event: 'connected' | 'cutOff') {
+  function tell(event: 'connected' | 'disconnected') {
     connection = event;
     hear?.(event);
   }

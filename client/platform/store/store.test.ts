@@ -122,7 +122,7 @@ test('a slow save is never overtaken: later writes wait and leave together', asy
 test.for<[string, (page: Page, fake: Fake) => unknown, unknown]>([
   ['at once', () => {}, 'dark'],
   ['behind a slow save', ({ store }) => (store.setItem(THEME, 'light'), store._flush()), 'dark'],
-  ['after a break of the live stream', ({ cutOff }) => cutOff(), 'dark'],
+  ['after a break of the live stream', ({ disconnect }) => disconnect(), 'dark'],
   ['not to a server that is gone', (_, { server }) => (server.up = false), undefined],
   ['not to a server that refuses it', (_, { server }) => (server.refuse = () => FULL), undefined],
 ])('who waits for a save is answered when it has arrived: %s', async ([, prepare, stored]) => {

@@ -26,7 +26,7 @@ interface StoreNeeds {
 export class SyncedParts {
   /** Called when another page has changed these parts. */
   readonly changed = port<[parts: string[]]>('[Store] 变更回调出错');
-  /** Called when the persona's memory has changed elsewhere, or may have while the page was cut off. */
+  /** Called when the persona's memory has changed elsewhere, or may have while the page had no connection. */
   readonly memoryChange = port<[]>('[Store] 记忆刷新出错');
   /** Tells whether the server answers, with each connection and each break of the live stream. */
   readonly serverReached = port<[isThere: boolean]>('[Store] 显示连接状态时出错:');
@@ -156,9 +156,9 @@ export class SyncedParts {
     if (event === 'connected') {
       this.serverReached.call(true);
       void this.refresh().then((loaded) => loaded && this.memoryChange.call());
-    } else if (event === 'cutOff') {
+    } else if (event === 'disconnected') {
       this.serverReached.call(false);
-      this.outbox.cutOff();
+      this.outbox.noteDisconnected();
     } else if (event.from !== this.clientId) {
       // Tabs share one stream, so a page hears of its own changes too.
       if (event.type === 'memory-change') this.memoryChange.call();

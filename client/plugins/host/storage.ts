@@ -65,20 +65,20 @@ export function createModStorage(modId: string) {
 
 /** Where the host's own plug-ins kept their settings before there was a storage for them. */
 const LEGACY_MOD_STORAGE = [
-  { prefix: 'ostrel_pet_', modId: 'pet', isCut: true },
-  { prefix: 'ostrel_galgame_', modId: 'galgame', isCut: true },
-  { prefix: 'galgame.live2d.', modId: 'galgame', isCut: false },
-  { prefix: 'live2d.', modId: 'galgame', isCut: false },
+  { prefix: 'ostrel_pet_', modId: 'pet', dropsPrefix: true },
+  { prefix: 'ostrel_galgame_', modId: 'galgame', dropsPrefix: true },
+  { prefix: 'galgame.live2d.', modId: 'galgame', dropsPrefix: false },
+  { prefix: 'live2d.', modId: 'galgame', dropsPrefix: false },
 ];
 
 /** Copies these old settings into the storage, but over nothing that a plug-in has written since. */
 export function migrateLegacyModStorage() {
   try {
-    for (const { prefix, modId, isCut } of LEGACY_MOD_STORAGE) {
+    for (const { prefix, modId, dropsPrefix } of LEGACY_MOD_STORAGE) {
       const known = read(modId);
       const found = Object.keys(localStorage)
         .filter((key) => key.startsWith(prefix))
-        .map((key) => [isCut ? key.slice(prefix.length) : key, localStorage.getItem(key)] as const)
+        .map((key) => [dropsPrefix ? key.slice(prefix.length) : key, localStorage.getItem(key)] as const)
         .filter(([key]) => key && !Object.hasOwn(known, key));
       if (found.length > 0) write(modId, { ...known, ...Object.fromEntries(found) });
     }

@@ -116,17 +116,17 @@ test('a bad network never costs a plug-in that works', async () => {
     const plugin = oneOf(marketIndex().entries);
     const install = installFromMarket(plugin);
     const task = [...dlTasks.values()].at(-1)!;
-    let isCutOff = false;
+    let isInstalling = false;
     const stop = () => {
       if (isFinished(task)) return;
-      isCutOff = task.phase === 'install';
+      isInstalling = task.phase === 'install';
       dlStop(task);
     };
     if (random() < 0.25) setTimeout(stop, random() * 80);
     const isInstalled = await install;
 
     // The server may have the whole package already, and goes on installing.
-    if (isCutOff) await new Promise((wait) => setTimeout(wait, 1000));
+    if (isInstalling) await new Promise((wait) => setTimeout(wait, 1000));
     await until(async () => !(await readdir(mods())).some((dir) => dir.startsWith('.')));
     const after = await installed();
     const what = `round ${round}, ${plugin.id}: ${task.phase}, ${task.note}`;

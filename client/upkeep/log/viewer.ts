@@ -68,9 +68,9 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
   if (!isWanted()) return;
   if (!reply.ok) return showUnavailable();
   // There may be more new lines, for which no later request would ask.
-  const isCut = since && reply.entries.length >= POLL_LIMIT;
-  newest = isCut ? undefined : (reply.entries[0] ?? since);
-  if (isCut) return load(isWanted, since);
+  const hasMore = since && reply.entries.length >= POLL_LIMIT;
+  newest = hasMore ? undefined : (reply.entries[0] ?? since);
+  if (hasMore) return load(isWanted, since);
 
   isUnavailable = false;
   offerModules(reply.tags);
