@@ -3,7 +3,7 @@
  * not act through her.
  */
 import { ACTING_TAGS, findReplyTags } from '../chat/roleplay/reply-tags.ts';
-import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/tool-replies.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';

@@ -58,7 +58,7 @@ export function dispatchOperations(text: string): TagStep[] {
 }
 
 /** Carries out tags for a plug-in. The results go to the open conversation or, if none is open, to the first. */
-function carryOut(taggedText: string) {
+function carryOutForPlugin(taggedText: string) {
   const { id: conversationId = '' } = getCurrentConversation() ?? state.conversations[0] ?? {};
   if (taggedText) agent.current?.carryOut({ conversationId, messageId: '' }, { taggedText, toolCalls: [] });
 }
@@ -69,11 +69,11 @@ export const OstrelTags = {
   strip: (text?: string | null): string => stripReplyTags(text ?? ''),
 
   /** Does all that a text asks for, as if the persona had said it now. */
-  drive: (text: string) => carryOut(text),
+  drive: (text: string) => carryOutForPlugin(text),
 
   /** Carries out only the operation tags of a text. */
   dispatchOperations: (text: string) =>
-    carryOut(
+    carryOutForPlugin(
       operationTags(text)
         .filter(({ isWhole }) => isWhole)
         .map(({ start, end }) => text.slice(start, end))

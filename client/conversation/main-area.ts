@@ -1,5 +1,5 @@
 /** What fills the main area: the home view, the open conversation, or a page over both. */
-import { lastSaid } from '../chat/turn/tool-replies.ts';
+import { lastSaid } from '../chat/turn/agent-results.ts';
 import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';

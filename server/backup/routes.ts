@@ -12,7 +12,7 @@ import { BACKUP_NAME_HEADER, type DataInfo, type ImportReply, SECRETS_HEADER } f
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../common/protocol/store.ts';
 import { CARDS_KEY, CONVERSATIONS_KEY } from '../../common/record-lists.ts';
-import { loginOf } from '../agent/access.ts';
+import { loginOf } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
 import { mediaType, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';

@@ -3,7 +3,7 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentBrowserReply, BrowserStatus } from '../../common/protocol/agent.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { activeAccessFor, loginOf } from '../agent/access.ts';
+import { activeAccessFor, loginOf } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
 import { isThisComputer } from '../guard.ts';
 import { readJson, Refused } from '../http.ts';

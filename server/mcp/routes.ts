@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { mcpServersOf } from '../../common/mcp.ts';
 import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { activeAccessFor, loginOf } from '../agent/access.ts';
+import { activeAccessFor, loginOf } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
 import { resultText } from './result.ts';

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import type { McpServerState, McpServerTools } from '../../common/protocol/mcp.ts';
-import { STORED_LEVEL, storedAccess } from '../agent/access.ts';
+import { STORED_LEVEL, storedAccess } from '../agent/access-level.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
 import { Connection, SessionOver } from './connection.ts';

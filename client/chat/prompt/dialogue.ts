@@ -5,7 +5,7 @@ import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
-import { isAgentResult } from '../turn/tool-replies.ts';
+import { isAgentResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 

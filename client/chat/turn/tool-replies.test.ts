@@ -3,14 +3,8 @@ import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import {
-  agentMarkPendingReply,
-  AGENT_RESULT_HEADING,
-  holdToolReply,
-  isPendingToolReply,
-  lastSaid,
-  settlePendingToolReply,
-} from './tool-replies.ts';
+import { AGENT_RESULT_HEADING, lastSaid } from './agent-results.ts';
+import { agentMarkPendingReply, holdToolReply, isPendingToolReply, settlePendingToolReply } from './tool-replies.ts';
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 

@@ -6,20 +6,8 @@
 import { findConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { saveConversations } from '../../state/conversations.ts';
-import type { ChatMessage } from '../../state/records.ts';
 import { conversationOpened } from '../../state/view.ts';
 import type { TurnKey } from '../services.ts';
-
-/** The heading above what the system says about an operation. */
-export const AGENT_RESULT_HEADING = '【AI 操作结果】';
-
-export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
-
-const isHiddenResult = (message: ChatMessage) =>
-  message.role === 'tool' || (message.hidden === true && isAgentResult(message));
-
-/** The last message of the user or the persona. The results of earlier operations may follow it. */
-export const lastSaid = (messages: readonly ChatMessage[]) => messages.findLast((message) => !isHiddenResult(message));
 
 interface PendingReply {
   conversationId: string;

@@ -2,7 +2,7 @@
  * Draws the open conversation from its records, at most once a frame. It opens at its end; the earlier messages follow
  * in slices, so that the page can react meanwhile.
  */
-import { lastSaid } from '../../chat/turn/tool-replies.ts';
+import { lastSaid } from '../../chat/turn/agent-results.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';

@@ -4,7 +4,7 @@ import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/spoken-text.ts';
-import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/tool-replies.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/agent-results.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';

@@ -5,7 +5,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
-import { isAgentResult } from '../../chat/turn/tool-replies.ts';
+import { isAgentResult } from '../../chat/turn/agent-results.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';

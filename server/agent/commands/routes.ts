@@ -5,7 +5,7 @@ import * as v from 'valibot';
 import type { AgentCommandReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { readJson, Refused } from '../../http.ts';
-import { activeAccessFor, loginOf } from '../access.ts';
+import { activeAccessFor, loginOf } from '../access-level.ts';
 import { explained } from '../errors.ts';
 import { realFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';

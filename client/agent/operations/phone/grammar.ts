@@ -17,7 +17,7 @@ interface Step {
   /** The arguments in the answer to words that are no step; by default the same. */
   shortArgs?: string;
   /** What the prompt says about the step. */
-  manual: string;
+  prompt: string;
   /** The step in the tool's description of one line; by default its name without "手机". Files have one word for all. */
   inBrief?: string;
   /** What the user reads of the step. */
@@ -28,122 +28,122 @@ interface Step {
 const STEPS = {
   手机状态: {
     kind: 'status',
-    manual: '查询设备与当前后端状态',
+    prompt: '查询设备与当前后端状态',
     inBrief: '读状态',
     describe: () => '查询设备与后端状态',
   },
   手机查看界面: {
     kind: 'screen',
-    manual: '读取当前屏幕的控件树（含控件文字与可点击坐标）',
+    prompt: '读取当前屏幕的控件树（含控件文字与可点击坐标）',
     inBrief: '看界面',
     describe: () => '读取当前界面的控件树',
   },
   手机截图: {
     kind: 'screen',
-    manual: '截屏（没有在「设置 → 模型 → 使用偏好 → 图片转述」配好多模态模型时，画面直接发给你，要你自己能看图）',
+    prompt: '截屏（没有在「设置 → 模型 → 使用偏好 → 图片转述」配好多模态模型时，画面直接发给你，要你自己能看图）',
     describe: () => '截取当前屏幕画面',
   },
   手机点击: {
     kind: 'screen',
     args: 'x y',
-    manual: '点击坐标，例如 [操作:手机点击 540 1200]',
+    prompt: '点击坐标，例如 [操作:手机点击 540 1200]',
     describe: (place) => (place ? `点击坐标：${place}` : '点击（没有给出坐标）'),
   },
   手机滑动: {
     kind: 'screen',
     args: 'x1 y1 x2 y2 [时长毫秒]',
     shortArgs: 'x1 y1 x2 y2 [时长]',
-    manual: '例如 [操作:手机滑动 540 1600 540 800 300]',
+    prompt: '例如 [操作:手机滑动 540 1600 540 800 300]',
     describe: (places) => (places ? `滑动：${places}` : '滑动（没有给出坐标）'),
   },
   手机输入: {
     kind: 'screen',
     args: '文字',
-    manual: '向当前获得焦点的输入框输入文字',
+    prompt: '向当前获得焦点的输入框输入文字',
     describe: (text) => (text ? `要输入的文字：${text}` : '输入（没有给出文字）'),
   },
   手机按键: {
     kind: 'screen',
     args: '返回|主页|回车|菜单|音量上|音量下',
     shortArgs: '返回|主页|回车',
-    manual: '按系统键',
+    prompt: '按系统键',
     describe: (key) => (key ? `按键：${key}` : '按键（没有给出键名）'),
   },
   手机等待: {
     kind: 'wait',
     args: '毫秒',
-    manual: '等界面加载完再继续',
+    prompt: '等界面加载完再继续',
     describe: (ms) => (ms ? `等待 ${ms} 毫秒` : '等待'),
   },
   手机打开: {
     kind: 'screen',
     args: '应用名或包名',
-    manual:
+    prompt:
       '启动应用。写应用名就行，系统会在已安装的应用里找到它的包名；知道包名也可以直接写。例如 [操作:手机打开 日历]、[操作:手机打开 com.android.settings]',
     inBrief: '打开应用',
     describe: (app) => (app ? `要打开的应用：${app}` : '打开应用（没有给出包名）'),
   },
   手机命令: {
     kind: 'impossible',
-    manual:
+    prompt:
       '两种方式都做不到：无障碍方式不执行任意命令；「模块」方式在新版里移除了 shell 直通端点（/api/shell）。需要跑系统命令请改用电脑端，不要在回复里假装执行了。',
     describe: (command) => `要执行的命令：${command}`,
   },
   手机列出文件: {
     kind: 'file',
     args: '[路径]',
-    manual: '列出 Agent 工作区或已授权文件夹里的内容',
+    prompt: '列出 Agent 工作区或已授权文件夹里的内容',
     describe: (path) => (path ? `列出：${path}` : '列出 Agent 工作区'),
   },
   手机读文件: {
     kind: 'file',
     args: '路径',
-    manual: '读取文本文件内容',
+    prompt: '读取文本文件内容',
     describe: (path) => (path ? `读取：${path}` : '读取文件（没有给出路径）'),
   },
   手机写文件: {
     kind: 'file',
     args: '路径|内容',
-    manual: '写入文件（工作区内直接写；工作区外需用户已授权该文件夹）',
+    prompt: '写入文件（工作区内直接写；工作区外需用户已授权该文件夹）',
     describe: (file) => (file ? `写入：${file.split('|')[0]}` : '写入文件（没有给出路径）'),
   },
   手机删除文件: {
     kind: 'file',
     args: '路径',
-    manual: '删除文件或目录（⚠️ 不可恢复）',
+    prompt: '删除文件或目录（⚠️ 不可恢复）',
     describe: (path) => (path ? `⚠️ 删除：${path}` : '删除文件（没有给出路径）'),
   },
   手机应用列表: {
     kind: 'information',
-    manual: '已安装应用的包名与应用名（想启动某个应用但不知道包名时用它）',
+    prompt: '已安装应用的包名与应用名（想启动某个应用但不知道包名时用它）',
     describe: () => '读取已安装应用列表',
   },
   手机通知: {
     kind: 'information',
-    manual: '最近收到的通知（哪个应用、标题、内容）',
+    prompt: '最近收到的通知（哪个应用、标题、内容）',
     describe: (words) => `读取最近的通知${words && `（${words}）`}`,
   },
   手机设备信息: {
     kind: 'information',
-    manual: '电量、网络、前台应用等当前状态',
+    prompt: '电量、网络、前台应用等当前状态',
     describe: () => '读取设备与前台状态',
   },
   手机短信: {
     kind: 'information',
     args: '[条数]',
-    manual: '最近短信',
+    prompt: '最近短信',
     describe: (count) => `读取最近短信${count && `（${count} 条）`}`,
   },
   手机通讯录: {
     kind: 'information',
     args: '[关键词]',
-    manual: '联系人（可带姓名关键词筛选）',
+    prompt: '联系人（可带姓名关键词筛选）',
     describe: (name) => `读取联系人${name && `（筛选：${name}）`}`,
   },
   手机日历: {
     kind: 'information',
     args: '[天数]',
-    manual: '近期日程',
+    prompt: '近期日程',
     describe: (days) => `读取近期日程${days && `（${days} 天）`}`,
   },
 } satisfies Record<string, Step>;
@@ -167,11 +167,11 @@ const kindByKind = (...kinds: StepKind[]) =>
 const written = (action: PhoneAction, args = '') => `${action} ${args}`.trim();
 
 /** The prompt's lines about the steps of these kinds, in the order of the rows. */
-export const manualOf = (...kinds: StepKind[]): string =>
+export const promptLines = (...kinds: StepKind[]): string =>
   AGENT_PHONE_OPS.filter((action) => kinds.includes(kindOf(action)))
     .map((action) => {
-      const { kind, args, manual } = stepOf(action);
-      return `· ${kind === 'impossible' ? '⛔ **不支持** ' : ''}[操作:${written(action, args)}] —— ${manual}`;
+      const { kind, args, prompt } = stepOf(action);
+      return `· ${kind === 'impossible' ? '⛔ **不支持** ' : ''}[操作:${written(action, args)}] —— ${prompt}`;
     })
     .join('\n');
 

@@ -4,7 +4,7 @@ import { deviceBridge } from '../../../platform/edition.ts';
 import { state } from '../../../state/app-state.ts';
 import { mayCallTools, shouldTeachTags } from '../../prompt-texts.ts';
 import { type BackendId, backendNameOf, isPhoneSilent, readyBackends } from './backends.ts';
-import { manualOf } from './grammar.ts';
+import { promptLines } from './grammar.ts';
 
 /** Tells the model how to operate the phone, or why it can't now; empty where the shell doesn't offer it. */
 export function agentPhoneSkillText({ model }: PromptTurn): string {
@@ -34,7 +34,7 @@ const silentText = (intro: string) => `# Agent 能力：手机操作（手机暂
 手机刚才没有回应，所以还不知道现在能不能操作它。这不等于用户没有设置好：不要说没有启用，也不要让用户去设置。
 用户要你操作手机时，先做下面这一步，会再问一次手机；还是没有回应，就如实说手机暂时没有回应，可以过一会儿再试，或者重启一下应用。
 ${intro}
-${manualOf('status')}`;
+${promptLines('status')}`;
 
 const FEW_KEYS = '\n· 按键只支持「返回 / 主页 / 最近任务」三个，其它按键需要「模块」方式（其余能力不受影响）。';
 const USER_CHOOSES =
@@ -47,12 +47,12 @@ function enabledText(ready: readonly BackendId[], intro: string): string {
   return `# Agent 能力：手机操作（当前方式：${way}）
 你可以操作这台安卓手机：读取界面、点击、滑动、输入文字、按键、截图、打开应用。
 ${intro}
-${manualOf('status', 'screen', 'wait')}${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
-${manualOf('impossible')}${canChoose ? USER_CHOOSES : ''}
-${manualOf('file')}
+${promptLines('status', 'screen', 'wait')}${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
+${promptLines('impossible')}${canChoose ? USER_CHOOSES : ''}
+${promptLines('file')}
 
 【可读取的信息】
-${manualOf('information')}
+${promptLines('information')}
 这些要有对应的系统权限。没有时结果会直说“没有权限”：如实告诉用户去打开，绝不假装读到了什么。
 通知、短信、通讯录、日历是用户的**隐私数据**：只在真的需要时读，不要在回复里罗列无关细节。
 

@@ -1,0 +1,13 @@
+/** Tells what has come of her operations from what was said: both are messages of the conversation. */
+import type { ChatMessage } from '../../state/records.ts';
+
+/** The heading above what the system says about an operation. */
+export const AGENT_RESULT_HEADING = '【AI 操作结果】';
+
+export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
+
+const isHiddenResult = (message: ChatMessage) =>
+  message.role === 'tool' || (message.hidden === true && isAgentResult(message));
+
+/** The last message of the user or the persona. The results of earlier operations may follow it. */
+export const lastSaid = (messages: readonly ChatMessage[]) => messages.findLast((message) => !isHiddenResult(message));
