@@ -1,6 +1,6 @@
 /**
  * The steps that the persona can take on the phone, a row each: a new one begins here, and what the model is taught, what
- * the user reads and how the step is carried out follow. In words it is written "手机点击 500 800".
+ * the user reads and which way the step takes to the phone follow. In words it is written "手机点击 500 800".
  */
 
 /**
@@ -24,7 +24,7 @@ interface Step {
   describe(args: string): string;
 }
 
-/** In the order of the prompt. */
+/** In the order of the prompt. The phone's shell knows the steps by the same names, of which none may begin with another. */
 const STEPS = {
   手机状态: {
     kind: 'status',
@@ -150,6 +150,7 @@ const STEPS = {
 
 export type PhoneAction = keyof typeof STEPS;
 
+/** One step as the model has written it. In the registry, all of them are one operation, `PHONE`. */
 export interface PhoneOperation {
   action: PhoneAction;
   args: string;
