@@ -57,7 +57,7 @@ export const loginPage = (note: string, file: string) =>
             background: var(--bg);
             color: var(--text);
             font:
-              14px/1.55 'PingFang SC',
+              0.875rem/1.55 'PingFang SC',
               'HarmonyOS Sans SC',
               'MiSans',
               'Microsoft YaHei',
@@ -92,7 +92,7 @@ export const loginPage = (note: string, file: string) =>
           }
           h1 {
             font:
-              600 22px/1.35 'Source Han Serif SC',
+              600 1.375rem/1.35 'Source Han Serif SC',
               'Noto Serif SC',
               'Noto Serif CJK SC',
               'Songti SC',
@@ -104,7 +104,7 @@ export const loginPage = (note: string, file: string) =>
           label {
             display: block;
             margin: 24px 0 6px;
-            font-size: 13px;
+            font-size: 0.8125rem;
             font-weight: 600;
           }
           input,
@@ -119,7 +119,7 @@ export const loginPage = (note: string, file: string) =>
             border: 1px solid var(--edge);
             background: var(--input);
             color: var(--text);
-            font-size: 16px;
+            font-size: max(16px, 1rem);
           }
           input[aria-invalid] {
             border-color: var(--danger);
@@ -138,12 +138,12 @@ export const loginPage = (note: string, file: string) =>
           }
           [role='alert'] {
             margin-top: 8px;
-            font-size: 13px;
+            font-size: 0.8125rem;
             color: var(--danger);
           }
           details {
             margin-top: 20px;
-            font-size: 13px;
+            font-size: 0.8125rem;
             color: var(--text-2);
             overflow-wrap: anywhere;
           }

@@ -73,7 +73,7 @@ function renderResult(summary: ReleaseSummary) {
   byId('appUpdateResult').classList.remove('hidden');
   draw(
     byId('appUpdateResult'),
-    html`<h4 id="appUpdateTitle">${titleOf(summary)}</h4>
+    html`<h3 id="appUpdateTitle">${titleOf(summary)}</h3>
       <p id="appUpdateMeta">${metaOf(summary)}</p>
       <div id="appUpdateDownloads">
         ${
