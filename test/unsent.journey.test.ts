@@ -80,6 +80,26 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['', 0]);
   });
 
+  test('takes a picture from the clipboard, but no text as its picture', async () => {
+    await profile.grantPermissions(['clipboard-read', 'clipboard-write']);
+    const page = await open();
+    await go(page, 'sea');
+    const paste = async (texts: Record<string, string>) => {
+      await page.evaluate(async (others) => {
+        const canvas = new OffscreenCanvas(10, 10);
+        canvas.getContext('2d');
+        const drawn = await canvas.convertToBlob();
+        await navigator.clipboard.write([new ClipboardItem({ 'image/png': drawn, ...others })]);
+      }, texts);
+      await page.keyboard.press('Control+v');
+    };
+    await paste({ 'text/plain': '表格里的字' });
+    await expect.poll(() => composer(page).inputValue()).toBe('表格里的字');
+    expect(await picture(page).count()).toBe(0);
+    await paste({});
+    await picture(page).waitFor();
+  });
+
   test('outlasts a page that the server gives no data', async () => {
     let page = await open();
     await go(page, 'hill');

@@ -41,12 +41,26 @@ export function startToolsMenu(chosen: () => void) {
   }
   onFileChosen(fileInput, (file) => {
     chosen();
-    attachPicture(file).catch((error: Error) =>
-      showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
-    );
+    attach(file);
   });
+  for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('paste', pastePicture);
   for (const change of [unsentChanged, changes.view]) change.add(drawPicture);
   drawPicture();
+}
+
+/** Attaches a pasted picture. Office programs copy a text also as its picture; then the text is meant. */
+function pastePicture(event: ClipboardEvent) {
+  const { files, types } = event.clipboardData!;
+  const picture = [...files].find(({ type }) => type.startsWith('image/'));
+  if (!picture || types.includes('text/plain')) return;
+  event.preventDefault();
+  attach(picture);
+}
+
+function attach(file: File) {
+  attachPicture(file).catch((error: Error) =>
+    showCustomAlert(error.message || '图片处理失败，请更换一张图片。', '无法添加图片'),
+  );
 }
 
 export function closeComposerToolsMenu() {
