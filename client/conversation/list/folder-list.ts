@@ -11,7 +11,7 @@ import { createConversation } from '../lifecycle/conversations.ts';
 import { moveConversationsToCategory, UNFILED, type Folder } from '../lifecycle/folders.ts';
 import { deleteCategory, promptCreateCategory, renameCategoryPrompt } from '../lifecycle/questions.ts';
 import { actionButton, conversationRowContent } from './conversation-row.ts';
-import { conversationSections, countsText } from './sections.ts';
+import { conversationSections, countsText, NOTHING_FOUND } from './sections.ts';
 import { slicedList } from './sliced-list.ts';
 
 const list = elements.folderList!;
@@ -51,7 +51,7 @@ function drawRows(maxRows: number): boolean {
   const { conversations, categories } = state;
   document.getElementById('convCountLabel')!.textContent = countsText();
   const rows = listRows();
-  const notice = conversations.length + categories.length > 0 ? '没有找到' : NO_CONVERSATIONS;
+  const notice = conversations.length + categories.length > 0 ? NOTHING_FOUND : NO_CONVERSATIONS;
   draw(
     list,
     rows.length > 0

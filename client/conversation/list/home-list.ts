@@ -17,7 +17,7 @@ import { conversationPreviewText } from './conversation-row.ts';
 import { playFold } from './fold.ts';
 import { homeSearch, startHomeSearch } from './home-search.ts';
 import { openCategoryContextMenu, openConversationContextMenu } from './row-menus.ts';
-import { conversationSections } from './sections.ts';
+import { conversationSections, NOTHING_FOUND } from './sections.ts';
 import { isSelected, isSelecting, selectionChanged, startSelection, toggleSelected } from './selection.ts';
 import { slicedList } from './sliced-list.ts';
 
@@ -115,7 +115,7 @@ function drawRows(maxRows: number): boolean {
   draw(
     list,
     isSearching && sections.length === 0
-      ? html`<p class="side-empty" role="status">没有找到</p>`
+      ? html`<p class="side-empty" role="status">${NOTHING_FOUND}</p>`
       : repeat(
           sections,
           ({ section }) => section.id,

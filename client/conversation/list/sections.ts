@@ -11,6 +11,9 @@ interface ListedFolder extends Folder {
 /** How much there is to list, for the line below a title. */
 export const countsText = () => `${state.conversations.length} 段旅途 · ${state.categories.length} 个分类`;
 
+/** For a search without a match. Who remembers what was said would otherwise believe that it is gone. */
+export const NOTHING_FOUND = '没有找到（只搜标题）';
+
 /** The pinned conversations, then each folder with its others. A search goes by the titles. */
 export function conversationSections(search: string): {
   keyword: string;
