@@ -94,11 +94,7 @@ function readHeaders(given: Record<string, string>): Record<string, string> {
       validateHeaderName(name);
       validateHeaderValue(name, value.trim());
     } catch {
-      throw new Refused(
-        400,
-        'BAD_HEADER',
-        `请求头 ${name} 里有不能发送的字符，多半是 Key 里混进了中文或换行。请在设置里重新粘贴 Key。`,
-      );
+      throw new Refused(400, 'BAD_HEADER', 'Key 里多半混进了中文或换行，请求发不出去。请重新粘贴 Key。');
     }
   }
   return headers;

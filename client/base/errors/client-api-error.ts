@@ -19,6 +19,7 @@ interface ClientApiErrorDetails {
 /** What the user has to change after a refusal. */
 const REFUSED_FIELDS = lookupTable<Gap>({
   APP_KEY_INVALID: 'key',
+  BAD_HEADER: 'key',
   APP_BAD_URL: 'baseUrl',
   MODEL_NOT_FOUND: 'model',
   ASR_STREAMING_UNSUPPORTED: 'model',
