@@ -1,6 +1,7 @@
 /** The notice for new users, which says that the product needs their own keys. Once closed, it never comes back. */
 import { renderInline } from '../base/markdown/inline.ts';
 import { pluginHost } from '../chat/services.ts';
+import { focusComposer } from '../conversation/composer/composer.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings } from '../state/settings/index.ts';
 import { elements } from '../ui/elements.ts';
@@ -42,6 +43,7 @@ function openAnnouncement() {
 
 function closeAnnouncement() {
   panel.close();
+  focusComposer();
   state.settings.announcementAgreed = true;
   persistSettings();
   tellPlugins('announcement-closed');
