@@ -113,6 +113,8 @@ export interface BrowserStatus extends AgentReply {
 
 /** POST /api/tasks/claim: the page wants to remind the user of a due task. */
 export interface TaskClaim {
+  /** Who asks. The page asks again if the answer hasn't reached it. */
+  page: string;
   id: string;
   /** When the task was due. */
   nextAt: number;

@@ -7,7 +7,7 @@ import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import { readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
-const Claim = v.object({ id: v.string(), nextAt: v.number() });
+const Claim = v.object({ page: v.string(), id: v.string(), nextAt: v.number() });
 
 /** Lets only one of several open pages remind the user of a task. */
 export function taskRoutes(values: Pick<Values, 'texts'>) {
@@ -27,18 +27,19 @@ const HOLDS_MS = 3 * 60_000;
  * or when the task has been done or cancelled, which the asking page may not have heard.
  */
 export function openClaims(values: Pick<Values, 'texts'>, now = Date.now) {
-  const claims = new Map<string, number>();
+  const claims = new Map<string, { page: string; until: number }>();
 
-  function isPlanned({ id, nextAt }: TaskClaim): boolean {
+  function isPlanned({ id, nextAt }: Omit<TaskClaim, 'page'>): boolean {
     const tasks: unknown = parseJson(values.texts([TASK_STORE_KEY])[TASK_STORE_KEY] ?? '');
     return Array.isArray(tasks) && tasks.some((task) => task?.id === id && task.nextAt === nextAt);
   }
 
-  return ({ id, nextAt }: TaskClaim): number => {
-    for (const [claim, until] of claims) if (until <= now()) claims.delete(claim);
+  return ({ page, id, nextAt }: TaskClaim): number => {
+    for (const [claim, { until }] of claims) if (until <= now()) claims.delete(claim);
     const claim = JSON.stringify([id, nextAt]);
-    if (claims.has(claim) || !isPlanned({ id, nextAt })) return 0;
-    claims.set(claim, now() + HOLDS_MS);
+    const holder = claims.get(claim)?.page ?? page;
+    if (holder !== page || !isPlanned({ id, nextAt })) return 0;
+    claims.set(claim, { page, until: now() + HOLDS_MS });
     return HOLDS_MS;
   };
 }

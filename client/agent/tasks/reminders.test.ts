@@ -49,7 +49,7 @@ test('the persona reminds in her own words, and her tags act', async () => {
   await checkScheduledTasks();
   expect(texts('old')).toEqual(['你好', '该喝水啦。']);
   expect(listScheduledTasks()).toEqual([]);
-  expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toEqual({ id: '喝水', nextAt });
+  expect(JSON.parse(claim.mock.calls[0]![1].body as string)).toMatchObject({ id: '喝水', nextAt });
   expect(vi.mocked(callAI).mock.calls[0]).toMatchObject([
     '（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：提醒我喝水',
     { request: '提醒我喝水', conversation: { id: 'old' } },

@@ -93,7 +93,7 @@ async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   const now = Date.now();
   try {
     const { ok, holdsMs } = await askServer<TaskClaimed>(ROUTES.claimTask, {
-      json: { id, nextAt } satisfies TaskClaim,
+      json: { page: Store.clientId(), id, nextAt } satisfies TaskClaim,
       signal: AbortSignal.timeout(CLAIM_TIMEOUT_MS),
     });
     return ok && holdsMs > 0 ? now + holdsMs : 0;
