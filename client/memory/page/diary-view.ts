@@ -42,11 +42,10 @@ function titleOf({ conversationId, conversationTitle: titleThen }: DiaryEntry): 
 function content() {
   const all = state.memoryCore.diary.length;
   const shown = groups.reduce((sum, { entries }) => sum + entries.length, 0);
-  const none = chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。';
   return {
     count: chosen ? `${shown} / ${all} 篇日记` : `${all} 篇日记`,
     emptyIcon: html`<span class="glyph glyph-diary">📖</span>`,
-    emptyText: state.settings.autoMemory ? none : none + OFF_HINT,
+    emptyText: describeEmpty(),
     isEmpty: shown === 0,
     groups: repeat(
       groups,
@@ -61,6 +60,14 @@ function content() {
         </section>`,
     ),
   };
+}
+
+function describeEmpty(): string {
+  const none = chosen ? '这段对话还没有日记。' : '还没有日记，和欧丝翠聊天或整理记忆后会出现在这里。';
+  const withDiary = new Set(state.memoryCore.diary.map(({ conversationId }) => conversationId));
+  const other = state.conversations.find(({ id }) => withDiary.has(id));
+  if (other) return `${none}「${conversationTitle(other)}」有，点上面的对话名换过去看。`;
+  return state.settings.autoMemory ? none : none + OFF_HINT;
 }
 
 const idOf = (entry: DiaryEntry) => memoryCoreEntryId('diary', entry);
