@@ -37,7 +37,7 @@ export function conversationRowContent(conversation: Conversation): TemplateResu
 }
 
 const PINNED = html`<svg class="icon conversation-pin-icon" role="img" aria-label="置顶"><use href="#i-pin"></use></svg>`;
-const STARRED = html`<span class="glyph glyph-star">⭐</span>`;
+export const STARRED = html`<span class="glyph glyph-star">⭐</span>`;
 
 function starButton(isStarred = false, toggle: () => void): TemplateResult {
   const label = isStarred ? '取消收藏' : '收藏';

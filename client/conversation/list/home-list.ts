@@ -13,7 +13,7 @@ import { focusComposer } from '../composer/composer.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { movedToFolder, UNFILED } from '../lifecycle/folders.ts';
 import { personaFace } from '../persona-face.ts';
-import { conversationPreviewText } from './conversation-row.ts';
+import { conversationPreviewText, STARRED } from './conversation-row.ts';
 import { playFold } from './fold.ts';
 import { homeSearch, startHomeSearch } from './home-search.ts';
 import { openCategoryContextMenu, openConversationContextMenu } from './row-menus.ts';
@@ -197,7 +197,7 @@ function rowBox(conversation: Conversation, isNear: boolean): HTMLElement {
 }
 
 function conversationRow(conversation: Conversation, isComplete: boolean): TemplateResult {
-  const { id, title, updatedAt = '' } = conversation;
+  const { id, title, isStarred, updatedAt = '' } = conversation;
   return html`<button
     type="button"
     class="mm-conv-row${isSelected(id) ? ' is-selected' : ''}"
@@ -214,7 +214,7 @@ function conversationRow(conversation: Conversation, isComplete: boolean): Templ
     >
     <span class="conv-copy"
       ><span class="mm-conv-top"
-        ><strong>${title || UNTITLED}</strong>${isComplete ? html`<time>${timeOrDay(updatedAt)}</time>` : nothing}</span
+        ><strong>${title || UNTITLED}</strong>${isStarred ? STARRED : nothing}${isComplete ? html`<time>${timeOrDay(updatedAt)}</time>` : nothing}</span
       >${isComplete ? html`<span class="conv-preview">${conversationPreviewText(conversation)}</span>` : nothing}</span
     >
   </button>`;
