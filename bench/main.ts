@@ -17,6 +17,7 @@ import { measureLongHistory } from './long-history.ts';
 import { measureManyConversations } from './many-conversations.ts';
 import { printHead, printRow, type Rows } from './measure.ts';
 import { measureOpenConversation } from './open-conversation.ts';
+import { measureOpenPage } from './open-page.ts';
 import { measurePageStart } from './page-start.ts';
 import { measurePhone } from './phone.ts';
 import { measurePluginDownload } from './plugin-download.ts';
@@ -41,6 +42,7 @@ const MEASUREMENTS: Readonly<Record<string, (stage: Stage) => Rows>> = {
   'page-start': ({ browser, url }) => measurePageStart(browser, url),
   'store-writes': ({ url, dataDir }) => measureWrites(url, dataDir),
   'open-conversation': ({ browser, url, provider }) => measureOpenConversation(browser, url, provider),
+  'open-page': ({ browser, provider }) => measureOpenPage(browser, provider),
   'long-history': ({ browser, provider }) => measureLongHistory(browser, provider),
   'many-conversations': ({ browser }) => measureManyConversations(browser),
   phone: ({ browser, provider }) => measurePhone(browser, provider),

@@ -94,6 +94,38 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     expect(await page.locator('.message-slot-actions').count()).toBe(MESSAGES);
   });
 
+  test('costs the browser no more when it has grown while the page was open, and what is read stays in place', async () => {
+    const grow = async (count: number) => {
+      const [long, short] = DATA.ostrel_open_conversations;
+      const grown = messages.slice(0, count).map((message) => ({ ...message, id: `s${message.id}` }));
+      const conversations = [long, { ...short, messages: grown }];
+      await shared.server.write({ ostrel_open_conversations: JSON.stringify(conversations) });
+      await page.locator(`#msg-sm${count - 1}`).waitFor({ state: 'attached' });
+    };
+    const place = () =>
+      page.evaluate(() => {
+        const { scrollHeight, clientHeight, scrollTop } = document.getElementById('conversationHistory')!;
+        const rows = [...document.querySelectorAll('.message-item')];
+        return {
+          below: Math.round(scrollHeight - clientHeight - scrollTop),
+          laidOut: rows.filter((row) => row.checkVisibility({ contentVisibilityAuto: true })).length,
+          read: Math.round(document.getElementById('msg-sm281')?.getBoundingClientRect().top ?? 0),
+        };
+      });
+    await page.evaluate(() => document.querySelector<HTMLElement>('[data-conv-id="short"]')!.click());
+    for (let count = 20; count <= 300; count += 20) await grow(count);
+    await expect.poll(async () => (await place()).laidOut).toBeLessThanOrEqual(120);
+    expect((await place()).below).toBe(0);
+
+    await page.mouse.move(700, 400);
+    await page.mouse.wheel(0, -2000);
+    await page.waitForTimeout(500);
+    const { read } = await place();
+    for (let count = 320; count <= 500; count += 20) await grow(count);
+    await page.waitForTimeout(500);
+    expect(Math.abs((await place()).read - read)).toBeLessThan(2);
+  });
+
   test('leads to a kept message before the page has drawn it', async () => {
     await page.click('#railNotesBtn');
     await page.locator('.note-card').click();

@@ -26,6 +26,8 @@ export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[
  * formula in every reply.
  */
 const CHUNK_ROWS = 40;
+/** How many chunks count as the end of the history at most: the very last one may have a single row. */
+const END_CHUNKS = 2;
 /** How long chunks are drawn in one frame. The browser needs about as long again to lay them out. */
 const SLICE_MS = 12;
 
@@ -72,9 +74,9 @@ class Chunk {
   readonly element = document.createElement('div');
   /**
    * Whether the chunk is at the end of the history. There all rows are complete from the start, so that a conversation
-   * opens exactly at its end.
+   * opens exactly at its end. The browser never skips such a chunk, so it becomes an ordinary one when others follow.
    */
-  readonly isAtEnd: boolean;
+  isAtEnd: boolean;
   messages: readonly ChatMessage[] = [];
   /** The contents of the rows when they were last drawn. */
   #drawn: unknown[][] | null = null;
@@ -94,6 +96,13 @@ class Chunk {
     this.element.className = isAtEnd ? 'history-chunk is-at-end' : 'history-chunk';
     chunkOf.set(this.element, this);
     chunkObserver.observe(this.element);
+  }
+
+  leaveEnd() {
+    this.isAtEnd = false;
+    this.element.classList.remove('is-at-end');
+    // An entrance that the browser skips would play once the user scrolls there.
+    for (const row of this.#rows()) row.classList.remove('animate-fade-in-up');
   }
 
   get isDrawn(): boolean {
@@ -146,8 +155,14 @@ function contentOf(message: ChatMessage): unknown[] {
   return [look, id, text, turnTrace, cutOff, voiceJp, favorites.has(id)];
 }
 
-/** Takes the conversation's messages. `drawSlice` then draws the changes. */
-export function setMessages(conversation: Conversation, messages: readonly ChatMessage[], animate: boolean) {
+/**
+ * Takes the conversation's messages. `drawSlice` then draws the changes. Returns the messages that are new at the end.
+ */
+export function setMessages(
+  conversation: Conversation,
+  messages: readonly ChatMessage[],
+  animate: boolean,
+): readonly ChatMessage[] {
   favorites = favoriteMessageIds(conversation.id);
   const nextLook: RowLook = {
     user: userDisplayName(),
@@ -161,17 +176,23 @@ export function setMessages(conversation: Conversation, messages: readonly ChatM
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
   const visible = messages.filter(isMessageShown);
-  chunks = assignChunks(visible, animate);
+  const arrived = assignChunks(visible);
+  if (animate) for (const { id } of arrived) if (chunkByMessage.get(id)!.isAtEnd) newMessages.add(id);
   arePlaced = false;
   stale.clear();
   const changed = chunks.filter(({ isStale }) => isStale).reverse();
   // Chunks that the user may be looking at come first.
   for (const chunk of changed) if (chunk.isAtEnd || chunk.isDrawn) stale.add(chunk);
   for (const chunk of changed) stale.add(chunk);
+  return arrived;
 }
 
-/** Distributes the messages among chunks. Known messages stay in theirs; new ones fill new chunks. */
-function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk[] {
+/**
+ * Distributes the messages among chunks. Known messages stay in theirs; new ones fill new chunks. Returns those that are
+ * new at the end.
+ */
+function assignChunks(messages: readonly ChatMessage[]): ChatMessage[] {
+  const arrived: ChatMessage[] = [];
   const arranged = new Map<Chunk, ChatMessage[]>();
   const end = chunks.at(-1);
   let isPastEnd = !end;
@@ -186,13 +207,15 @@ function assignChunks(messages: readonly ChatMessage[], animate: boolean): Chunk
     }
     own.push(message);
     if (home !== chunk) chunkByMessage.set(message.id, chunk);
-    if (!home && isPastEnd && animate) newMessages.add(message.id);
+    if (!home && isPastEnd) arrived.push(message);
   }
   for (const [each, messagesOfEach] of arranged) {
     each.messages = messagesOfEach;
     each.element.style.setProperty('--rows', String(messagesOfEach.length));
   }
-  return [...arranged.keys()];
+  chunks = [...arranged.keys()];
+  for (const each of chunks.slice(0, -END_CHUNKS)) if (each.isAtEnd) each.leaveEnd();
+  return arrived;
 }
 
 /** Draws changed chunks for as long as a slice may take. Returns true when none is left for the next frame. */
