@@ -75,7 +75,7 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await expect.poll(() => said(page)).toEqual(['我在。', '把清单写下来', '清单写好了。']);
     await bar(page).waitFor({ state: 'hidden' });
     // What a screen reader was told last.
-    expect(await page.textContent('#agentRunStatus')).toBe('清单写好了。');
+    expect(await page.textContent('#turnStatus')).toBe('清单写好了。');
     expect(await page.locator('.turn-summary').textContent()).toMatch(/1 个操作完成·1 个失败·1 个已停止/);
     expect([await readdir(workspace), await readFile(allowed, 'utf8')]).toEqual([['清单.md'], '牛奶\n面包']);
   });

@@ -1,22 +1,14 @@
 /** The bar above everything else that tells what the persona is doing, with the button that stops her. */
-import { plainText } from '../conversation/history/message-text.ts';
-import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import type { ChatMessage } from '../state/records.ts';
 import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
 import { dropStrayClicks } from '../ui/stray-clicks.ts';
 import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
 
-/** What the persona said last, as far as the user sees it. */
-const lastWords = ({ conversationId }: AgentRun): ChatMessage | undefined =>
-  findConversation(conversationId)?.messages.findLast(({ role, hidden }) => role === 'ai' && !hidden);
-
 export function startRunBar() {
   const bar = byId('agentRunBar');
   const status = byId('agentRunStatus');
   let shown: AgentRun | null = null;
-  let heardId: string | undefined;
   let focusedBefore: Element | null = null;
 
   function follow() {
@@ -26,8 +18,12 @@ export function startRunBar() {
       byId('agentRunPlace').textContent = placeOf(shown);
       byId('agentRunStep').textContent = `第 ${shown.step} 步 · ${shown.action}`;
     }
-    if (!before !== !shown) showBar(shown !== null);
-    tellScreenReader(before);
+    if (!before !== !shown) {
+      showBar(shown !== null);
+      // Screen readers needn't hear every step.
+      status.textContent = shown ? 'AI 正在操作' : '';
+    }
+    if (before?.signal.aborted) status.textContent = '已停止';
   }
 
   function showBar(isShown: boolean) {
@@ -36,16 +32,6 @@ export function startRunBar() {
     // Style sheets make room for the bar.
     document.body.classList.toggle('has-run-bar', isShown);
     if (hadFocus) giveFocusBack(focusedBefore);
-  }
-
-  /** Tells screen readers what the persona says meanwhile, but not every step. */
-  function tellScreenReader(before: AgentRun | null) {
-    if (!before && shown) status.textContent = 'AI 正在操作';
-    if (before?.signal.aborted) status.textContent = '已停止';
-    const run = shown ?? before;
-    const words = run && lastWords(run);
-    if (words && run === before && words.id !== heardId && !placeOf(run)) status.textContent = plainText(words.text);
-    heardId = words?.id;
   }
 
   bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));

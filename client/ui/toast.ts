@@ -8,11 +8,17 @@ let hideTimer: ReturnType<typeof setTimeout> | undefined;
 interface ToastOptions {
   kind?: 'info' | 'ok' | 'warn' | 'danger';
   duration?: number;
+  /** Whether screen readers are told elsewhere. */
+  isHeard?: boolean;
 }
 
 /** Shows a message that disappears by itself. Returns a function that hides it early. */
-export function showToast(text: string, { kind = 'info', duration = 3200 }: ToastOptions = {}): () => void {
+export function showToast(
+  text: string,
+  { kind = 'info', duration = 3200, isHeard = false }: ToastOptions = {},
+): () => void {
   if (!toast?.isConnected) toast = createToast();
+  toast.ariaLive = isHeard ? 'off' : 'polite';
   toast.textContent = text;
   toast.classList.remove(...KINDS);
   if (kind !== 'info') toast.classList.add(`toast-${kind}`);
@@ -29,7 +35,6 @@ function createToast(): HTMLElement {
   element.id = 'storeSaveAlert';
   element.className = 'store-save-alert';
   element.role = 'status';
-  element.ariaLive = 'polite';
   document.body.append(element);
   return element;
 }

@@ -27,8 +27,10 @@ export function startScheduledTasks() {
 /** Shows a notice beside the message, which the user may not have before their eyes. */
 function showReminder({ task, conversation, text }: Reminder) {
   const name = conversationBotName(conversation);
-  const isInSight = view.mainPart === 'conversation' && !view.cover && state.currentConversationId === conversation.id;
-  if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS });
+  // Screen readers hear all that is new in the open conversation, whatever covers it.
+  const isHeard = state.currentConversationId === conversation.id;
+  const isInSight = view.mainPart === 'conversation' && !view.cover && isHeard;
+  if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS, isHeard });
   try {
     // With the same tag, the notifications of several tabs are one.
     const options = { body: task.content, tag: messageIdOf(task) };

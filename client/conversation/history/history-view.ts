@@ -3,6 +3,7 @@
  * in slices, so that the page can react meanwhile.
  */
 import { lastSaid } from '../../chat/turn/agent-results.ts';
+import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
@@ -18,6 +19,7 @@ import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end
 import { scrollToRow } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
+import { announce } from './turn-status.ts';
 
 /** The number of messages that are drawn first, enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
@@ -25,6 +27,8 @@ const FIRST_MESSAGES = 24;
 const PULSE_MS = 2200;
 
 let openId = '';
+/** Whether the open conversation has yet to show its first messages: the last ones may all be hidden. */
+let isOpening = false;
 /** Settled once the page has the earlier messages of the open conversation. */
 let earlier: Promise<void> = Promise.resolve();
 let hasEarlier = false;
@@ -70,15 +74,15 @@ export function drawHistory() {
 function drawFrame() {
   nextFrame = 0;
   const conversation = getCurrentConversation();
-  const isOpening = conversation?.id !== openId;
-  if (isOpening) openHistory(conversation);
+  if (conversation?.id !== openId) openHistory(conversation);
   if (!conversation) return void (drawSlice() || drawFrameSoon());
 
   if (areMessagesStale) {
     areMessagesStale = false;
     messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
     // New messages are animated, except for a reply that takes the place of its preview.
-    setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
+    const arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
+    if (!isOpening) announce(arrived);
   }
   for (const id of changedTurns) redrawMessage(id);
   changedTurns.clear();
@@ -86,11 +90,13 @@ function drawFrame() {
 
   // If several replies are on their way, the newest shows.
   const isTyping = drawHistoryEnd(conversation, lastSaid(messages), runningTurns(conversation.id).at(-1), isOpening);
+  isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();
 }
 
 function openHistory(conversation: Conversation | null) {
   openId = conversation?.id ?? '';
+  isOpening = true;
   hasEarlier = false;
   areMessagesStale = true;
   beginList();
