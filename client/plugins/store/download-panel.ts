@@ -72,6 +72,7 @@ function dlRenderNow() {
   const tasks = [...dlTasks.values()];
   show(tasks.some(({ id }) => id > hiddenAt));
   draw(panel, isShown ? [head(tasks), body(tasks)] : nothing);
+  panel.classList.toggle('is-open', isShown && dlOpen);
   const newest = tasks.at(-1)?.id ?? 0;
   // New rows stand at the end.
   if (isShown && newest > seen) panel.querySelector('#marketDlBody')!.scrollTop = 1e6;
