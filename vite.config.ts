@@ -47,6 +47,23 @@ function inlineIntoPage(): Plugin {
   };
 }
 
+/** Has the browser fetch what follows the first frame (`client/rest.ts`) together with what that frame needs. */
+function fetchRestAhead(): Plugin {
+  return {
+    name: 'fetch-rest-ahead',
+    transformIndexHtml: {
+      order: 'post',
+      handler: (_, { bundle = {} }) =>
+        Object.values(bundle)
+          .filter((file) => file.type === 'chunk' && file.facadeModuleId?.endsWith('/client/rest.ts'))
+          .map(({ fileName }) => ({
+            tag: 'link',
+            attrs: { rel: 'modulepreload', crossorigin: true, fetchpriority: 'low', href: `/${fileName}` },
+          })),
+    },
+  };
+}
+
 /** The page comes with a small plug-in store, which works without a network. */
 function addStore(): Plugin {
   return {
@@ -64,7 +81,7 @@ function addStore(): Plugin {
 
 const page: UserConfig = {
   root: 'client',
-  plugins: [inlineIntoPage(), tailwindcss(), addStore()],
+  plugins: [inlineIntoPage(), fetchRestAhead(), tailwindcss(), addStore()],
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -1,7 +1,7 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { emptyMemoryCore, type MemoryCore, TEXT_KINDS } from '../common/memory.ts';
 import { ROUTES } from '../common/protocol/routes.ts';
-import { revealed, until } from '../test/browser.ts';
+import { allStarted, until } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess, type ServerProcess } from '../test/server-process.ts';
@@ -109,7 +109,7 @@ async function openAt(context: BrowserContext, time: Date): Promise<Page> {
   const page = await context.newPage();
   await page.clock.install({ time });
   await page.goto('/');
-  await revealed(page);
+  await allStarted(page);
   return page;
 }
 

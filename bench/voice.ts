@@ -1,5 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
-import { revealed } from '../test/browser.ts';
+import { allStarted } from '../test/browser.ts';
 import type { FakeProvider } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { middle, type Rows } from './measure.ts';
@@ -37,7 +37,7 @@ export async function* measureVoice(browser: Browser, url: string, provider: Fak
   await context.addInitScript(watchSounds);
   const [page, empty] = [await context.newPage(), await context.newPage()];
   await page.goto('/');
-  await revealed(page);
+  await allStarted(page);
   await empty.goto('/empty.html');
   await empty.evaluate(preparePlainPlayer, `${provider.url}/v1/audio/speech`);
 

@@ -1,6 +1,6 @@
 import type { Browser } from 'playwright-core';
 import { type DiaryEntry, emptyMemoryCore, type MemoryCore, TEXT_KINDS } from '../common/memory.ts';
-import { revealed } from '../test/browser.ts';
+import { allStarted } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';
 import { serverProcess } from '../test/server-process.ts';
@@ -44,7 +44,7 @@ async function factsLeft(browser: Browser, provider: FakeProvider, errs: boolean
   const context = await browser.newContext({ baseURL: server.url });
   const page = await context.newPage();
   await page.goto('/');
-  await revealed(page);
+  await allStarted(page);
   let replies = 0;
   for (const [at, { id, fact, event }] of PIECES.entries()) {
     const diary = [{ date: '', content: event, essences: [] as string[] }] as DiaryEntry[];

@@ -3,7 +3,7 @@ import { connect, createServer, type AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { CHROMIUM, revealed, until } from './browser.ts';
+import { CHROMIUM, allStarted, until } from './browser.ts';
 import { stage } from './stage.ts';
 
 /** This computer's address in the network. A connection from there to a local one counts as another device's. */
@@ -37,7 +37,7 @@ async function setPassword(page: Page, password: string) {
   await page.click('#authChangeBtn');
   await page.getByText('访问密码已更新').waitFor();
   await Promise.all([page.waitForEvent('load'), page.click('#customModalConfirmBtn')]);
-  await revealed(page);
+  await allStarted(page);
 }
 
 async function logIn(page: Page, password: string) {
@@ -70,7 +70,7 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
       await tablet.getByRole('alert').waitFor();
       await logIn(tablet, 'moonlight 7');
       await tablet.waitForURL('/');
-      await revealed(tablet);
+      await allStarted(tablet);
 
       await server.kill();
       await server.start();
@@ -85,7 +85,7 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
       await tablet.waitForURL('/login');
       await logIn(tablet, 'sunlight 8');
       await tablet.waitForURL('/');
-      await revealed(tablet);
+      await allStarted(tablet);
       expect(await tablet.inputValue('#initialTextInput')).toBe('half a sentence');
       await until(() => computer.evaluate(() => window.Store.getItem('ostrel_plugin_news') === 'written meanwhile'));
     },
@@ -107,7 +107,7 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('over HTTPS', () => {
         await tablet.waitForURL('/login');
         await logIn(tablet, 'moonlight 7');
         await tablet.waitForURL('/');
-        await revealed(tablet);
+        await allStarted(tablet);
         return tablet;
       }),
     );

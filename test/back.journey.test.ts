@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type AnyBrowser, type AnyPage, type BrowserName, BROWSERS, launch } from './any-browser.ts';
-import { until } from './browser.ts';
+import { isWhole, until } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
 /** What lies on top, and how many steps the browser can go back in the page. */
@@ -120,6 +120,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
     // WebKit may tell too late that a script, such as a plug-in's, leaves the page.
     test.skipIf(name === 'WebKit')('doesn’t keep the user here whom a dialog leads to another address', async () => {
       await page.goto(server.url);
+      await page.until(isWhole);
       await page.click('#composerMoreBtn');
       await page.evaluate(() => void window.showCustomAlert('？').then(() => location.assign('/icons/icon-192.png')));
       await page.click('#customModalConfirmBtn');

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { ROUTES } from '../common/protocol/routes.ts';
-import { CHROMIUM, openPage, revealed, until } from './browser.ts';
+import { CHROMIUM, openPage, allStarted, until } from './browser.ts';
 import { startFakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
@@ -71,7 +71,7 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
       const reloaded = page.waitForEvent('load');
       await page.getByRole('button', { name: answer, exact: true }).click();
       await reloaded;
-      await revealed(page);
+      await allStarted(page);
       // Has the server start whatever may run.
       await (await fetch(`${other.url}${ROUTES.mcpTools}?access=full`)).text();
       expect(existsSync(started)).toBe(isStarted);
@@ -112,7 +112,7 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
       const reloaded = page.waitForEvent('load');
       await page.getByRole('button', { name: answer, exact: true }).click();
       await reloaded;
-      await revealed(page);
+      await allStarted(page);
       await context.clock.fastForward('01:00');
       await until(async () => (await other.stored())[TALKS]!.includes(says));
       expect([own.requests.length, strange.requests.length]).toEqual(asked);
@@ -137,7 +137,7 @@ describe.skipIf(!CHROMIUM)('a backup', () => {
     const reloaded = page.waitForEvent('load');
     await page.getByRole('button', { name: '一起导入', exact: true }).click();
     await reloaded;
-    await revealed(page);
+    await allStarted(page);
     await page.locator('#initialTextInput').click();
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');

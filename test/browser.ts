@@ -39,11 +39,18 @@ export function launchBrowser(...args: string[]): Promise<Browser> {
 export const revealed = (page: Page | Frame) =>
   page.waitForFunction(() => document.documentElement.dataset.uiBoot === undefined);
 
+/** Whether everything has started. Runs in the page. */
+export const isWhole = () => {
+  const { uiBoot, uiKeeps } = document.documentElement.dataset;
+  return uiBoot === undefined && uiKeeps === undefined;
+};
+
+/** Waits until everything has started. A user's presses may come before that, but not what a test calls in the page. */
+export const allStarted = (page: Page | Frame) => page.waitForFunction(isWhole);
+
 /** Waits until the user can begin, and closes the welcome notice. */
 export async function welcomed(page: Page | Frame) {
-  await revealed(page);
-  // A page whose data are late shows without them.
-  await page.waitForFunction(() => document.documentElement.dataset.uiWaits === undefined);
+  await allStarted(page);
   const welcome = page.locator('#announcementConfirmBtn');
   if (await welcome.isVisible()) await welcome.click();
 }

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { zip } from '../store/zip.ts';
 import { BROWSERS, launch, type AnyBrowser, type AnyPage, type BrowserName } from './any-browser.ts';
+import { isWhole } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
@@ -75,7 +76,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.goto(server.url);
       // On a busy machine it shows itself before it is ready.
       await page.evaluate(whenStarted);
-      await page.until(() => document.documentElement.dataset.uiBoot === undefined);
+      await page.until(isWhole);
       return page;
     }
 

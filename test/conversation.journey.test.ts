@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, allStarted } from './browser.ts';
 import { json, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -77,7 +77,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     const told = await history(page);
     expect(told.slice(2)).toEqual(['<img src=x onerror=alert(1)>', '赶得上。']);
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     expect(await history(page)).toEqual(told);
   });
 
@@ -133,7 +133,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.addInitScript(() => void (CSS.supports = () => false));
     await page.reload();
     await page.addStyleTag({ content: 'textarea { field-sizing: fixed !important }' });
-    await revealed(page);
+    await allStarted(page);
     const height = () => page.locator('#textInput').evaluate((field) => field.clientHeight);
     const line = await height();
     expect(line).toBeGreaterThan(20);

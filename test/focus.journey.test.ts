@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { allStarted, CHROMIUM } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -141,6 +141,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     const { keys, hasFocus } = keyboardOf(page);
 
     await page.goto('/');
+    await allStarted(page);
     await hasFocus('#announcementOverlay [role="dialog"]');
     await keys('Tab', 'Enter');
     for (const [opener, wayBack] of [

@@ -24,6 +24,7 @@ const FLOORS = [
   'client/shell',
   'client/first.ts',
   'client/globals.ts',
+  'client/rest.ts',
   'client/main.ts',
 ];
 
@@ -72,6 +73,14 @@ test('no imports form a circle', () => {
   };
   for (const file of files) visit(file, []);
   expect(circles).toEqual([]);
+});
+
+test('what the page shows first does without the settings, the memory, the voice and the agent, which load later', () => {
+  const first = new Set(['client/main.ts']);
+  for (const file of first)
+    for (const target of importsOf.get(file) ?? []) if (target !== 'client/rest.ts') first.add(target);
+  const later = /^client\/(settings|memory|speech|agent)\//;
+  expect(listed(imports.filter(({ file, target }) => first.has(file) && later.test(target)))).toEqual([]);
 });
 
 test('state, providers, chat and what is remembered open no dialogs: they tell what happened, and screens ask and show', () => {

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { packStore, PLUGINS } from '../store/pack.ts';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, allStarted } from './browser.ts';
 import { openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
@@ -72,7 +72,7 @@ describe.skipIf(!CHROMIUM).each([
     await page.getByRole('button', { name: '去看<b>海</b>' }).click();
     await page.getByText('：去看<b>海</b>').waitFor();
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
 
     await openPlugins(page);
     await page.getByRole('button', { name: '插件市场' }).click();
@@ -85,7 +85,7 @@ describe.skipIf(!CHROMIUM).each([
     // Until then, the old one goes on.
     expect(await wishField(page).getAttribute('placeholder')).toBe('许个愿，按回车');
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     await openList(page);
     expect(await wishField(page).getAttribute('placeholder')).toBe('再许一个愿');
     await page.getByRole('button', { name: '去看<b>海</b>' }).waitFor();

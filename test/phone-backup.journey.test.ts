@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { SECRETS_KEY } from '../common/protocol/store-keys.ts';
 import { zip } from '../store/zip.ts';
-import { CHROMIUM, welcomed } from './browser.ts';
+import { allStarted, CHROMIUM, welcomed } from './browser.ts';
 import { phoneStage } from './phone-stage.ts';
 import { isNarrow, openSettingsTab } from './settings-panel.ts';
 import { stage } from './stage.ts';
@@ -31,6 +31,7 @@ async function openData(page: Page, section = '我的数据') {
 
 /** Adds a conversation and a plug-in of this name. */
 async function add(page: Page, id: string) {
+  await allStarted(page);
   await page.evaluate((title) => {
     const key = 'ostrel_open_conversations';
     const talks = JSON.parse(window.Store.getItem(key) ?? '[]');

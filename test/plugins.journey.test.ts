@@ -6,7 +6,7 @@ import type { HostApiGroup } from '../client/plugins/host/api/groups.ts';
 import type { ModListItem } from '../client/plugins/host/index.ts';
 import { REFUSED_EXTENSIONS } from '../common/plugins/package.ts';
 import { zip } from '../store/zip.ts';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, allStarted } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
@@ -182,7 +182,7 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     const ground = () => page.evaluate(`getComputedStyle(document.documentElement).getPropertyValue('--rd-bg').trim()`);
     expect(await ground()).toBe('#e9f0e6');
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     expect(await ground()).toBe('#e9f0e6');
   });
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, allStarted } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -105,7 +105,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     // The shortest quotes fit on both pages. This day's is among the longest.
     await page.clock.setFixedTime('2031-01-06T12:00');
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     const isWhole = () =>
       page.locator('#quoteText').evaluate((text) => text.checkVisibility({ visibilityProperty: true }));
     await expect.poll(isWhole).toBe(true);
@@ -206,7 +206,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     expect(JSON.stringify(provider.requests.at(-1)!.json)).toContain('data:image/jpeg;base64,');
     expect(await page.locator('#composerImagePreview img').count()).toBe(0);
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     await expect.poll(widths).toBe(360);
   });
 
@@ -259,7 +259,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     // What the plug-in leaves out keeps the default colour.
     expect(await shown()).toEqual(['lamp', '#241f18']);
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     await offer();
     expect((await shown())[0]).toBe('majo');
 
@@ -267,7 +267,7 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.getByText('主题、气泡与背景').click();
     await page.getByText('晴灯').click();
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     // Until all plug-ins have loaded, the page keeps the colours of the last visit.
     await expect.poll(async () => (await shown())[0]).toBe('majo');
     await offer();

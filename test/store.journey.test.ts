@@ -1,6 +1,6 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, launchBrowser, openPage, revealed, until } from './browser.ts';
+import { CHROMIUM, launchBrowser, openPage, allStarted, until } from './browser.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
 const TALKS = 'ostrel_open_conversations';
@@ -45,6 +45,7 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
 
     await server.start();
     await page.reload();
+    await allStarted(page);
     const expected = { [TALKS]: long, ostrel_theme: 'dark', ostrel_user_profile: '{"name":"旅人"}' };
     // The page has stored other records as well.
     const ofTest = (values: Record<string, string>) =>
@@ -80,7 +81,7 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     await until(async () => 'ostrel_open_settings' in (await server.stored()));
     await page.route('**/api/store**', (route) => route.fulfill({ status: 500, body: '{}' }));
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     await write(page, { ostrel_open_settings: '{"defaults":true}', ostrel_open_tasks: '["new"]' });
     await page.unroute('**/api/store**');
     await page.reload();
@@ -99,7 +100,7 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     await page.click('[data-settings-tab="tab-character"]');
     await page.fill('#ccGreeting', '你来了');
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     expect(await page.inputValue('#ccGreeting')).toBe('你来了');
   });
 

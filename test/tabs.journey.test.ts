@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { describe, test } from 'vitest';
-import { CHROMIUM, revealed, until } from './browser.ts';
+import { CHROMIUM, allStarted, until } from './browser.ts';
 import { stage } from './stage.ts';
 
 describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
@@ -10,7 +10,7 @@ describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
     const context = await on.browser.newContext({ baseURL: on.server.url });
     await context.addInitScript(prepare);
     const tabs = await Promise.all(Array.from({ length: count }, () => context.newPage()));
-    await Promise.all(tabs.map(async (tab) => (await tab.goto('/'), revealed(tab))));
+    await Promise.all(tabs.map(async (tab) => (await tab.goto('/'), allStarted(tab))));
     return tabs;
   }
 

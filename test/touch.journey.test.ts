@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
-import { CHROMIUM, revealed } from './browser.ts';
+import { CHROMIUM, allStarted } from './browser.ts';
 import { stage } from './stage.ts';
 
 /** Puts a finger on the page, and lifts it when `held` is over. Also where the browser has a mouse beside the touch screen. */
@@ -85,7 +85,7 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     // Nor does the phone, when it has thrown the page away. The page's own step back would undo a reload under way.
     await page.waitForFunction(() => history.state.ostrelIndex === 0);
     await page.reload();
-    await revealed(page);
+    await allStarted(page);
     await composer.tap();
     await shared.server.write({ ostrel_open_conversations: JSON.stringify([sea]) });
     await page.keyboard.type('读什么好');

@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM, openPage, revealed } from './browser.ts';
+import { CHROMIUM, openPage, allStarted } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
@@ -111,7 +111,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     // The second one has what the first has left.
     for (let time = 0; time < 2; time += 1) {
       await page.goto('/');
-      await revealed(page);
+      await allStarted(page);
       await byScript(page, '#newConversationBtn');
       await page.waitForTimeout(1500);
     }

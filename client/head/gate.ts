@@ -37,7 +37,8 @@ function tick() {
   requestAnimationFrame(tick);
 }
 
-root.dataset.uiBoot = '1';
+// In this stage, nothing is laid out. `shell/frame/index.ts` ends it, or else the reveal.
+root.dataset.uiBoot = 'early';
 Object.assign(window, {
   OstrelUiGate: {
     ready() {

@@ -1,51 +1,27 @@
-/**
- * Starts what surrounds the screens: their look, the frame with its ways to each of them, and notices of the server.
- */
+/** Starts the ways from the page's frame to screens of other subsystems, and the screens of its own. */
 import { startAll } from '../base/start.ts';
 import { firstModsLoaded, OstrelHost, themeHost } from '../plugins/host/host.ts';
 import { watchOwnPanels } from '../plugins/host/own-panels.ts';
-import { startAnchors } from '../ui/anchors.ts';
-import { startThumbs } from '../ui/choice.ts';
 import { startAchievements } from './achievements/index.ts';
-import { startDisplayPreferences } from './display.ts';
-import { startHeader } from './frame/header.ts';
 import { startRail } from './frame/rail.ts';
-import { startSidePanel } from './frame/side-panel.ts';
+import { startLostKeys } from './lost-keys.ts';
 import { handleSystemBack } from './narrow/back.ts';
-import { startBottomBar } from './narrow/bottom-bar.ts';
-import { startHomeGreeting } from './narrow/greeting.ts';
-import { startHistory } from './narrow/history.ts';
-import { startMemoriesHub } from './narrow/memories-hub.ts';
 import { startMine } from './narrow/mine.ts';
 import { startMoreSheet } from './narrow/more-sheet.ts';
-import { fadeScrollBars } from './narrow/scroll-bars.ts';
-import { startServerNotices } from './server-notices.ts';
 import { forgetRemembered } from './theme/choice.ts';
 import { OstrelTheme } from './theme/index.ts';
-import { applyStored } from './theme/look.ts';
-import { startModeSwitches, startThemePicker } from './theme/picker.ts';
+import { startThemePicker } from './theme/picker.ts';
 
 export const startShell = () =>
   startAll([
-    ['外观', applyStored],
-    ['显示偏好', startDisplayPreferences],
-    ['服务状态', startServerNotices],
-    ['外观开关', startModeSwitches],
     ['主题选择', startThemePicker],
     ['插件的主题', letPluginsAddThemes],
     ['导航栏', startRail],
-    ['文中的链接', startAnchors],
-    ['标题栏', startHeader],
-    ['侧栏', startSidePanel],
-    ['首页问候', startHomeGreeting],
     ['更多', startMoreSheet],
-    ['底栏', startBottomBar],
-    ['回忆分类', startMemoriesHub],
-    ['分段滑块', startThumbs],
-    ['滚动条', fadeScrollBars],
     ['我的', startMine],
-    ['返回', startGoingBack],
+    ['返回', letPhoneGoBack],
     ['成就', startAchievements],
+    ['丢失的密钥', startLostKeys],
   ]);
 
 function letPluginsAddThemes() {
@@ -53,8 +29,7 @@ function letPluginsAddThemes() {
   firstModsLoaded.add(forgetRemembered);
 }
 
-function startGoingBack() {
+function letPhoneGoBack() {
   watchOwnPanels();
-  startHistory();
   OstrelHost.systemBack = handleSystemBack;
 }

@@ -5,6 +5,7 @@ import { currentSearchProvider } from '../providers/web-search/providers.ts';
 import { openSettingsAt } from '../settings/frame/open-at.ts';
 import { kindRow, KINDS, modelProviderList } from '../settings/models/kinds.ts';
 import { state } from '../state/app-state.ts';
+import { secretsLost } from '../state/settings/index.ts';
 import { oldKeyName, type SecretName } from '../state/settings/secrets.ts';
 import { alertWithAction, gapField } from '../ui/error-alert.ts';
 
@@ -13,7 +14,9 @@ interface LostKey {
   lead(): void;
 }
 
-export function tellOfLostKeys(names: readonly SecretName[]) {
+export const startLostKeys = () => secretsLost.add(tellOfLostKeys);
+
+function tellOfLostKeys(names: readonly SecretName[]) {
   const keys = [...providerKeys(names), ...searchKeys(names)];
   // What is lost may be unused, such as copies that older versions have left.
   if (keys.length === 0) return;

@@ -4,11 +4,13 @@ import { serverReached, Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { secretsLost } from '../state/settings/index.ts';
 import { gapField } from '../ui/error-alert.ts';
+import { startLostKeys } from './lost-keys.ts';
 import { startServerNotices } from './server-notices.ts';
 
 const answer = vi.fn<() => Promise<Response>>();
 vi.stubGlobal('fetch', answer);
 startServerNotices();
+startLostKeys();
 
 afterEach(() => void vi.useRealTimers());
 

@@ -5,12 +5,10 @@ import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { type Admission, askForAdmission, turnedAway } from '../platform/server/admission.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
-import { secretsLost } from '../state/settings/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { goToLogin } from '../ui/error-alert.ts';
 import { draw, html, nothing } from '../ui/template.ts';
 import { showToast } from '../ui/toast.ts';
-import { tellOfLostKeys } from './lost-keys.ts';
 
 /** How long the server may be gone before the user hears of it. A restart takes less. */
 const RESTART_MS = 5000;
@@ -19,7 +17,6 @@ const AGAIN_MS = 10_000;
 
 export function startServerNotices() {
   saveFailed.add(showStoreSaveAlert);
-  secretsLost.add(tellOfLostKeys);
   followAdmission();
   // After a failure, the next connection tries again.
   serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));

@@ -1,8 +1,20 @@
+import { pause } from '../base/pause.ts';
+
 /** Whether the user has switched animations off in the system's settings. */
 export const prefersReducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Waits until the browser has shown what was drawn, and could react to the user. */
 export const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+
+/** The longest wait for the first frame. A tab in the background has none, but the page must work there, too. */
+const FIRST_FRAME_MS = 1000;
+
+/** Waits until the user sees the page. */
+export const firstFrame = () => Promise.race([shown(), pause(FIRST_FRAME_MS)]);
+
+async function shown() {
+  while ('uiBoot' in document.documentElement.dataset) await painted();
+}
 
 /** Hiding an element cancels its animation. With the class still there, it would play anew when the element appears. */
 const ENDS = ['animationend', 'animationcancel'] as const;

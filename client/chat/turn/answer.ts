@@ -1,6 +1,7 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { pause } from '../../base/pause.ts';
+import { wholePage } from '../../base/start.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { fallbackChatChainSettings } from '../../providers/models/pairs.ts';
@@ -28,6 +29,8 @@ export async function handleUserInput(
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
   try {
     saveConversations();
+    // The page's first message may come before what gives her memory, hands and voice.
+    await unlessStopped(turn.signal, wholePage);
     guarded(() => agent.current?.maybeAutoExpression(message.text));
     guarded(() => agent.current?.resetAgentContinueBudget(turn));
 

@@ -1,7 +1,6 @@
-/** The navigation at the left edge, which marks the page that is shown. */
+/** The buttons of the navigation at the left edge. */
 import { enterNotesMode } from '../../conversation/notes/notes-page.ts';
 import { leaveWizard } from '../../settings/models/wizard/index.ts';
-import { changes } from '../../state/changes.ts';
 import { leavePage, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
@@ -15,22 +14,10 @@ export function startRail() {
     [elements.railMemoryBtn, () => controls.memoryPage.press()],
   ] as const)
     button!.addEventListener('click', () => leaveWizard(go));
-  changes.view.add(syncRailActive);
-  syncRailActive();
 }
 
 function openChat() {
   const wasShown = !view.page && !view.overlay;
   leavePage();
   if (wasShown && isCollapsed()) expandSidebarPanel();
-}
-
-/** Marks the button of the page that is shown. The settings' button is never marked. */
-function syncRailActive() {
-  const active = view.cover ?? view.page ?? 'chat';
-  for (const button of elements.sidebar!.querySelectorAll<HTMLElement>('.sidebar-rail-btn')) {
-    const isActive = button.dataset.railAction === active && active !== 'settings';
-    button.classList.toggle('active', isActive);
-    button.ariaCurrent = isActive ? 'page' : null;
-  }
 }

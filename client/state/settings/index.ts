@@ -3,6 +3,7 @@ import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.t
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { repeat } from '../../base/repeat.ts';
+import { wholePage } from '../../base/start.ts';
 import { getNativeSecretsPlugin, MAY_HAVE_KEY_STORE } from '../../platform/edition.ts';
 import { keysInUse } from '../../platform/log-forwarding/text.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
@@ -79,7 +80,8 @@ async function doLoadApiSecrets() {
   // Migrations copy keys, and run only once: they wait for a start at which all keys can be read.
   const { isComplete, lost } = phone ? await loadPhoneSecrets(phone) : { isComplete: true, lost: [] };
   if (isComplete) state.settings = migrateSettings(state.settings);
-  if (lost.length > 0) secretsLost.call(lost);
+  // The settings, to which the notice leads, start later than the keys are read.
+  if (lost.length > 0) void wholePage().then(() => secretsLost.call(lost));
   try {
     await saveApiSecrets(state.settings, { inline: true });
   } catch (error) {

@@ -1,0 +1,34 @@
+import { showCustomConfirm } from './dialogs.ts';
+
+/**
+ * Keeps all presses until the page is whole, and then carries them out: what they are meant for may not have started.
+ * If that fails, the user can load the page anew.
+ */
+export function keepPresses(whole: Promise<unknown>) {
+  const kept: MouseEvent[] = [];
+  const keep = (press: MouseEvent) => {
+    press.preventDefault();
+    press.stopImmediatePropagation();
+    kept.push(press);
+  };
+  const { dataset } = document.documentElement;
+  const end = () => {
+    removeEventListener('click', keep, { capture: true });
+    delete dataset.uiKeeps;
+  };
+  addEventListener('click', keep, { capture: true });
+  // Tests go by it, since they also call what a user could only press.
+  dataset.uiKeeps = '1';
+  whole.then(
+    () => {
+      end();
+      for (const press of kept) press.target!.dispatchEvent(new PointerEvent(press.type, press));
+    },
+    async (error) => {
+      end();
+      console.error('[Init] 页面没有加载完整', error);
+      const options = { confirmText: '重新加载' };
+      if (await showCustomConfirm('设置、记忆和插件现在打不开。', '页面没有加载完整', options)) location.reload();
+    },
+  );
+}
