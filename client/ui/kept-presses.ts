@@ -9,7 +9,8 @@ export function keepPresses(whole: Promise<unknown>) {
   const keep = (press: MouseEvent) => {
     press.preventDefault();
     press.stopImmediatePropagation();
-    kept.push(press);
+    // Who presses again has seen nothing happen, and means the same.
+    if (press.target !== kept.at(-1)?.target) kept.push(press);
   };
   const { dataset } = document.documentElement;
   const end = () => {
