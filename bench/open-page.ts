@@ -24,7 +24,7 @@ export async function* measureOpenPage(browser: Browser, provider: FakeProvider)
   };
 }
 
-export async function workOfTurns(
+async function workOfTurns(
   browser: Browser,
   provider: FakeProvider,
   server: Pick<Awaited<ReturnType<typeof serverProcess>>, 'url' | 'write'>,

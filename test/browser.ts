@@ -41,8 +41,10 @@ export const revealed = (page: Page | Frame) =>
 
 /** Whether everything has started. Runs in the page. */
 export const isWhole = () => {
-  const { uiBoot, uiKeeps } = document.documentElement.dataset;
-  return uiBoot === undefined && uiKeeps === undefined;
+  const { uiBoot, uiWaits } = document.documentElement.dataset;
+  // On a busy machine, the page shows itself before it is ready. Later it cancels the presses that it keeps.
+  const isReady = uiBoot === undefined && uiWaits === undefined;
+  return isReady && dispatchEvent(new Event('click', { cancelable: true }));
 };
 
 /** Waits until everything has started. A user's presses may come before that, but not what a test calls in the page. */

@@ -74,8 +74,6 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       const page = await browser.newPage();
       opened.push(page);
       await page.goto(server.url);
-      // On a busy machine it shows itself before it is ready.
-      await page.evaluate(whenStarted);
       await page.until(isWhole);
       return page;
     }
@@ -270,15 +268,6 @@ function replaceRecorder(sound: string) {
     }
   };
   Object.assign(window, { MediaRecorder: recorder });
-}
-
-/** Runs in the page, whose own script ends with the last step of the start: what imports it waits for that. */
-function whenStarted(): Promise<unknown> {
-  const { src } = document.querySelector<HTMLScriptElement>('script[type="module"]')!;
-  const text = `import '${src}'; dispatchEvent(new Event('started'))`;
-  const started = new Promise((heard) => addEventListener('started', () => heard(true), { once: true }));
-  document.head.append(Object.assign(document.createElement('script'), { type: 'module', text }));
-  return started;
 }
 
 /** Runs in the page before the wheel turns, and follows the row under the mouse until it rests. */

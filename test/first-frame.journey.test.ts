@@ -15,7 +15,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     page.evaluate(() => {
       const { dataset, style } = document.documentElement;
       return {
-        hidden: getComputedStyle(document.body).visibility === 'hidden',
+        hidden: !document.body.checkVisibility(),
         background: getComputedStyle(document.documentElement).backgroundColor,
         theme: dataset.theme,
         template: dataset.themeTemplate,

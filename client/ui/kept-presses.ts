@@ -12,14 +12,8 @@ export function keepPresses(whole: Promise<unknown>) {
     // Who presses again has seen nothing happen, and means the same.
     if (press.target !== kept.at(-1)?.target) kept.push(press);
   };
-  const { dataset } = document.documentElement;
-  const end = () => {
-    removeEventListener('click', keep, { capture: true });
-    delete dataset.uiKeeps;
-  };
+  const end = () => removeEventListener('click', keep, { capture: true });
   addEventListener('click', keep, { capture: true });
-  // Tests go by it, since they also call what a user could only press.
-  dataset.uiKeeps = '1';
   whole.then(
     () => {
       end();
