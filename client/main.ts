@@ -7,6 +7,7 @@ import './first.ts';
 import './shell/frame/install-button.ts';
 import { beginStart, startAll } from './base/start.ts';
 import { startConversation } from './conversation/index.ts';
+import { RELOAD } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
 import { startFrame } from './shell/frame/index.ts';
 import { followViewport } from './shell/frame/viewport.ts';
@@ -37,7 +38,10 @@ async function start() {
     ['显示页面', () => window.OstrelUiGate?.ready()],
   ]);
   await firstFrame();
-  const { startRest } = await import('./rest.ts');
+  const { startRest } = await import('./rest.ts').catch((cause) => {
+    // The user reads this after each message: she can't answer without the rest.
+    throw new Error(`页面没有加载完整，她现在不能回复。请${RELOAD}，再重新发送。`, { cause });
+  });
   await startRest(announcementPending);
 }
 

@@ -84,9 +84,21 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     expect([missing, hosts]).toEqual([[], [true, true]]);
   });
 
-  test('the user can load the page anew if the rest of it is missing', async () => {
-    const page = await open((context) => context.route('**/assets/rest-*.js', (route) => route.abort(), { times: 2 }));
-    await page.getByRole('dialog', { name: '页面没有加载完整' }).getByText('重新加载').click();
+  test('the user can load the page anew if the rest of it is missing, and reads so when they write instead', async () => {
+    let isMissing = true;
+    const page = await open((context) =>
+      context.route('**/assets/rest-*.js', (route) => (isMissing ? route.abort() : route.continue())),
+    );
+    const dialog = page.getByRole('dialog', { name: '页面没有加载完整' });
+    await dialog.getByText('取消').click();
+    await page.click('#textInput');
+    await page.keyboard.insertText('在吗');
+    await page.keyboard.press('Enter');
+    await page.getByRole('dialog', { name: '请求失败' }).getByText('页面没有加载完整').waitFor();
+    await page.reload();
+    await dialog.waitFor();
+    isMissing = false;
+    await dialog.getByText('重新加载').click();
     await allStarted(page);
   });
 });
