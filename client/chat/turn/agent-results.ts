@@ -1,4 +1,4 @@
-/** Tells what has come of her operations from what was said: both are messages of the conversation. */
+/** Tells the results of her operations apart from what was said: both are messages of the conversation. */
 import type { ChatMessage } from '../../state/records.ts';
 
 /** The heading above what the system says about an operation. */

@@ -53,8 +53,8 @@ export function startModelsPage() {
     if (screen.overlay !== 'settings') return;
     const { scrollTop } = content;
     const hadProviders = tab.dataset.modelView === 'providers';
-    const isBack = tab.matches('.is-detail, .is-add');
-    if (!isBack) listTop = hadProviders ? scrollTop : 0;
+    const hadListReplaced = tab.matches('.is-detail, .is-add');
+    if (!hadListReplaced) listTop = hadProviders ? scrollTop : 0;
     showView();
     drawProviders();
     if (modelsPage.view === 'overview') renderModelOverview(byId('modelOverviewCards'));
@@ -68,7 +68,7 @@ export function startModelsPage() {
     const isList = view === 'providers' && !isDetailOpen();
     // A wide page shows the detail beside its list, which stays where it is.
     if (hadProviders && isDetailOpen() && !isNarrow()) byId('modelProviderHead').scrollIntoView({ block: 'nearest' });
-    else content.scrollTop = isList && isBack ? listTop : 0;
+    else content.scrollTop = isList && hadListReplaced ? listTop : 0;
     restartAnimation(byId('modelPaneDetail'), 'model-detail-in');
     recoverFocus(lastOpenId);
     if (isDetailOpen()) lastOpenId = openId;
