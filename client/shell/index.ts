@@ -19,7 +19,7 @@ export const startShell = () =>
     ['导航栏', startRail],
     ['更多', startMoreSheet],
     ['我的', startMine],
-    ['返回', letPhoneGoBack],
+    ['手机的返回键', letPhoneGoBack],
     ['成就', startAchievements],
     ['丢失的密钥', startLostKeys],
   ]);

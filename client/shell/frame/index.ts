@@ -22,7 +22,7 @@ export const startFrame = () =>
     ['显示偏好', startDisplayPreferences],
     ['服务状态', startServerNotices],
     ['外观开关', startModeSwitches],
-    ['导航栏', markRail],
+    ['导航栏的标记', markRail],
     ['文中的链接', startAnchors],
     ['标题栏', startHeader],
     ['侧栏', startSidePanel],
