@@ -49,7 +49,7 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     const page = await open(async (context) => (release = await holdRest(context)));
     await page.click('#initialTextInput');
     await page.keyboard.insertText('年糕你还记得吧？');
-    await page.keyboard.press('Enter');
+    await page.click('#initialSendBtn');
     await page.locator('.message-item').getByText('年糕你还记得吧？').waitFor();
     await page.click('#headerSettingsBtn');
     expect(provider.requests).toEqual([]);

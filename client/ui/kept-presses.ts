@@ -1,12 +1,16 @@
 import { showCustomConfirm } from './dialogs.ts';
 
+/** What can be pressed as soon as it shows. */
+export const worksAtOnce = new Set<EventTarget>();
+
 /**
- * Keeps all presses until the page is whole, and then carries them out: what they are meant for may not have started.
+ * Keeps all other presses until the page is whole, and then carries them out: what they are meant for may not have started.
  * If that fails, the user can load the page anew.
  */
 export function keepPresses(whole: Promise<unknown>) {
   const kept: MouseEvent[] = [];
   const keep = (press: MouseEvent) => {
+    if (press.composedPath().some((element) => worksAtOnce.has(element))) return;
     press.preventDefault();
     press.stopImmediatePropagation();
     // Who presses again has seen nothing happen, and means the same.
