@@ -62,6 +62,17 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     expect(request!.json.tools).not.toEqual([]);
   });
 
+  test('who presses a button twice, on its icon and beside it, has pressed it once', async () => {
+    let release = () => {};
+    const page = await open(async (context) => (release = await holdRest(context)));
+    await page.click('#headerAnnounceBtn svg');
+    await page.click('#headerAnnounceBtn', { position: { x: 3, y: 15 } });
+
+    release();
+    await allStarted(page);
+    await page.getByRole('dialog', { name: '公告' }).waitFor();
+  });
+
   test('a plug-in finds every global', async () => {
     const manifest = { id: 'early', dir: 'early', name: 'early', entry: 'index.js', defaultEnabled: true };
     const plugins = [{ ...manifest, styles: [], scripts: [], after: [], capabilities: [] }];

@@ -1,5 +1,8 @@
 import { showCustomConfirm } from './dialogs.ts';
 
+/** The button, of which a press may hit the icon or the edge. */
+const pressedIn = ({ target }: MouseEvent) => (target as Element).closest('button') ?? target!;
+
 /** What can be pressed as soon as it shows. */
 export const worksAtOnce = new Set<EventTarget>();
 
@@ -10,11 +13,11 @@ export const worksAtOnce = new Set<EventTarget>();
 export function keepPresses(whole: Promise<unknown>) {
   const kept: MouseEvent[] = [];
   const keep = (press: MouseEvent) => {
-    if (press.composedPath().some((element) => worksAtOnce.has(element))) return;
+    if (worksAtOnce.has(pressedIn(press))) return;
     press.preventDefault();
     press.stopImmediatePropagation();
     // Who presses again has seen nothing happen, and means the same.
-    if (press.target !== kept.at(-1)?.target) kept.push(press);
+    if (kept.length === 0 || pressedIn(press) !== pressedIn(kept.at(-1)!)) kept.push(press);
   };
   const end = () => removeEventListener('click', keep, { capture: true });
   addEventListener('click', keep, { capture: true });
