@@ -1,10 +1,10 @@
 import { showCustomConfirm } from './dialogs.ts';
 
-/** The button, of which a press may hit the icon or the edge. */
-const pressedIn = ({ target }: MouseEvent) => (target as Element).closest('button') ?? target!;
+/** Who writes or sends needn't wait. A later press on the same button would stop the reply. */
+const WRITING = 'textarea, .send-btn';
 
-/** What can be pressed as soon as it shows. */
-export const worksAtOnce = new Set<EventTarget>();
+/** The button, of which a press may hit the icon or the edge. */
+const pressedIn = ({ target }: MouseEvent) => (target as Partial<Element>).closest?.('button, textarea') ?? target!;
 
 /**
  * Keeps all other presses until the page is whole, and then carries them out: what they are meant for may not have started.
@@ -13,11 +13,12 @@ export const worksAtOnce = new Set<EventTarget>();
 export function keepPresses(whole: Promise<unknown>) {
   const kept: MouseEvent[] = [];
   const keep = (press: MouseEvent) => {
-    if (worksAtOnce.has(pressedIn(press))) return;
+    const pressed = pressedIn(press);
+    if (pressed instanceof Element && pressed.matches(WRITING)) return;
     press.preventDefault();
     press.stopImmediatePropagation();
     // Who presses again has seen nothing happen, and means the same.
-    if (kept.length === 0 || pressedIn(press) !== pressedIn(kept.at(-1)!)) kept.push(press);
+    if (kept.length === 0 || pressed !== pressedIn(kept.at(-1)!)) kept.push(press);
   };
   const end = () => removeEventListener('click', keep, { capture: true });
   addEventListener('click', keep, { capture: true });

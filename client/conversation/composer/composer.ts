@@ -12,7 +12,6 @@ import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { worksAtOnce } from '../../ui/kept-presses.ts';
 import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
@@ -68,8 +67,6 @@ export function startComposer() {
         submit();
       } else if (timeStamp - submittedAt > DOUBLE_TAP_MS) stopAiReply();
     });
-    // Like Enter. Kept, a press would stop the reply to what Enter has sent meanwhile.
-    worksAtOnce.add(button);
     microphone.addEventListener(
       'click',
       ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press(),
