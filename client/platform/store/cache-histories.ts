@@ -7,7 +7,6 @@ import { OPEN_CONVERSATION_KEY } from '../../../common/protocol/store-keys.ts';
 import type { PartTree } from '../../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { inSlices } from '../../base/in-slices.ts';
-import { parseJson } from '../../base/json.ts';
 import type { AppData } from '../phone/app-data.ts';
 import type { HistoryQuestion } from './backend.ts';
 
@@ -60,15 +59,23 @@ function* linesOf(histories: readonly History[]): Generator<string> {
   }
 }
 
-export async function readHistories(data: AppData, path: string): Promise<readonly HistoryPiece[]> {
+/** Reads what was written of these histories. Rejects when something is missing: the page would take the rest for all. */
+export async function readHistories(
+  data: AppData,
+  path: string,
+  written: readonly string[],
+): Promise<readonly HistoryPiece[]> {
   const lines = (await data.readText(path)).split('\n');
-  return Array.from({ length: Math.floor(lines.length / 2) }, (_, at) => [
+  const pieces = Array.from({ length: Math.floor(lines.length / 2) }, (_, at): HistoryPiece => [
     JSON.parse(lines[at * 2]!),
     lines[at * 2 + 1]!,
   ]);
+  const found = new Set(pieces.map(([list]) => list));
+  if (lines.at(-1) !== '' || !written.every((list) => found.has(list))) throw new Error(`${path} is damaged`);
+  return pieces;
 }
 
-/** Answers a question for histories as the server does. */
+/** Answers a question for histories as the server does. Rejects when one can't be read. */
 export async function historiesIn(
   pieces: readonly HistoryPiece[],
   question: HistoryQuestion,
@@ -81,7 +88,7 @@ export async function historiesIn(
   for await (const [list, json] of inSlices(pieces)) {
     if (!isAsked(list)) continue;
     if (list !== last && length >= limit) return { parts, next: last };
-    parts[list] = Object.assign(parts[list] ?? {}, parseJson(json));
+    parts[list] = Object.assign(parts[list] ?? {}, JSON.parse(json));
     length += json.length;
     last = list;
   }

@@ -161,6 +161,26 @@ test('wherever the app is ended, the next start shows one state that the server 
   }
 });
 
+test.each([
+  ['gone', () => ''],
+  ['half written', (lines: string) => lines.slice(0, lines.length / 2)],
+  ['cut off at its end', (lines: string) => lines.slice(0, -9)],
+  ['without a text', (lines: string) => lines.replace('{', '\0')],
+])('earlier messages come from the server when their file is %s', async (_, spoil) => {
+  const data = { [TALKS]: JSON.stringify([talk('a', '1', '2', '3', '4'), talk('b', '5', '6', '7', '8')]) };
+  const { fake, app } = await usedPhone(data);
+  const file = 'store-cache/histories';
+  write(app, file, spoil(Buffer.from(app.disk.get(`DATA/${file}`)!).toString()));
+  const page = openPageNow(fake, restarted(app, late(9000)));
+  await vi.advanceTimersByTimeAsync(2000);
+  await allOf(page);
+  await settle();
+  expect(page.store.snapshot()).toEqual(data);
+  page.kill();
+  // By now, the phone has them again.
+  expect(await allOf(await openPage(fake, restarted(app, NEVER)))).toEqual(data);
+});
+
 test('unconfirmed changes, keys and a long recording stay out of the file, and the recording comes back', async () => {
   const sample = `data:audio/wav;base64,${'QUFB'.repeat(20_000)}`;
   const settings = JSON.stringify({ name: 'mine', mimoTtsCloneSample: sample });

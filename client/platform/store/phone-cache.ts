@@ -54,6 +54,8 @@ export class PhoneCache {
   /** Whether the page has what an older version has left, or there is nothing. */
   #hasOldValues = false;
   #histories: ReturnType<typeof readHistories> | undefined;
+  /** The histories of which the cache has a file, since a start needs only their ends. */
+  #cut: readonly string[] = [];
   /** What has changed since the cache was written. */
   readonly #changes = new Map<string, string | null>();
   /** The parts of which the journal doesn't know yet that they have changed. */
@@ -85,6 +87,7 @@ export class PhoneCache {
     if (!found) return null;
     this.#hasOldValues = true;
     this.#isCurrent = found.journal !== null;
+    this.#cut = found.cached.cut;
     this.#journalLength = found.journal?.length ?? 0;
     this.#keep(found.changes);
     return found.cached;
@@ -94,10 +97,13 @@ export class PhoneCache {
   async histories(question: HistoryQuestion): Promise<LoadedStore | null> {
     const data = this.#data();
     if (!data || !this.#isCurrent) return null;
-    const found = await historiesIn(
-      await (this.#histories ??= readHistories(data, `${FOLDER}/${HISTORIES}`)),
-      question,
-    );
+    this.#histories ??= readHistories(data, `${FOLDER}/${HISTORIES}`, this.#cut);
+    const found = await this.#histories.then((pieces) => historiesIn(pieces, question)).catch(nothing);
+    if (!found) {
+      console.warn('[Store] 本机缓存里较早的消息读不出来，等本机服务给');
+      this.markOutdated();
+      return null;
+    }
     putAll(
       found.parts,
       [...this.#changes].filter(([part]) => Object.hasOwn(found.parts, partAbove(part))),
@@ -177,6 +183,7 @@ export class PhoneCache {
     await data.write(`${NEXT}/${START}`, await blobOf(start));
     await putInPlace(data);
     this.#journalLength = 0;
+    this.#cut = stamp.cut;
     this.#isCurrent = true;
   }
 
