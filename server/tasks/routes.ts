@@ -7,7 +7,12 @@ import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import { readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
-const Claim = v.object({ page: v.string(), id: v.string(), nextAt: v.number() });
+const Claim = v.object({
+  // A page of an older version may still be open after an update. It doesn't say who it is.
+  page: v.optional(v.string(), () => crypto.randomUUID()),
+  id: v.string(),
+  nextAt: v.number(),
+});
 
 /** Lets only one of several open pages remind the user of a task. */
 export function taskRoutes(values: Pick<Values, 'texts'>) {
