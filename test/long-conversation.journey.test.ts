@@ -117,9 +117,15 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await expect.poll(async () => (await place()).laidOut).toBeLessThanOrEqual(120);
     expect((await place()).below).toBe(0);
 
+    // Who scrolls while the newest messages still rise to their places reads on in place, too.
+    const rising = await page.evaluateHandle(() =>
+      [...document.querySelectorAll('.message-item')].flatMap((row) => row.getAnimations()),
+    );
+    await rising.evaluate((all) => all.forEach((each) => (each.pause(), (each.currentTime = 60))));
     await page.mouse.move(700, 400);
     await page.mouse.wheel(0, -2000);
     await page.waitForTimeout(500);
+    await rising.evaluate((all) => all.forEach((each) => each.finish()));
     const { read } = await place();
     for (let count = 320; count <= 500; count += 20) await grow(count);
     await page.waitForTimeout(500);

@@ -108,6 +108,8 @@ function holdUpperEdge() {
   const chunk = atEdge(list?.children);
   if (!chunk?.matches('.is-near, .is-at-end')) return;
   const row = atEdge(chunk.children);
+  // A new message is still rising to its place.
+  if (row?.getAnimations().length) return void holdElements(chunk);
   const paragraph = atEdge(row?.querySelectorAll('.whitespace-pre-wrap > *'));
   holdElements(...[chunk, row, paragraph].filter((element) => element !== undefined));
   isEdgeHeld = true;
