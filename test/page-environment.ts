@@ -33,6 +33,8 @@ const KEPT = [
   'clearImmediate',
 ];
 
+type StartTimer = (run: () => void, ms?: number, ...given: []) => NodeJS.Timeout;
+
 /** The DOM of all module tests: the built page without its scripts. */
 export default {
   name: 'page',
@@ -55,8 +57,19 @@ export default {
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
     Object.assign(global, kept);
+    // As in a browser, timers end with their page. Without it they would fail, and the test run with them.
+    const timers: NodeJS.Timeout[] = [];
+    const noted =
+      (start: StartTimer): StartTimer =>
+      (...timer) => {
+        const started = start(...timer);
+        timers.push(started);
+        return started;
+      };
+    Object.assign(global, { setTimeout: noted(setTimeout), setInterval: noted(setInterval) });
     return {
       async teardown() {
+        for (const timer of timers) clearTimeout(timer);
         await window.happyDOM.close();
         for (const key of keys) delete global[key];
         for (const [key, value] of originals) global[key] = value;

@@ -5,6 +5,18 @@ import { phoneStage } from './phone-stage.ts';
 import { openSettingsTab } from './settings-panel.ts';
 
 const THEME = 'ostrel_theme';
+const KEYS = { name: 'chatProviderKeys' };
+
+/** What the server inside the app has under a key. */
+const onServer = (page: Page, key: string) =>
+  page.evaluate(async (name) => {
+    const base = globalThis.__nodeBase;
+    return base && (await (await fetch(`${base}/api/store?key=${name}`)).json()).data[name];
+  }, key);
+
+/** Waits until the browser keeps a change for a server that isn’t there. */
+const staged = (page: Page, text: string) =>
+  until(() => page.evaluate((part) => localStorage.getItem('ostrel_store_stage_blind')?.includes(part) === true, text));
 
 describe.skipIf(!CHROMIUM)('the phone app', () => {
   const stage = phoneStage();
@@ -43,13 +55,8 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await page.getByText('去看海').first().waitFor();
     expect(performance.now() - start).toBeLessThan(4000);
     await page.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
-    const onServer = () =>
-      page.evaluate(async (theme) => {
-        const base = globalThis.__nodeBase;
-        return base && (await (await fetch(`${base}/api/store?key=${theme}`)).json()).data[theme];
-      }, THEME);
-    expect(await onServer()).toBeUndefined();
-    await until(async () => (await onServer()) === 'dark');
+    expect(await onServer(page, THEME)).toBeUndefined();
+    await until(async () => (await onServer(page, THEME)) === 'dark');
     const line = page.locator('#serverGone');
     expect(await line.textContent()).toBe('');
 
@@ -75,10 +82,9 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const settings = JSON.stringify({ announcementAgreed: true, chatProviders: [provider] });
     const before = await stage.openApp();
     await before.evaluate((value) => window.Store.setItem('ostrel_open_settings', value), settings);
-    // The end of the window in which changes are collected.
-    await before.waitForTimeout(1500);
+    await until(async () => (await onServer(before, 'ostrel_open_settings'))?.includes('星轨'));
     await stage.endApp();
-    await call('ByokSecrets', 'setSecret', { name: 'chatProviderKeys', value: '{"p":"钥匙"}' });
+    await call('ByokSecrets', 'setSecret', { ...KEYS, value: '{"p":"钥匙"}' });
     await call('Simulation', 'loseSecrets');
     const page = await stage.openApp();
     await page.getByText('星轨（对话）').waitFor();
@@ -109,15 +115,15 @@ describe.skipIf(!CHROMIUM)('the phone app whose server doesn’t start', () => {
     await first.fill('[data-ma-model-input]', 'm');
     await first.click('[data-ma-submit]');
     await expect.poll(() => first.inputValue('.cpc-baseurl')).toBe(`${stage.provider.url}/v1`);
-    // The end of the window in which changes are collected.
-    await first.waitForTimeout(1500);
+    await staged(first, '星轨');
+    await until(async () => (await stage.phone.call('ByokSecrets', 'getSecret', KEYS)).value?.includes('sk'));
     await stage.endApp();
 
     const second = await openProviders();
     await providerIn(second).click();
     await expect.poll(() => second.inputValue('.cpc-key')).toBe('sk');
     await second.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
-    await second.waitForTimeout(1500);
+    await staged(second, THEME);
     await stage.endApp();
 
     await stage.phone.call('Simulation', 'setFaults', { calls: {} });
