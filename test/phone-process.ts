@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { shellAt } from '../phone/call.ts';
@@ -22,8 +21,14 @@ export async function phoneProcess() {
     dataDir,
     /** Calls a plug-in of the shell, or its `Simulation` of what goes wrong, see `phone/contract.ts`. */
     call,
-    /** Waits until the next start of the app has its last state without the server. */
-    cached: () => until(() => existsSync(join(dataDir, 'DATA/store-cache/start.json'))),
+    /** Waits until the next start of the app has its last state without the server, with this text in it. */
+    async cached(text = '') {
+      const read = (name: string) => readFile(join(dataDir, 'DATA/store-cache', name), 'utf8').catch(() => '');
+      await until(async () => {
+        const start = await read('start.json');
+        return start !== '' && (start + (await read('changes'))).includes(text);
+      });
+    },
     async end() {
       await call('Simulation', 'killServer');
       await phone.kill();

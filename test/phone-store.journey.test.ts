@@ -82,7 +82,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     const settings = JSON.stringify({ announcementAgreed: true, chatProviders: [provider] });
     const before = await stage.openApp();
     await before.evaluate((value) => window.Store.setItem('ostrel_open_settings', value), settings);
-    await until(async () => (await onServer(before, 'ostrel_open_settings'))?.includes('星轨'));
+    await stage.phone.cached('星轨');
     await stage.endApp();
     await call('ByokSecrets', 'setSecret', { ...KEYS, value: '{"p":"钥匙"}' });
     await call('Simulation', 'loseSecrets');

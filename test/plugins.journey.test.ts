@@ -35,7 +35,11 @@ const replied = (page: Page) => expect.poll(() => newest(page).textContent()).to
 const settingsWindow = (page: Page) => page.getByRole('dialog', { name: '跑团桌 · 设置' });
 const row = (page: Page, id: string) => page.locator(`#msg-${id}`);
 const check = (page: Page, id: string) => row(page, id).getByText('检定');
-const setEnabled = (page: Page, id: string, on: boolean) => page.evaluate(`OstrelMods.setEnabled('${id}', ${on})`);
+async function setEnabled(page: Page, id: string, on: boolean) {
+  // A page that has just opened may still be looking for its plug-ins.
+  await page.waitForFunction(`OstrelMods.list().some((mod) => mod.id === '${id}')`);
+  expect(await page.evaluate(`OstrelMods.setEnabled('${id}', ${on})`)).toBe(true);
+}
 const openWindow = (page: Page, id: string) => page.evaluate(`OstrelMods.openModSettings('${id}')`);
 
 /** Each plug-in's state, and why it isn't running. */
