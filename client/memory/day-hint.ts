@@ -82,7 +82,7 @@ const WEEK = '日一二三四五六';
  * stand before everything else for ever.
  */
 export function planDue({ date }: Pick<PlanEntry, 'date'>, now = new Date()): number {
-  const [, weekdays] = /每个?(?:周|星期|礼拜)([一二三四五六日天、和]+)/.exec(date) ?? [];
+  const [, weekdays] = /每个?(?:周|星期|礼拜)([一二三四五六日天][一二三四五六日天、和]*)/.exec(date) ?? [];
   if (weekdays)
     return midnight(now, Math.min(...weekdays.match(/[^、和]/g)!.map((day) => daysUntil(day, now)))).getTime();
   const hint = dayOrMonthOf(date);

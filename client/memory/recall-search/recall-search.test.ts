@@ -76,6 +76,7 @@ test('on Christmas Eve, a Thursday, plans are due in this order', () => {
   const dates = ['12月20日至26日', '每周五', '12月26日', '每周一、三', '12月', '1月5日', '每年3月14日', '每天'];
   const due = (date: string) => planDue({ date }, new Date(2026, 11, 24, 20));
   expect(dates.toReversed().sort((one, other) => due(one) - due(other))).toEqual(dates);
+  expect(due('每周和节假日')).toBe(due('每天'));
 });
 
 test('without a condition nothing is searched; without a result the model is told how to go on', async () => {
