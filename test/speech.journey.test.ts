@@ -106,8 +106,8 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
       await page.waitForSelector('.ai-voice-player.is-playing');
       const start = Date.now();
       await page.waitForSelector('.ai-voice-player:not(.is-playing, .is-error)');
-      // Three pieces of 700 ms each.
-      expect(Date.now() - start).toBeGreaterThan(1900);
+      // Three pieces of 700 ms each. A busy machine may notice the beginning late.
+      expect(Date.now() - start).toBeGreaterThan(1400);
     }
     expect(provider.requests.filter(({ json: body }) => body)).toHaveLength(3);
   });

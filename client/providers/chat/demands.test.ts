@@ -160,9 +160,9 @@ test('what a service quotes of her thoughts stays out of the log', async () => {
 
 test('a long hostile refusal doesn’t hold up the page', async () => {
   provider.answer(refusal('tool_callsid!'.repeat(100_000)));
-  const start = performance.now();
+  const start = process.cpuUsage();
   await expect(askPlainly('long')).rejects.toThrow('tool_callsid!');
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000);
 });
 
 test('results are told with their own calls, even if each reply counts its calls anew', async () => {

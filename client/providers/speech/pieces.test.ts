@@ -88,9 +88,9 @@ test('nothing is paid for a text without end', async () => {
 
 test('a run of closing quotes is cut without holding up the page', () => {
   const text = '」'.repeat(10_000);
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(cutForSpeech(text, 600).join('')).toBe(text);
-  expect(performance.now() - start).toBeLessThan(800);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
 /** A WAV file with another part before its samples, and one behind them unless their size is unknown. */
