@@ -144,6 +144,22 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     expect(await height()).toBe(2 * line);
   });
 
+  test('goes on in the oldest browsers that the README names, too', async () => {
+    const page = await open();
+    // The compiler knows what the language lacks there, but not what the browser does.
+    await page.addInitScript(() => {
+      Reflect.deleteProperty(URL, 'parse');
+      for (const { prototype } of [Blob, Request, Response]) Reflect.deleteProperty(prototype, 'bytes');
+    });
+    await page.reload();
+    await allStarted(page);
+    provider.answer(speaks({ text: '我还在。' }));
+    await page.click('#textInput');
+    await page.keyboard.type('还在吗');
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await history(page)).at(-1)).toBe('我还在。');
+  });
+
   test('begins a reply anew that broke off, and says so when it stays cut off', async () => {
     const page = await open();
     const half = { text: '灯还亮着，茶也还热着。', tokens: 1_000_000 };

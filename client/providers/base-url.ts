@@ -34,7 +34,8 @@ export function withVersion(baseUrl: string): string {
 }
 
 /** What tells services apart, whatever else their address holds, such as a key. */
-export const serviceOf = ({ baseUrl }: { baseUrl: string }) => URL.parse(baseUrl.trim())?.host ?? '';
+export const serviceOf = ({ baseUrl }: { baseUrl: string }) =>
+  URL.canParse(baseUrl.trim()) ? new URL(baseUrl.trim()).host : '';
 
 /** The address without user name and password, for logs and error texts. */
 export function withoutLogin(address: string): string {
