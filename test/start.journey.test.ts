@@ -30,6 +30,27 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     return page;
   };
 
+  test('what the user writes after a press on a conversation, or on the button for a new one, stays there', async () => {
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
+      ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '海边', messages: [] }]),
+    });
+    let release = () => {};
+    const page = await open(async (context) => (release = await holdRest(context)));
+    await page.click('#newConversationBtn');
+    await page.keyboard.insertText('去山里');
+    await page.locator('.conversation-item', { hasText: '海边' }).click();
+    await page.click('#textInput');
+    await page.keyboard.insertText('带上帐篷');
+
+    release();
+    await allStarted(page);
+    expect(await page.inputValue('#textInput')).toBe('带上帐篷');
+    await page.click('#showSidebar');
+    await page.locator('.conversation-item', { hasText: '新对话' }).click();
+    expect(await page.inputValue('#textInput')).toBe('去山里');
+  });
+
   test('a message has all that she knows and can do, and a press on the settings opens them', async () => {
     await shared.server.write({
       ostrel_open_settings: JSON.stringify({

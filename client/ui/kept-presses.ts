@@ -1,10 +1,14 @@
 import { showCustomConfirm } from './dialogs.ts';
 
-/** Who writes or sends needn't wait. A later press on the same button would stop the reply. */
-const WRITING = 'textarea, .send-btn';
+/**
+ * Who writes or sends needn't wait: a later press on the same button would stop the reply. Nor does who opens a
+ * conversation: what they write next would stay in the one before.
+ */
+const AT_ONCE = 'textarea, .send-btn, #newConversationBtn, .conversation-item, .mm-conv-row';
 
 /** The button, of which a press may hit the icon or the edge. */
-const pressedIn = ({ target }: MouseEvent) => (target as Partial<Element>).closest?.('button, textarea') ?? target!;
+const pressedIn = ({ target }: MouseEvent) =>
+  (target as Partial<Element>).closest?.('button, textarea, .conversation-item') ?? target!;
 
 /**
  * Keeps all other presses until the page is whole, and then carries them out: what they are meant for may not have started.
@@ -14,7 +18,7 @@ export function keepPresses(whole: Promise<unknown>) {
   const kept: MouseEvent[] = [];
   const keep = (press: MouseEvent) => {
     const pressed = pressedIn(press);
-    if (pressed instanceof Element && pressed.matches(WRITING)) return;
+    if (pressed instanceof Element && pressed.matches(AT_ONCE)) return;
     press.preventDefault();
     press.stopImmediatePropagation();
     // Who presses again has seen nothing happen, and means the same.
