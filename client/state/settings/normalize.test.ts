@@ -54,6 +54,11 @@ test.each<[string, stored: object, becomes: object]>([
     },
   ],
   [
+    'models that are no names',
+    { chatProviders: [provider({ models: ['a', { id: 'b' }, null], selectedModels: 'a' })] },
+    { chatProviders: [provider({ models: ['a'] })] },
+  ],
+  [
     'speech providers',
     { ttsProviders: [{ id: ' p ', model: 7, sample: 'wav' }, { name: 'no id' }, 'text'], asrProviders: 'none' },
     { ttsProviders: [provider({ model: '7', sample: 'wav' })] },

@@ -124,7 +124,7 @@ export function correctFormat(profile: ProviderProfile): ProviderProfile {
 }
 
 function provider(entry: Record<string, unknown>): ProviderProfile {
-  const { id, name, apiFormat, baseUrl, model } = entry;
+  const { id, name, apiFormat, baseUrl, model, models, selectedModels } = entry;
   return {
     ...entry,
     id: text(id),
@@ -132,8 +132,13 @@ function provider(entry: Record<string, unknown>): ProviderProfile {
     apiFormat: text(apiFormat),
     baseUrl: text(baseUrl),
     model: text(model),
+    models: names(models),
+    selectedModels: names(selectedModels),
   };
 }
+
+/** Missing where an older version had no such list, so that the migration makes one. */
+const names = (list: unknown) => (Array.isArray(list) ? list.map(text).filter(Boolean) : undefined);
 
 function modelPairs(list: unknown): ChatModelPair[] {
   return records(list).map(modelPair);
