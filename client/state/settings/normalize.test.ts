@@ -60,8 +60,15 @@ test.each<[string, stored: object, becomes: object]>([
   ],
   [
     'speech providers',
-    { ttsProviders: [{ id: ' p ', model: 7, sample: 'wav' }, { name: 'no id' }, 'text'], asrProviders: 'none' },
-    { ttsProviders: [provider({ model: '7', sample: 'wav' })] },
+    {
+      ttsProviders: [
+        { id: ' p ', model: 7, voice: 'v', voiceDesignPrompt: {}, sample: 'wav' },
+        { name: 'no id' },
+        'text',
+      ],
+      asrProviders: 'none',
+    },
+    { ttsProviders: [provider({ model: '7', voice: 'v', sample: 'wav' })] },
   ],
   [
     'tool servers',

@@ -124,7 +124,7 @@ export function correctFormat(profile: ProviderProfile): ProviderProfile {
 }
 
 function provider(entry: Record<string, unknown>): ProviderProfile {
-  const { id, name, apiFormat, baseUrl, model, models, selectedModels } = entry;
+  const { id, name, apiFormat, baseUrl, model, models, selectedModels, voice, voiceDesignPrompt } = entry;
   return {
     ...entry,
     id: text(id),
@@ -134,6 +134,8 @@ function provider(entry: Record<string, unknown>): ProviderProfile {
     model: text(model),
     models: names(models),
     selectedModels: names(selectedModels),
+    voice: typeof voice === 'string' ? voice : undefined,
+    voiceDesignPrompt: typeof voiceDesignPrompt === 'string' ? voiceDesignPrompt : undefined,
   };
 }
 
