@@ -33,6 +33,7 @@ test.each([
 test('lists of names and lists of records are read', () => {
   expect(parseModelList({ data: ['b', { id: 'a' }, { id: '' }, null, {}] })).toEqual(['a', 'b']);
   expect(parseModelList({ data: { id: 'a' } })).toEqual([]);
+  expect(parseModelList({ data: [{ id: 'a' }, { id: { toString: 1 } }, { id: 'a', owned_by: 'b' }] })).toEqual(['a']);
 });
 
 test.each<[ModelUse, string[]]>([
@@ -91,6 +92,8 @@ test.each<[string, string, string, Answer[], string, number]>([
     1,
   ],
   ['in the provider’s words', 'openai-compatible', 'key', [refusal(401, 'bad key')], 'bad key', 1],
+  ['in words that lie elsewhere', 'openai-compatible', 'key', [json({ detail: 'bad key' }, 401)], 'bad key', 1],
+  ['in words that are none', 'openai-compatible', 'key', [json({ error: { message: {} } }, 400)], 'HTTP 400', 1],
   ['without a word', 'openai-compatible', 'key', [json({}, 405)], 'HTTP 405', 1],
   [
     'with the missing version',

@@ -1,5 +1,6 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
@@ -26,14 +27,13 @@ export interface OfferedModel {
 export const modelsNamed = (names: readonly string[]): OfferedModel[] =>
   names.map((name) => ({ name, use: useOf(name) }));
 
-/** The models in a reply, sorted by name. */
+/** The models in a reply, sorted by name. Relays may list a model once for each service that they have it from. */
 function readModelList(payload: any): OfferedModel[] {
   const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
-  return models
-    .map((model) => (typeof model === 'string' ? { id: model } : model))
-    .filter((model) => model?.id)
-    .map(({ id, type, task, supported_endpoint_types: endpoints }) => {
-      const name = String(id);
+  const byName = new Map(models.map((model) => [asText(model?.id ?? model), model]));
+  byName.delete('');
+  return [...byName]
+    .map(([name, { type, task, supported_endpoint_types: endpoints }]) => {
       // Some services say what a model is for, but each in another member.
       return { name, use: useOf(name, ...[type, task, endpoints].flat().map(asText)) };
     })
@@ -87,9 +87,9 @@ function describeFailure(
 ): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
-    const words = payload?.error?.message || payload?.message;
+    const words = extractProviderErrorMessage(payload);
     if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
-    if (!lacksKey) return String(words || `HTTP ${status}`);
+    if (!lacksKey) return words || `HTTP ${status}`;
     return (
       '没有填写 API Key：这家服务商要求鉴权。\n' +
       '· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。' +
