@@ -52,6 +52,16 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
   }, 30_000);
 
+  test('opens though a model was once stuck in it and wrote nothing but 。', async () => {
+    const stuck = { id: 'stuck', role: 'ai', text: '。'.repeat(50_000), timestamp: '20:15:00' };
+    await shared.server.write({
+      ostrel_open_conversations: JSON.stringify([{ id: 'long', title: '长谈', messages: [stuck, messages[0]] }]),
+    });
+    await page.reload();
+    await page.click('[data-conv-id="long"]');
+    await page.locator('#msg-m0').getByText('第0夜').click({ timeout: 10_000 });
+  });
+
   test('opens at its end at once, and what is read stays in place while the earlier messages come', async () => {
     const opened = await openLong(page);
     expect(opened).toMatchObject({ last: `msg-m${MESSAGES - 1}`, below: 0 });
