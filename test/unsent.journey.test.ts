@@ -150,6 +150,25 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     await one.locator('.message-item-user', { hasText: '一半，另一半' }).waitFor();
   });
 
+  test('stays when another tab opens before the server has heard of the new conversation', async () => {
+    const page = await open();
+    const heard = Promise.withResolvers<void>();
+    await page.route(/\/api\/store/, async (route) => {
+      if (route.request().method() === 'POST') await heard.promise;
+      await route.continue();
+    });
+    await go(page, 'sea');
+    await page.click('#newConversationBtn');
+    await page.keyboard.type('先写着');
+    const other = await open();
+    await other.waitForTimeout(500);
+    heard.resolve();
+    expect(await composer(page).inputValue()).toBe('先写着');
+    await go(other, 'sea');
+    await other.locator('#folderList [data-conv-id]', { hasText: '新对话' }).click();
+    expect(await composer(other).inputValue()).toBe('先写着');
+  });
+
   test('can be sent while a reply runs in another conversation', async () => {
     const page = await open();
     await go(page, 'sea');

@@ -2,6 +2,7 @@
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
 import { isRecord } from '../base/json.ts';
+import { pause } from '../base/pause.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
@@ -11,6 +12,9 @@ import { addEarlierMessages, withValidTypes, readConversations } from './convers
 import type { ChatMessage, Conversation, Favorite } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
 import { forgetUnsent } from './unsent.ts';
+
+/** Until then, this page has heard of a conversation that another tab had just begun when this one opened. */
+const BEGUN_ELSEWHERE_MS = 60_000;
 
 export function saveConversations() {
   parts.write(CONVERSATIONS_KEY, state.conversations, withoutRequestImage);
@@ -44,9 +48,15 @@ export function loadConversations() {
   readCategories();
   const lastOpen = findConversation(Store.getItem(OPEN_CONVERSATION_KEY));
   if (lastOpen) state.currentConversationId = lastOpen.id;
-  // Other devices may have deleted some. The phone app's cache may lack the newest.
-  if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(() => forgetUnsent((id) => !findConversation(id)));
+  // The phone app's cache may lack the newest.
+  if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(forgetUnsentElsewhere);
   changes.conversations.call();
+}
+
+/** Forgets what was written in conversations that other devices have deleted while no page was open. */
+async function forgetUnsentElsewhere() {
+  await pause(BEGUN_ELSEWHERE_MS);
+  forgetUnsent((id) => !findConversation(id));
 }
 
 /** Reads the conversations. `changed` names the parts to read again; without it, all are. */
