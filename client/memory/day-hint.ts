@@ -56,8 +56,8 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
   return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
 }
 
-/** Signs of a plan that repeats or lasts, as "每月5日" or "5日起": it has no single end. */
-const LASTS = /[每起至到~～—–]|日\s*-/;
+/** Signs of a plan that repeats or lasts, as "每月5日", "5日起" or "10月1-7日": it has no single end. */
+const LASTS = /[每起始至到、~～—–]|[月日号]\s*-|(月\s*|[./])\d{1,2}\s*-|[-/]\s*\d{4}/;
 /** From when to when on its day a plan lasts. */
 const HOURS = /\d{1,2}[:：]\d\d\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d/;
 
@@ -86,7 +86,7 @@ export function planDue({ date }: Pick<PlanEntry, 'date'>, now = new Date()): nu
   if (weekdays)
     return midnight(now, Math.min(...weekdays.match(/[^、和]/g)!.map((day) => daysUntil(day, now)))).getTime();
   const hint = dayOrMonthOf(date);
-  if (!hint || date.includes('起')) return Number.MAX_VALUE;
+  if (!hint || /[起始]/.test(date)) return Number.MAX_VALUE;
   const today = midnight(now).getTime();
   const days = daysOf(hint, now);
   if (days[0]! >= today) return days[0]!;
