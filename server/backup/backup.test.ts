@@ -503,6 +503,14 @@ test('of a damaged, foreign or hostile file nothing is taken over, and the user 
   );
 });
 
+test('a plug-in’s file whose name this system doesn’t allow keeps nothing else back', async () => {
+  const files = await unpacked(await backupOf(await device({ ostrel_theme: 'dark' }, { 'mods/demo/index.js': '1' })));
+  const to = await device();
+  const backup = packed({ ...files, [`mods/demo/${'x'.repeat(300)}.mp3`]: '2' });
+  expect(await restore(to, backup)).toEqual({ status: 200, ok: true });
+  expect(await everything(to)).toMatchObject({ values: { ostrel_theme: 'dark' }, mods: { 'demo/index.js': '1' } });
+});
+
 test('an upload that breaks off changes nothing, and the next one is taken', async () => {
   const to = await device({ ostrel_theme: 'dark' });
   const backup = await backupOf(await device({ ostrel_theme: 'light' }));

@@ -91,6 +91,8 @@ export function openImports(to: BackedUp, log: Log) {
       }
       throw error;
     }
+    const { length, 0: first } = backup.unnameable;
+    if (length > 0) log.warn('Backup', `有 ${length} 个文件没有导入，这台设备不允许它们的名字，例如 ${first}`);
     await backup.close();
     for (const folders of [to.mods, to.skills])
       await folders.finishImport(backup.id).catch((error: Error) => {
@@ -122,6 +124,7 @@ interface Unpacked {
   places: Places;
   staged: Staged;
   hasMemory: boolean;
+  unnameable: readonly string[];
   /** Deletes what is no longer needed, once the backup has been taken over. */
   close(): Promise<void>;
   /** Deletes all that was unpacked. */
@@ -151,6 +154,7 @@ async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
       places,
       staged,
       hasMemory: backup.database !== null,
+      unnameable: backup.unnameable,
       close: end(() => discard(work)),
       drop: end(drop),
     };

@@ -27,6 +27,8 @@ export interface Unpacked {
   values: Record<string, string>;
   /** The keys that come beside the database. */
   secrets: Secrets;
+  /** The files of plug-ins and skills that can't have their names here: each system allows others. */
+  unnameable: string[];
 }
 
 /** Where the files of a backup go, by the first segment of their paths. */
@@ -55,7 +57,7 @@ async function readOlderBackup(file: string): Promise<Unpacked> {
   if ((await stat(file)).size > MAX_JSON_BYTES) throw notABackup();
   const values = v.safeParse(v.record(v.string(), v.string()), parseJson(await readFile(file, 'utf8'))?.data);
   if (!values.success) throw notABackup();
-  return { database: null, values: values.output, secrets: {} };
+  return { database: null, values: values.output, secrets: {}, unnameable: [] };
 }
 
 async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpacked> {
@@ -67,19 +69,29 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   if (paths.length !== entries.size - 1 || !paths.every(isSound)) throw damaged();
   await checkRoom(work, files);
 
+  const unnameable: string[] = [];
   for (const path of paths) {
     const [place, name, ...rest] = path.split('/');
     const folder = place === MODS ? folderFor(name!) : name;
     const target = folder ? join(places[place as keyof Places], folder, ...rest) : join(work, path);
-    await mkdir(dirname(target), { recursive: true });
-    const found = await write(await zip.openReadStreamPromise(entries.get(path)!), target);
-    if (found.size !== files[path]!.size || found.sha256 !== files[path]!.sha256) throw damaged();
+    try {
+      await mkdir(dirname(target), { recursive: true });
+      const found = await write(await zip.openReadStreamPromise(entries.get(path)!), target);
+      if (found.size !== files[path]!.size || found.sha256 !== files[path]!.sha256) throw damaged();
+    } catch (error) {
+      if (!folder || !isNameRefused(error)) throw error;
+      unnameable.push(path);
+    }
   }
   const secrets =
     SECRETS in files ? v.safeParse(Secrets, parseJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
   if (!(DATABASE in files) || secrets?.success === false) throw damaged();
-  return { database: join(work, DATABASE), values: {}, secrets: secrets?.output ?? {} };
+  return { database: join(work, DATABASE), values: {}, secrets: secrets?.output ?? {}, unnameable };
 }
+
+/** Whether the system doesn't allow a file's name. Windows says then that there is no such file. */
+const isNameRefused = (error: unknown) =>
+  ['ENAMETOOLONG', 'EINVAL', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): Promise<BackupContents> {
   const entry = entries.get(CONTENTS);
