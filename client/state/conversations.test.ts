@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, cutHistory, emptyStore, parts, putPart, values, written } from '../../test/memory-store.ts';
+import { generateId } from '../base/ids.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
+import { keepUnsent, unsentIn } from './unsent.ts';
 
 const KEYS = {
   conversations: 'ostrel_open_conversations',
@@ -149,6 +151,18 @@ test('the last open conversation comes back at the start, and no other device mo
   values.set('ostrel_open_current_conv', 'gone');
   loadConversations();
   expect(state.currentConversationId).toBe('b');
+});
+
+test('a page forgets what was written in deleted conversations, but not in those that it can’t know yet', async () => {
+  vi.useFakeTimers();
+  const begun = generateId();
+  for (const id of ['deleted', begun]) unsentIn(id).text = '先写着';
+  keepUnsent();
+  loadConversations();
+  // Without a connection, it hears of none.
+  await vi.advanceTimersByTimeAsync(600_000);
+  vi.useRealTimers();
+  expect(JSON.parse(localStorage.getItem('ostrel_unsent_words')!)).toEqual({ [begun]: '先写着' });
 });
 
 test.each([

@@ -1,8 +1,8 @@
 /** Conversations with their messages, folders and favourites. */
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
+import { timeOfId } from '../base/ids.ts';
 import { isRecord } from '../base/json.ts';
-import { pause } from '../base/pause.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
@@ -13,7 +13,7 @@ import type { ChatMessage, Conversation, Favorite } from './records.ts';
 import { readStored, writeStored } from './stored.ts';
 import { forgetUnsent } from './unsent.ts';
 
-/** Until then, this page has heard of a conversation that another tab had just begun when this one opened. */
+/** A conversation that another tab has begun may take as long to reach this page. */
 const BEGUN_ELSEWHERE_MS = 60_000;
 
 export function saveConversations() {
@@ -54,9 +54,9 @@ export function loadConversations() {
 }
 
 /** Forgets what was written in conversations that other devices have deleted while no page was open. */
-async function forgetUnsentElsewhere() {
-  await pause(BEGUN_ELSEWHERE_MS);
-  forgetUnsent((id) => !findConversation(id));
+function forgetUnsentElsewhere() {
+  const newest = Date.now() - BEGUN_ELSEWHERE_MS;
+  forgetUnsent((id) => !findConversation(id) && timeOfId(id) < newest);
 }
 
 /** Reads the conversations. `changed` names the parts to read again; without it, all are. */
