@@ -189,6 +189,8 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
     await keys('End', 'Enter');
     await hasFocus('#textInput');
     expect(await page.textContent('#currentConversationTitle')).toBe('two');
+    // The key has opened the conversation, and writes nothing there.
+    expect(await page.inputValue('#textInput')).toBe('');
   });
 });
 

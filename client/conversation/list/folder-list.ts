@@ -148,7 +148,7 @@ function conversationRow(conversation: Conversation, isActive: boolean): Templat
     tabindex="-1"
     draggable="true"
     @click=${({ target }: Event) => (target as Element).closest('button') ?? open(id)}
-    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && open(id)}
+    @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && isOnRow(event) && openByKey(event, id)}
     @dragstart=${(event: DragEvent) => isOnRow(event) && startDrag(event, id)}
     @dragend=${() => showDrag({ id: '' })}
   >${rowsSeen.has(id) || !supportsVisibilityEvents ? conversationRowContent(conversation) : html`<span role="gridcell">${title}</span>`}</div>`;
@@ -157,6 +157,12 @@ function conversationRow(conversation: Conversation, isActive: boolean): Templat
 function open(id: string) {
   switchConversation(id);
   focusComposer();
+}
+
+function openByKey(event: KeyboardEvent, id: string) {
+  // Otherwise the same key press would also write a line break into the composer, which gets the focus.
+  event.preventDefault();
+  open(id);
 }
 
 /**
