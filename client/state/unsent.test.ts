@@ -24,6 +24,14 @@ test('of many large pictures, the storage keeps the newest, and the page all', (
   expect(unsentIn('a').picture).not.toBeNull();
 });
 
+test('a text that the storage has no room for costs no other its place', () => {
+  unsentIn('a').text = '山上冷吗';
+  keepUnsent();
+  unsentIn('b').text = '海'.repeat(400_000);
+  keepUnsent();
+  expect(stored('ostrel_unsent_words')).toEqual({ a: '山上冷吗' });
+});
+
 test('what another tab has changed is taken, and what was changed here stays', () => {
   Object.assign(unsentIn('a'), { text: '山' });
   Object.assign(unsentIn('b'), { text: '海' });

@@ -105,7 +105,11 @@ function keepChanged(kept: Kept) {
 function dropOldest(all: ByConversation, room: number): string[] {
   const lengths = Object.entries(all).map(([id, value]) => ({ id, length: JSON.stringify(value).length }));
   let left = room;
-  const dropped = lengths.toReversed().flatMap(({ id, length }) => ((left -= length) < 0 ? [id] : []));
+  const dropped: string[] = [];
+  for (const { id, length } of lengths.toReversed()) {
+    if (length <= left) left -= length;
+    else dropped.push(id);
+  }
   for (const id of dropped) delete all[id];
   return dropped;
 }
