@@ -169,6 +169,24 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     expect(await composer(other).inputValue()).toBe('先写着');
   });
 
+  test('isn’t what one tab is still sending while another opens', async () => {
+    const page = await open();
+    const heard = Promise.withResolvers<void>();
+    await page.route(/\/api\/store/, async (route) => {
+      if (route.request().method() === 'POST') await heard.promise;
+      await route.continue();
+    });
+    await go(page, 'sea');
+    await page.keyboard.type('浪有多高');
+    await page.keyboard.press('Enter');
+    const other = await open();
+    await other.waitForTimeout(1500);
+    heard.resolve();
+    await other.locator('.message-item-user', { hasText: '浪有多高' }).waitFor();
+    for (const tab of [page, other]) expect(await composer(tab).inputValue()).toBe('');
+    await page.waitForFunction(() => Object.keys(localStorage).every((key) => !/unsent|sending/.test(key)));
+  });
+
   test('can be sent while a reply runs in another conversation', async () => {
     const page = await open();
     await go(page, 'sea');

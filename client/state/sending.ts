@@ -2,6 +2,7 @@
  * Each message that is being sent stays in this browser until it is saved, since the page may end before that. The next
  * page gives it back to the composer, unless the server has it.
  */
+import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
@@ -18,19 +19,36 @@ interface Sending {
   messageId: string;
   text: string;
   picture: ComposerImage | null;
+  /** Set by a page that has just opened. One that is still sending this takes the mark away. */
+  isAsked?: boolean;
 }
+
+/** How long a page has to answer that it is still there. */
+const ANSWER_MS = 500;
 
 /** Runs `send`, which adds the message to its conversation and saves that. */
 export function keepWhileSending(sending: Sending, send: () => void) {
   const key = `${KEY}_${sending.messageId}`;
   // Where there is no room for the picture, the words stay at least.
-  if (!keep(key, sending)) keep(key, { ...sending, picture: null });
+  const keepIt = () => keep(key, sending) || keep(key, { ...sending, picture: null });
+  const answer = (change: StorageEvent) => change.key === key && keepIt();
+  addEventListener('storage', answer);
+  keepIt();
   keepUnsent();
   send();
-  void saveNow().then(() => forget(key));
+  void saveNow().then(() => {
+    removeEventListener('storage', answer);
+    forget(key);
+  });
 }
 
 const forget = (key: string) => keep(key, {});
+
+/** Asks whether another page is still sending this. False if there is nothing to ask, or no room for the question. */
+function askAbout(key: string): boolean {
+  const sending = readKept(key);
+  return 'messageId' in sending && keep(key, { ...sending, isAsked: true });
+}
 
 /** Looks for what the pages before this one were sending. Only the server knows whether it was saved. */
 export function startGivingBack() {
@@ -39,11 +57,14 @@ export function startGivingBack() {
   const ask = async () => {
     if (!(await parts.refresh())) return;
     stop();
+    const asked = new Set(left.filter(askAbout));
+    await pause(ANSWER_MS);
     // Each goes in front of what is unsent, so the last is the first.
     for (const key of left.toReversed()) {
       const sending = readKept(key) as Partial<Sending>;
-      // Another tab may have sent it by now.
-      if (sending.messageId && giveBack(sending as Sending)) forget(key);
+      // Another tab may have sent it by now, or be about to.
+      const isLeft = sending.messageId && (sending.isAsked || !asked.has(key));
+      if (isLeft && giveBack(sending as Sending)) forget(key);
     }
   };
   const stop = serverReached.add((isThere) => isThere && ask());
