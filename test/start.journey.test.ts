@@ -39,6 +39,8 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     const page = await open(async (context) => (release = await holdRest(context)));
     await page.click('#newConversationBtn');
     await page.keyboard.insertText('去山里');
+    // It doesn't open yet, and they go elsewhere.
+    await page.click('#railMemoryBtn');
     await page.locator('.conversation-item', { hasText: '海边' }).click();
     await page.click('#textInput');
     await page.keyboard.insertText('带上帐篷');
@@ -46,6 +48,7 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     release();
     await allStarted(page);
     expect(await page.inputValue('#textInput')).toBe('带上帐篷');
+    expect(await page.isVisible('#textInput')).toBe(true);
     await page.click('#showSidebar');
     await page.locator('.conversation-item', { hasText: '新对话' }).click();
     expect(await page.inputValue('#textInput')).toBe('去山里');

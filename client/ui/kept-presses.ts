@@ -4,7 +4,8 @@ import { showCustomConfirm } from './dialogs.ts';
  * Who writes or sends needn't wait: a later press on the same button would stop the reply. Nor does who opens a
  * conversation: what they write next would stay in the one before.
  */
-const AT_ONCE = 'textarea, .send-btn, #newConversationBtn, .conversation-item, .mm-conv-row';
+const OPENING = '#newConversationBtn, .conversation-item, .mm-conv-row';
+const AT_ONCE = `textarea, .send-btn, ${OPENING}`;
 
 /** The button, of which a press may hit the icon or the edge. */
 const pressedIn = ({ target }: MouseEvent) =>
@@ -18,7 +19,11 @@ export function keepPresses(whole: Promise<unknown>) {
   const kept: MouseEvent[] = [];
   const keep = (press: MouseEvent) => {
     const pressed = pressedIn(press);
-    if (pressed instanceof Element && pressed.matches(AT_ONCE)) return;
+    if (pressed instanceof Element && pressed.matches(AT_ONCE)) {
+      // What they pressed before would lead them away again in the middle of a word.
+      if (pressed.matches(OPENING)) kept.length = 0;
+      return;
+    }
     press.preventDefault();
     press.stopImmediatePropagation();
     // Who presses again has seen nothing happen, and means the same.
