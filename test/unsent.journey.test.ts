@@ -25,6 +25,16 @@ async function go(page: Page, id: string) {
   await page.click(`#folderList [data-conv-id="${id}"]`);
 }
 
+/** Keeps what the page saves from the server, until the returned function is called. */
+async function holdSaves(page: Page) {
+  const released = Promise.withResolvers<void>();
+  await page.route(/\/api\/store/, async (route) => {
+    if (route.request().method() === 'POST') await released.promise;
+    await route.continue();
+  });
+  return released.resolve;
+}
+
 describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
@@ -152,17 +162,13 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
 
   test('stays when another tab opens before the server has heard of the new conversation', async () => {
     const page = await open();
-    const heard = Promise.withResolvers<void>();
-    await page.route(/\/api\/store/, async (route) => {
-      if (route.request().method() === 'POST') await heard.promise;
-      await route.continue();
-    });
+    const release = await holdSaves(page);
     await go(page, 'sea');
     await page.click('#newConversationBtn');
     await page.keyboard.type('先写着');
     const other = await open();
     await other.waitForTimeout(500);
-    heard.resolve();
+    release();
     expect(await composer(page).inputValue()).toBe('先写着');
     await go(other, 'sea');
     await other.locator('#folderList [data-conv-id]', { hasText: '新对话' }).click();
@@ -171,17 +177,13 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
 
   test('isn’t what one tab is still sending while another opens', async () => {
     const page = await open();
-    const heard = Promise.withResolvers<void>();
-    await page.route(/\/api\/store/, async (route) => {
-      if (route.request().method() === 'POST') await heard.promise;
-      await route.continue();
-    });
+    const release = await holdSaves(page);
     await go(page, 'sea');
     await page.keyboard.type('浪有多高');
     await page.keyboard.press('Enter');
     const other = await open();
     await other.waitForTimeout(1500);
-    heard.resolve();
+    release();
     await other.locator('.message-item-user', { hasText: '浪有多高' }).waitFor();
     for (const tab of [page, other]) expect(await composer(tab).inputValue()).toBe('');
     await page.waitForFunction(() => Object.keys(localStorage).every((key) => !/unsent|sending/.test(key)));
