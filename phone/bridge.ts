@@ -1,6 +1,6 @@
 /** Runs in the app's page before the app, and gives it what a phone's shell gives. */
 import type { PhonePlugins } from '../client/platform/phone/shell.ts';
-import { callShell } from './call.ts';
+import { askShell, callShell, outcomeOf } from './call.ts';
 import type { Faults } from './contract.ts';
 import { saveDialog } from './save-dialog.ts';
 
@@ -16,14 +16,20 @@ const remote = <Name extends keyof PhonePlugins>(name: Name, ...methods: (keyof 
   ) as Plugin<Name>;
 
 /** A plug-in whose methods run in the browser. The server only says whether a call goes wrong. */
-const local = <Name extends keyof PhonePlugins>(name: Name, plugin: Plugin<Name>) =>
-  new Proxy(plugin, {
+function local<Name extends keyof PhonePlugins>(name: Name, plugin: Plugin<Name>): Plugin<Name> {
+  let last: Promise<unknown> = Promise.resolve();
+  return new Proxy(plugin, {
     get(target, method) {
       const work: unknown = Reflect.get(target, method);
       if (typeof work !== 'function') return work;
       if (method === 'addListener') return work.bind(target);
       return async (record?: object) => {
-        await callShell(name, String(method), record);
+        const reply = askShell('', name, String(method), record);
+        // The server may answer in another order, but a bridge passes calls on as they were made.
+        const earlier = last;
+        last = Promise.allSettled([earlier, reply]);
+        await earlier;
+        await outcomeOf(await reply);
         try {
           return copied(await work.call(target, copied(record)));
         } catch (error) {
@@ -33,6 +39,7 @@ const local = <Name extends keyof PhonePlugins>(name: Name, plugin: Plugin<Name>
       };
     },
   });
+}
 
 /** A bridge passes JSON on, nothing that another page could change later. */
 const copied = (value: unknown) => (value === undefined ? undefined : JSON.parse(JSON.stringify(value)));

@@ -93,6 +93,23 @@ describe.skipIf(!CHROMIUM)('the stand-in of the phone’s shell', () => {
     expect(result).toEqual(['failed', 'silent', undefined]);
   });
 
+  test('passes calls on in their order, whichever its server answers first', async () => {
+    const { page, app } = await stage.openPhone();
+    const holds = [300, 0];
+    await page.route('**/OstrelDevice/updateOverlay', async (route) => {
+      await new Promise((wait) => setTimeout(wait, holds.shift()));
+      await route.continue();
+    });
+    const shown = await app.evaluate(async () => {
+      const texts: string[] = [];
+      window.parent.phone!.device.updateOverlay = async ({ text }) => void texts.push(text);
+      const { OstrelDevice } = OstrelShell!.plugins!;
+      await Promise.all(['一', '二'].map((text) => OstrelDevice!.updateOverlay!({ text })));
+      return texts;
+    });
+    expect(shown).toEqual(['一', '二']);
+  });
+
   test('is open to its own page alone', async () => {
     const foreign = { method: 'POST', body: '{}', headers: { origin: 'http://other.example' } };
     const reply = await fetch(`${stage.phone.url}/_shell/ByokSecrets/clearSecrets`, foreign);
