@@ -2,9 +2,10 @@ import { defineConfig } from 'vitest/config';
 
 const shared = {
   // For busy machines. In journeys, a fault shows sooner: each step in the browser has its own, shorter timeout.
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  setupFiles: './test/patience.ts',
+  expect: { poll: { timeout: 30_000 } },
 };
 
 export default defineConfig({
@@ -18,7 +19,7 @@ export default defineConfig({
           include: ['client/**/*.test.ts'],
           environment: './test/page-environment.ts',
           globalSetup: './test/bundle-dom.ts',
-          setupFiles: './test/page-setup.ts',
+          setupFiles: [shared.setupFiles, './test/page-setup.ts'],
         },
       },
       {

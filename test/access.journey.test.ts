@@ -48,48 +48,44 @@ async function logIn(page: Page, password: string) {
 describe.skipIf(!CHROMIUM || !ADDRESS)('the tablet beside the computer', () => {
   const shared = stage();
 
-  test(
-    'logs in with the password that was set on the computer, and again once that changes',
-    { timeout: 60_000 },
-    async () => {
-      const { server, browser } = shared;
-      const throughNetwork = () =>
-        fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(
-          ({ status }) => status,
-          () => 'closed',
-        );
-      const computer = await shared.open();
-      expect(await throughNetwork()).toBe('closed');
-      await setPassword(computer, 'moonlight 7');
-      expect(await throughNetwork()).toBe(200);
+  test('logs in with the password that was set on the computer, and again once that changes', async () => {
+    const { server, browser } = shared;
+    const throughNetwork = () =>
+      fetch(`http://${ADDRESS}:${new URL(server.url).port}/login`).then(
+        ({ status }) => status,
+        () => 'closed',
+      );
+    const computer = await shared.open();
+    expect(await throughNetwork()).toBe('closed');
+    await setPassword(computer, 'moonlight 7');
+    expect(await throughNetwork()).toBe(200);
 
-      const tablet = await browser.newPage({ baseURL: await fromElsewhere(server.url) });
-      await tablet.goto('/');
-      await tablet.waitForURL('/login');
-      await logIn(tablet, 'moonlight 8');
-      await tablet.getByRole('alert').waitFor();
-      await logIn(tablet, 'moonlight 7');
-      await tablet.waitForURL('/');
-      await allStarted(tablet);
+    const tablet = await browser.newPage({ baseURL: await fromElsewhere(server.url) });
+    await tablet.goto('/');
+    await tablet.waitForURL('/login');
+    await logIn(tablet, 'moonlight 8');
+    await tablet.getByRole('alert').waitFor();
+    await logIn(tablet, 'moonlight 7');
+    await tablet.waitForURL('/');
+    await allStarted(tablet);
 
-      await server.kill();
-      await server.start();
-      await tablet.reload();
-      expect(await tablet.evaluate(async () => (await fetch('/api/store')).status)).toBe(200);
+    await server.kill();
+    await server.start();
+    await tablet.reload();
+    expect(await tablet.evaluate(async () => (await fetch('/api/store')).status)).toBe(200);
 
-      await setPassword(computer, 'sunlight 8');
-      await tablet.click('#initialTextInput');
-      await tablet.fill('#initialTextInput', 'half a sentence');
-      await tablet.evaluate(() => window.Store.setItem('ostrel_plugin_news', 'written meanwhile'));
-      await tablet.getByRole('status').getByRole('button', { name: '去登录' }).click();
-      await tablet.waitForURL('/login');
-      await logIn(tablet, 'sunlight 8');
-      await tablet.waitForURL('/');
-      await allStarted(tablet);
-      expect(await tablet.inputValue('#initialTextInput')).toBe('half a sentence');
-      await until(() => computer.evaluate(() => window.Store.getItem('ostrel_plugin_news') === 'written meanwhile'));
-    },
-  );
+    await setPassword(computer, 'sunlight 8');
+    await tablet.click('#initialTextInput');
+    await tablet.fill('#initialTextInput', 'half a sentence');
+    await tablet.evaluate(() => window.Store.setItem('ostrel_plugin_news', 'written meanwhile'));
+    await tablet.getByRole('status').getByRole('button', { name: '去登录' }).click();
+    await tablet.waitForURL('/login');
+    await logIn(tablet, 'sunlight 8');
+    await tablet.waitForURL('/');
+    await allStarted(tablet);
+    expect(await tablet.inputValue('#initialTextInput')).toBe('half a sentence');
+    await until(() => computer.evaluate(() => window.Store.getItem('ostrel_plugin_news') === 'written meanwhile'));
+  });
 });
 
 describe.skipIf(!CHROMIUM || !ADDRESS)('over HTTPS', () => {

@@ -43,6 +43,6 @@ describe.skipIf(!CHROMIUM)('a server that fails', () => {
     await on.server.stored().catch(() => {});
     await page.getByRole('dialog', { name: '数据文件损坏过' }).getByText('确定').click();
     // The open page still had what the server could no longer read.
-    await expect.poll(async () => JSON.parse((await on.server.stored())[TALKS]!), { timeout: 10_000 }).toEqual(talks);
+    await expect.poll(async () => JSON.parse((await on.server.stored())[TALKS]!)).toEqual(talks);
   });
 });

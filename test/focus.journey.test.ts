@@ -15,7 +15,7 @@ const keyboardOf = (page: Page) => ({
   async keys(...pressed: string[]) {
     for (const key of pressed) await page.keyboard.press(key);
   },
-  hasFocus: (selector: string) => page.locator(`${selector}:focus`).waitFor({ timeout: 5000 }),
+  hasFocus: (selector: string) => page.locator(`${selector}:focus`).waitFor(),
 });
 
 /** Goes round the page with Tab, and names the stops at which something else covers what has the focus. */

@@ -50,7 +50,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     const data = Object.fromEntries(Object.entries(DATA).map(([key, value]) => [key, JSON.stringify(value)]));
     await shared.server.write(data);
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
-  }, 30_000);
+  });
 
   test('opens though a model was once stuck in it and wrote nothing but 。', async () => {
     const stuck = { id: 'stuck', role: 'ai', text: '。'.repeat(50_000), timestamp: '20:15:00' };
@@ -59,7 +59,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     });
     await page.reload();
     await page.click('[data-conv-id="long"]');
-    await page.locator('#msg-m0').getByText('第0夜').click({ timeout: 10_000 });
+    await page.locator('#msg-m0').getByText('第0夜').click();
   });
 
   test('opens at its end at once, and what is read stays in place while the earlier messages come', async () => {

@@ -85,6 +85,6 @@ describe.skipIf(!CHROMIUM)('the settings panel', () => {
     const page = await openSettings(1280);
     await page.evaluate(() => document.getElementById('settingsOverlay')!.classList.add('hidden'));
     await page.click('#headerSettingsBtn');
-    await page.locator('#settingsPanel').waitFor({ timeout: 5000 });
+    await page.locator('#settingsPanel').waitFor();
   });
 });

@@ -28,7 +28,7 @@ describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
     await on.server.kill();
     await on.server.start();
     await tellAll(tabs, 'after');
-  }, 60_000);
+  });
 
   test.each([
     ['has no shared workers', () => Reflect.deleteProperty(window, 'SharedWorker')],

@@ -122,7 +122,7 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
     const question = view.getByRole('dialog', { name: '敏感操作确认：浏览器' });
     await question.getByText('不碰你平时那个浏览器的书签和登录状态').waitFor();
     await question.getByText('允许这次').click();
-    await expect.poll(() => said(view), { timeout: 30_000 }).toContain('请在这个窗口里登录，好了叫我。');
+    await expect.poll(() => said(view)).toContain('请在这个窗口里登录，好了叫我。');
 
     // The user goes to her window.
     const [window = ''] = /ws:\S+/.exec(await readFile(join(folder, 'log'), 'utf8')) ?? [];
@@ -158,5 +158,5 @@ exec "${CHROMIUM}" --headless=new --no-sandbox --remote-debugging-port=0 "$@" 2>
     ]);
     expect(herBrowser.isConnected()).toBe(false);
     expect(provider.requests.filter(({ body }) => body.includes('geheim'))).toEqual([]);
-  }, 90_000);
+  });
 });

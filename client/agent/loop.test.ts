@@ -337,31 +337,27 @@ test('a request that fails twice is never taken for the end of the task', async 
   await act('', [call()], json({ error: { message: '余额不足' } }, 402));
   expect(provider.requests).toHaveLength(2);
   expect(shown()).toEqual([expect.stringMatching(/^【AI 操作结果】\n续跑失败.*余额不足/)]);
-}, 10_000);
+});
 
 test.each([
   ['is asked once', [], ['main'], [expect.stringMatching(/续跑失败.*模型拒绝回答：.*“No。”[^]*换一个模型/)]],
   ['gives way to the fallback model', [{ providerId: 'p', model: 'other' }], ['main', 'other'], ['写好了。']],
-])(
-  'a model that declines the next step %s',
-  async (_, fallbackChatModels, asked, told) => {
-    const chatProviders = [
-      {
-        id: 'p',
-        name: '',
-        apiFormat: 'openai-compatible',
-        baseUrl: provider.url,
-        model: '',
-        selectedModels: ['other'],
-      },
-    ];
-    Object.assign(state.settings, { chatProviders, fallbackChatModels });
-    await act('', [call()], speaks({ declines: 'No。' }), speaks({ text: '写好了。' }));
-    expect(provider.requests.slice(0, 2).map(({ json: { model } }) => model)).toEqual(asked);
-    expect(shown()).toEqual(told);
-  },
-  10_000,
-);
+])('a model that declines the next step %s', async (_, fallbackChatModels, asked, told) => {
+  const chatProviders = [
+    {
+      id: 'p',
+      name: '',
+      apiFormat: 'openai-compatible',
+      baseUrl: provider.url,
+      model: '',
+      selectedModels: ['other'],
+    },
+  ];
+  Object.assign(state.settings, { chatProviders, fallbackChatModels });
+  await act('', [call()], speaks({ declines: 'No。' }), speaks({ text: '写好了。' }));
+  expect(provider.requests.slice(0, 2).map(({ json: { model } }) => model)).toEqual(asked);
+  expect(shown()).toEqual(told);
+});
 
 test('a model that declines halfway through its words isn’t urged to go on', async () => {
   await act('', [call()], speaks({ text: '从前有座山。', declines: '' }));
@@ -371,7 +367,7 @@ test('a model that declines halfway through its words isn’t urged to go on', a
 test('a failure after her closing words doesn’t tell the user that the task isn’t done', async () => {
   await act('', [call()], speaks({ text: '写好了。' }), json({ error: { message: '余额不足' } }, 402));
   expect(shown()).toEqual(['写好了。']);
-}, 10_000);
+});
 
 test('what nobody will read isn’t retold in the persona’s voice', async () => {
   state.settings.thirdPerson = true;

@@ -119,7 +119,7 @@ test('the list doesn’t wait for a package of many files', async () => {
   const files = Array.from({ length: 600 }, (_, at) => [`${at}.js`, '']);
   let isInstalled = false;
   const done = upload('demo.zip', plugin('demo', '1', Object.fromEntries(files))).then(() => (isInstalled = true));
-  await vi.waitUntil(async () => (await readdir(mods)).length > 0, { interval: 5, timeout: 30_000 });
+  await vi.waitUntil(async () => (await readdir(mods)).length > 0);
   expect([await plugins(), isInstalled]).toEqual([[], false]);
   await done;
   expect(await plugins()).toEqual([['demo', '1']]);
@@ -281,8 +281,6 @@ test('neither another website nor an endless upload installs anything', async ()
   expect(await plugins()).toEqual([]);
 });
 
-/** More time, since other tests run at the same time. */
-const PATIENCE = { timeout: 30_000 };
 const names = Array.from({ length: 200 }, (_, at) => `${at}.js`);
 const large = (version: string) => plugin('demo', version, Object.fromEntries(names.map((name) => [name, version])));
 const texts = async () => new Set(await Promise.all(names.map((name) => readFile(join(mods, 'demo', name), 'utf8'))));
@@ -305,9 +303,9 @@ test('an install that the user stops leaves the old plug-in or the new one', asy
       const found = await texts();
       if ((await only()).installedAt !== installedAt) throw new Error('replaced meanwhile');
       expect(found).toEqual(new Set([version]));
-    }, PATIENCE);
+    });
   }
-  await vi.waitFor(async () => expect(await readdir(mods)).toEqual(['demo']), PATIENCE);
+  await vi.waitFor(async () => expect(await readdir(mods)).toEqual(['demo']));
 });
 
 test('a server that is killed while it installs leaves the old plug-in or the new one', async () => {

@@ -15,7 +15,7 @@ const message = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
 
 const rows = () => [...document.querySelectorAll<HTMLElement>('#conversationHistory .message-item')];
 const texts = () => rows().map((row) => row.querySelector('.whitespace-pre-wrap')!.textContent);
-const isDrawn = () => vi.waitUntil(() => rows().length === shown().length && texts().at(-1) === shown().at(-1), 15_000);
+const isDrawn = () => vi.waitUntil(() => rows().length === shown().length && texts().at(-1) === shown().at(-1));
 const shown = () => state.conversations[0]!.messages.filter(({ hidden }) => !hidden).map(({ text }) => text);
 
 beforeAll(() => {

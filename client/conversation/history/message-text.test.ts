@@ -12,7 +12,7 @@ test.each([
 
 test('a formula stands as it was written until it can be typeset', async () => {
   expect(renderMessageText('设 $a<b$。')).toBe('设 $a&lt;b$。');
-  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'), 10_000);
+  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
 });
 
 test.each([
@@ -59,6 +59,6 @@ test.each([
     /^(?!.*(?:javascript:|<img)).*&lt;img/s,
   ],
 ])('%s', async (_, text, markup) => {
-  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'), 10_000);
+  await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
   expect(renderMessageText(text)).toMatch(markup);
 });

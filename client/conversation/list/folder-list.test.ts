@@ -8,9 +8,6 @@ import { startFolderList } from './folder-list.ts';
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
-/** A longer limit, since the test's DOM draws much more slowly than a browser. */
-const PATIENTLY = { timeout: 8000 };
-
 const list = elements.folderList!;
 const rows = () => list.querySelectorAll<HTMLElement>('[data-conv-id]');
 const row = (id: string) => list.querySelector<HTMLElement>(`[data-conv-id="${id}"]`);
@@ -20,7 +17,7 @@ test('many conversations come in slices, and each row stays the same element', a
   state.currentConversationId = 'c50';
   startFolderList();
   expect(rows().length).toBeLessThan(60);
-  await expect.poll(() => rows().length, PATIENTLY).toBe(60);
+  await expect.poll(() => rows().length).toBe(60);
   // Screen readers ignore a row without a cell, wherever it is.
   expect([...rows()].filter((each) => !each.querySelector('[role="gridcell"]'))).toEqual([]);
   // Tab leads to the open conversation, even though its row was drawn late.
@@ -29,7 +26,7 @@ test('many conversations come in slices, and each row stays the same element', a
   const last = row('c59')!;
   last.focus();
   togglePin('c59');
-  await expect.poll(() => rows()[0], PATIENTLY).toBe(last);
+  await expect.poll(() => rows()[0]).toBe(last);
   expect(document.activeElement).toBe(last);
 
   const search = elements.sidebarSearchInput as HTMLInputElement;
@@ -48,5 +45,5 @@ test('a reply that the history doesn’t show yet isn’t read here either', asy
   state.conversations = [{ id: 'c0', title: '', messages: [said, reply] }];
   (elements.sidebarSearchInput as HTMLInputElement).value = '';
   changes.conversations.call();
-  await expect.poll(() => row('c0')?.querySelector('.conv-preview')?.textContent, PATIENTLY).toBe('在吗');
+  await expect.poll(() => row('c0')?.querySelector('.conv-preview')?.textContent).toBe('在吗');
 });

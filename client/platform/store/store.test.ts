@@ -514,78 +514,74 @@ test('an open page gives back what damage has cost the server, and nothing that 
   expect([fake.server.data, page.store.snapshot()]).toEqual([{ [THEME]: 'light' }, { [THEME]: 'light' }]);
 });
 
-test(
-  'after any run of bad luck all pages and the server agree, every message is there once, and nobody’s last word is lost',
-  { timeout: 60_000 },
-  async () => {
-    const SHARED = 'ostrel_rd_bubble';
-    for (let seed = 1; seed <= 200; seed++) {
-      let state = seed;
-      const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
-      const said = new Set(NINE);
-      const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
-      // What a browser has no room for is lost with its page, and only then.
-      const isTight = seed % 4 === 1;
-      const [computer, tablet, app] = [browser(isTight ? 1500 : Infinity), browser(), phone()];
-      const devices = [];
-      // The phone app's server lets in its own page alone.
-      const together = seed % 4 === 0 ? { app } : { computer, tablet, second_tab: computer };
-      for (const [name, storage] of Object.entries(together)) {
-        const page = await openPage(fake, storage);
-        devices.push({ key: `ostrel_plugin_${name}`, storage, page, last: null as string | null });
-      }
-      for (let step = 0; step < 40; step++) {
-        for (const device of devices) {
-          if (chance(0.5)) {
-            device.last = `${seed}.${step}`;
-            device.page.store.setItem(device.key, device.last);
-          }
-          if (chance(0.2)) device.page.store.setItem(SHARED, `${device.key} ${step}`);
-          if (chance(0.2)) {
-            // Plug-ins write whole values, the page writes what it has of each history.
-            const { store, parts } = device.page;
-            const isPlugin = chance(0.3);
-            const talks = JSON.parse((isPlugin ? store.getItem(TALKS) : parts.read(TALKS))!);
-            const { messages } = talks[0];
-            if (chance(0.3) && messages.length > 0) {
-              said.delete(messages.splice(chance(0.5) ? 0 : -1, 1)[0].id);
-            } else {
-              messages.push({ id: `${device.key} ${step}` });
-              said.add(`${device.key} ${step}`);
-            }
-            if (isPlugin) store.setItem(TALKS, JSON.stringify(talks));
-            else parts.write(TALKS, talks);
-          }
-          if (chance(0.1)) device.page.hide();
-          if (chance(0.05)) void device.page.fillUp();
-          if (chance(0.05)) void device.page.parts.loadHistory(`${TALKS}/talk/messages`);
-          if (chance(0.1) && fake.server.up) device.page.reconnect();
-          if (chance(0.12) && fake.server.up && !isTight) {
-            device.page.close();
-            // What the page had sent arrives before the next page has loaded.
-            await vi.advanceTimersByTimeAsync(500);
-            device.page = await openPage(fake, device.storage);
-          }
-        }
-        if (chance(0.15)) fake.server.up = !fake.server.up;
-        if (chance(0.1)) fake.server.losesAnswers = !fake.server.losesAnswers;
-        if (chance(0.1)) fake.server.latency = chance(0.5) ? 5 : 80;
-        await vi.advanceTimersByTimeAsync(chance(0.5) ? 100 : 1000);
-      }
-      Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
-      for (const { page } of devices) page.reconnect();
-      await settle();
-      // The phone app's page can't be blocked until a history is here.
-      for (const { page } of devices) void page.fillUp();
-      await settle();
-      const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
-      expect([seed, stored.toSorted()]).toEqual([seed, [...said].toSorted()]);
-      const old = NINE.filter((id) => said.has(id));
-      expect([seed, stored.slice(0, old.length)]).toEqual([seed, old]);
-      for (const { page, key, last } of devices) {
-        expect([seed, page.store.snapshot()]).toEqual([seed, fake.server.data]);
-        expect([seed, page.store.getItem(key)]).toEqual([seed, last]);
-      }
+test('after any run of bad luck all pages and the server agree, every message is there once, and nobody’s last word is lost', async () => {
+  const SHARED = 'ostrel_rd_bubble';
+  for (let seed = 1; seed <= 200; seed++) {
+    let state = seed;
+    const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
+    const said = new Set(NINE);
+    const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
+    // What a browser has no room for is lost with its page, and only then.
+    const isTight = seed % 4 === 1;
+    const [computer, tablet, app] = [browser(isTight ? 1500 : Infinity), browser(), phone()];
+    const devices = [];
+    // The phone app's server lets in its own page alone.
+    const together = seed % 4 === 0 ? { app } : { computer, tablet, second_tab: computer };
+    for (const [name, storage] of Object.entries(together)) {
+      const page = await openPage(fake, storage);
+      devices.push({ key: `ostrel_plugin_${name}`, storage, page, last: null as string | null });
     }
-  },
-);
+    for (let step = 0; step < 40; step++) {
+      for (const device of devices) {
+        if (chance(0.5)) {
+          device.last = `${seed}.${step}`;
+          device.page.store.setItem(device.key, device.last);
+        }
+        if (chance(0.2)) device.page.store.setItem(SHARED, `${device.key} ${step}`);
+        if (chance(0.2)) {
+          // Plug-ins write whole values, the page writes what it has of each history.
+          const { store, parts } = device.page;
+          const isPlugin = chance(0.3);
+          const talks = JSON.parse((isPlugin ? store.getItem(TALKS) : parts.read(TALKS))!);
+          const { messages } = talks[0];
+          if (chance(0.3) && messages.length > 0) {
+            said.delete(messages.splice(chance(0.5) ? 0 : -1, 1)[0].id);
+          } else {
+            messages.push({ id: `${device.key} ${step}` });
+            said.add(`${device.key} ${step}`);
+          }
+          if (isPlugin) store.setItem(TALKS, JSON.stringify(talks));
+          else parts.write(TALKS, talks);
+        }
+        if (chance(0.1)) device.page.hide();
+        if (chance(0.05)) void device.page.fillUp();
+        if (chance(0.05)) void device.page.parts.loadHistory(`${TALKS}/talk/messages`);
+        if (chance(0.1) && fake.server.up) device.page.reconnect();
+        if (chance(0.12) && fake.server.up && !isTight) {
+          device.page.close();
+          // What the page had sent arrives before the next page has loaded.
+          await vi.advanceTimersByTimeAsync(500);
+          device.page = await openPage(fake, device.storage);
+        }
+      }
+      if (chance(0.15)) fake.server.up = !fake.server.up;
+      if (chance(0.1)) fake.server.losesAnswers = !fake.server.losesAnswers;
+      if (chance(0.1)) fake.server.latency = chance(0.5) ? 5 : 80;
+      await vi.advanceTimersByTimeAsync(chance(0.5) ? 100 : 1000);
+    }
+    Object.assign(fake.server, { up: true, losesAnswers: false, latency: 5 });
+    for (const { page } of devices) page.reconnect();
+    await settle();
+    // The phone app's page can't be blocked until a history is here.
+    for (const { page } of devices) void page.fillUp();
+    await settle();
+    const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
+    expect([seed, stored.toSorted()]).toEqual([seed, [...said].toSorted()]);
+    const old = NINE.filter((id) => said.has(id));
+    expect([seed, stored.slice(0, old.length)]).toEqual([seed, old]);
+    for (const { page, key, last } of devices) {
+      expect([seed, page.store.snapshot()]).toEqual([seed, fake.server.data]);
+      expect([seed, page.store.getItem(key)]).toEqual([seed, last]);
+    }
+  }
+});

@@ -87,7 +87,7 @@ beforeEach(() => {
   state.currentConversationId = state.conversations[0]!.id;
 });
 
-const until = (condition: () => boolean) => vi.waitUntil(condition, { interval: 5, timeout: 10_000 });
+const until = (condition: () => boolean) => vi.waitUntil(condition, { interval: 5 });
 const play = async (id: string) => {
   void replayAIMessage(id);
   await until(() => voiceStatus(id) === 'playing');

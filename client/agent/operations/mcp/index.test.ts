@@ -153,7 +153,7 @@ test('a start that another page has asked for is followed to its end', async () 
   settingsSections.tabChosen.call();
   await vi.waitFor(() => expect(cards()).toEqual(['files: 正在启动…']));
   fates.set('files', '还是没有回答');
-  await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：还是没有回答']), 5000);
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 起不来：还是没有回答']));
 });
 
 test('a server with a thousand tools does not make providers refuse them all, and the cards tell what is left out', async () => {
