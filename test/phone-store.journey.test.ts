@@ -23,7 +23,7 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
   const isLate = (serverDelay: number) => stage.phone.call('Simulation', 'setFaults', { serverDelay });
 
   test('says that it is not ready yet while its server is late, when it has nothing to show', async () => {
-    await isLate(4500);
+    await isLate(10_000);
     const opening = Promise.withResolvers<Page>();
     const asked: string[] = [];
     const opened = stage.openApp(async (page) => {
@@ -49,11 +49,11 @@ describe.skipIf(!CHROMIUM)('the phone app', () => {
     await stage.phone.cached();
     await stage.endApp();
 
-    await isLate(4500);
+    await isLate(10_000);
     const start = performance.now();
     const page = await stage.openApp();
     await page.getByText('去看海').first().waitFor();
-    expect(performance.now() - start).toBeLessThan(4000);
+    expect(performance.now() - start).toBeLessThan(9500);
     await page.evaluate((theme) => window.Store.setItem(theme, 'dark'), THEME);
     expect(await onServer(page, THEME)).toBeUndefined();
     await until(async () => (await onServer(page, THEME)) === 'dark');

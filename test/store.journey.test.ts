@@ -72,7 +72,7 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     await write(page, { [TALKS]: '["offline"]' });
     await page.waitForTimeout(1000);
     await server.start();
-    await until(async () => (await server.stored())[TALKS] === '["offline"]', 15_000);
+    await until(async () => (await server.stored())[TALKS] === '["offline"]');
   });
 
   test('a page that starts while the server fails does not overwrite stored data later', async () => {
