@@ -4,7 +4,8 @@ import { createInterface } from 'node:readline';
 
 const habits = process.argv.slice(2);
 const has = (habit) => habits.includes(habit);
-const cancelled = [];
+/** Which calls have begun to wait, and which were cancelled. */
+const heard = [];
 const say = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
 
 if (has('crashes')) {
@@ -28,8 +29,8 @@ const TOOLS = {
   fail: () => ({ content: [{ type: 'text', text: 'no such page' }], isError: true }),
   long: ({ length }) => ({ content: [{ type: 'text', text: 'x'.repeat(length) }] }),
   die: () => process.exit(4),
-  wait: () => undefined,
-  cancelled: () => ({ content: [{ type: 'text', text: JSON.stringify(cancelled) }] }),
+  wait: () => void heard.push('wait'),
+  heard: () => ({ content: [{ type: 'text', text: heard.join() }] }),
 };
 
 function answer({ id, method, params }) {
@@ -50,7 +51,7 @@ function answer({ id, method, params }) {
       return result && say({ id, result });
     }
     case 'notifications/cancelled':
-      cancelled.push(params.requestId);
+      heard.push('cancelled');
   }
 }
 

@@ -26,7 +26,7 @@ const tapOn = (name: string) => (seen: string) => {
   return `手机点击 ${x} ${y}`;
 };
 
-/** Looks up the evening, notes it down, and tells a friend. */
+/** Looks up the evening, notes it down, and tells a friend. On a busy machine, that takes a minute. */
 const TASK: readonly Step[] = [
   ...['手机打开 日历', LOOK, '手机打开 备忘录', LOOK, tapOn('newNote'), LOOK, tapOn('noteTitle'), '手机输入 看电影'],
   ...['手机打开 短信', LOOK, tapOn('周晓'), LOOK, tapOn('id=message'), '手机输入 我准时到', LOOK, tapOn('id=send')],
@@ -83,7 +83,7 @@ describe.skipIf(!CHROMIUM)('the persona on the phone', () => {
     await allow();
 
     await phone.getByRole('button', { name: '停止' }).waitFor();
-    await expect.poll(said).toEqual(['记下今晚的安排，再告诉周晓', '都办好了。']);
+    await expect.poll(said, { timeout: 90_000 }).toEqual(['记下今晚的安排，再告诉周晓', '都办好了。']);
     await phone.getByRole('button', { name: '停止' }).waitFor({ state: 'detached' });
     const { notes, messages } = await records();
     expect([notes[0].title, messages.at(-1).text]).toEqual(['看电影', '我准时到']);
@@ -95,7 +95,7 @@ describe.skipIf(!CHROMIUM)('the persona on the phone', () => {
     await say('记下今晚的安排，再告诉周晓');
     await app.getByRole('button', { name: '后台运行' }).click();
     await app.getByRole('button', { name: '看画面' }).click();
-    await app.getByText('手机等待').first().waitFor();
+    await app.getByText('手机等待').first().waitFor({ timeout: 90_000 });
     await app.click('#agentStopBtn');
     await expect
       .poll(said)

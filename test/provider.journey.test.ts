@@ -42,7 +42,7 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
       );
     });
     expect(stopped).toBe('AbortError');
-    await until(() => provider.requests[1]?.abandoned === true, 2000);
+    await until(() => provider.requests[1]?.abandoned === true);
     expect(provider.requests).toHaveLength(2);
   });
 

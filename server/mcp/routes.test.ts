@@ -76,9 +76,7 @@ test('a program is started, called, started again after a crash, and ends when i
   store({ mcpServers: [small(['child', 'stubborn'])] });
   const { servers } = await askForTools();
   expect(servers).toMatchObject([{ id: 'small', ok: true }]);
-  expect(servers![0]!.tools.map(({ name }) => name)).toEqual(
-    expect.arrayContaining(['echo', 'environment', 'cancelled']),
-  );
+  expect(servers![0]!.tools.map(({ name }) => name)).toEqual(expect.arrayContaining(['echo', 'environment', 'heard']));
   expect(await call('echo', { text: '你好' })).toEqual({ ok: true, text: '你好' });
   expect(await call('fail')).toMatchObject({ ok: false, text: expect.stringContaining('no such page') });
   expect((await call('die')).message).toBe('「small」没有完成：它自己退出了（退出码 4）');
@@ -163,9 +161,12 @@ test('a tool learns that the page has dropped its call', async () => {
   await askForTools();
   const left = new AbortController();
   const waiting = call('wait', {}, left.signal);
-  setTimeout(() => left.abort(), 100);
-  await expect(waiting).rejects.toThrow('aborted');
-  await expect.poll(async () => (await call('cancelled')).text).toMatch(/\[\d\]$/);
+  const isDropped = expect(waiting).rejects.toThrow('aborted');
+  const heard = async () => (await call('heard')).text;
+  await expect.poll(heard).toMatch(/wait$/);
+  left.abort();
+  await isDropped;
+  await expect.poll(heard).toMatch(/wait,cancelled$/);
 });
 
 test('one server that hangs holds up nobody, and the page hears of each change', async () => {

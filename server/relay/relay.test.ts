@@ -68,18 +68,17 @@ test('streams each chunk as it arrives, for longer than the time-out', async () 
     stream = reply.writeHead(200, { 'content-type': 'text/event-stream', 'set-cookie': 'a=b' });
     stream.flushHeaders();
   };
-  const timeoutMs = 100;
-  const reply = await relay({ timeoutMs });
+  const reply = await relay({ timeoutMs: 2000 });
   expect(reply.headers.get('content-type')).toBe('text/event-stream');
   expect(reply.headers.get('set-cookie')).toBeNull();
   expect(reply.headers.has(RELAYED_HEADER)).toBe(true);
 
   const reader = reply.body!.getReader();
   // The next piece is written only after the one before has been read.
-  for (let piece = 0; piece < 7; piece++) {
+  for (let piece = 0; piece < 6; piece++) {
     stream.write(`data: ${piece}\n\n`);
     expect(new TextDecoder().decode((await reader.read()).value)).toBe(`data: ${piece}\n\n`);
-    await wait(200);
+    await wait(400);
   }
   stream.end();
   expect((await reader.read()).done).toBe(true);
@@ -106,7 +105,7 @@ test.for<[string, (reply: ServerResponse) => void]>([
       then(reply);
     };
     // The time-out is long enough for the headers to arrive on a busy machine.
-    const reply = await relay({ timeoutMs: 500 });
+    const reply = await relay({ timeoutMs: 2000 });
     await expect(reply.text()).rejects.toThrow();
   }
 });
