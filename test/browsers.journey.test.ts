@@ -1,8 +1,8 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { zip } from '../store/zip.ts';
 import { BROWSERS, launch, type AnyBrowser, type AnyPage, type BrowserName } from './any-browser.ts';
-import { isWhole } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { isWhole, until } from './browser.ts';
+import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
@@ -102,6 +102,36 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       }
 
       expect(Math.max(...jumps)).toBeLessThan(2);
+    });
+
+    test('keeps a reply in place that is still being written when a message arrives above it', async () => {
+      const page = await open();
+      const text = '雾散之前，先把茶喝完。\n'.repeat(60);
+      const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+      provider.answer(stream([piece], 'silence'));
+      await page.click('[data-conv-id="sea"]');
+      await page.click('#textInput');
+      await page.type('haibian');
+      await page.key('Enter');
+      await page.until((all) => document.getElementById('streaming-reply-text')?.textContent === all, text.trim());
+      await page.until(() => document.getElementById('streaming-reply-preview')!.getAnimations().length === 0);
+      await page.evaluate((step) => document.getElementById('conversationHistory')!.scrollBy(0, -step), STEP);
+      const top = () =>
+        page.evaluate(async () => {
+          for (let frames = 0; frames < 3; frames += 1) await new Promise(requestAnimationFrame);
+          return document.getElementById('streaming-reply-text')!.getBoundingClientRect().top;
+        });
+      const before = await top();
+
+      let sea: { messages: object[] } | undefined;
+      await until(async () => {
+        [sea] = JSON.parse((await server.stored()).ostrel_open_conversations!);
+        return sea!.messages.length === 1;
+      });
+      sea!.messages.push({ ...messages[5], id: 'other' });
+      await server.write({ ostrel_open_conversations: JSON.stringify([sea, { id: 'long', title: 'long', messages }]) });
+      await page.until(() => document.getElementById('msg-other') !== null);
+      expect(Math.abs((await top()) - before)).toBeLessThan(2);
     });
 
     test('leads to a kept message, and stays there', async () => {

@@ -10,6 +10,7 @@ const NEAR_PX = 80;
 const REST_MS = 150;
 
 const history = elements.conversationHistory!;
+const historyEnd = document.getElementById('historyEnd')!;
 
 let list: HTMLElement | undefined;
 let atEnd = true;
@@ -78,7 +79,11 @@ function followScroll() {
   else for (const each of held) each.top -= scrolled;
   const kept = held.findLast(({ element }) => element.isConnected);
   const moved = kept && !atEnd ? topOf(kept.element) - kept.top : 0;
-  if (Math.abs(moved) >= 1) shiftList(shift - moved);
+  if (Math.abs(moved) >= 1) {
+    shiftList(shift - moved);
+    // What changed may stand between the kept element and the outer ones.
+    for (const each of held) if (each !== kept) each.top = topOf(each.element);
+  }
   const isAtTop = lastTop <= Math.max(0, shift);
   if (isAtTop || !restTimer) settleShift();
 
@@ -101,17 +106,22 @@ function middleRow(): Element | undefined {
   return firstBelow(middle, firstBelow(middle, list?.children)?.children);
 }
 
-/** Holds the elements at the upper edge: a chunk, one of its rows, and a paragraph of it. */
+/**
+ * Holds the elements at the upper edge: a chunk, one of its rows, and a paragraph of it; and below them the reply that is
+ * being written, if it fills the screen. Messages may still arrive above it, and in the end its row takes its place.
+ */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
   const atEdge = (candidates: Iterable<Element> = []) => firstBelow(edge, candidates) ?? [...candidates].at(-1);
   const chunk = atEdge(list?.children);
   if (!chunk?.matches('.is-near, .is-at-end')) return;
   const row = atEdge(chunk.children);
+  const below = historyEnd.firstElementChild;
+  const reply = below && topOf(below) < history.clientHeight / 2 ? below : undefined;
   // A new message is still rising to its place.
-  if (row?.getAnimations().length) return void holdElements(chunk);
+  if ([row, reply].some((element) => element?.getAnimations().length)) return void holdElements(chunk);
   const paragraph = atEdge(row?.querySelectorAll('.whitespace-pre-wrap > *'));
-  holdElements(...[chunk, row, paragraph].filter((element) => element !== undefined));
+  holdElements(...[chunk, row, paragraph, reply].filter((element) => element !== undefined));
   isEdgeHeld = true;
 }
 
@@ -186,5 +196,5 @@ export function watchChatScroll() {
     if (!atEnd) holdUpperEdge();
   });
   resized.observe(history);
-  resized.observe(document.getElementById('historyEnd')!);
+  resized.observe(historyEnd);
 }

@@ -234,7 +234,6 @@ export function drawSlice(): boolean {
       ({ element }) => element,
     );
     draw(list, placed);
-    keepPlace();
     arePlaced = true;
   }
   return stale.size + leftLists.length === 0;
