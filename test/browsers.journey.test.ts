@@ -104,24 +104,23 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(Math.max(...jumps)).toBeLessThan(2);
     });
 
-    test('keeps a reply in place that is still being written when a message arrives above it', async () => {
+    test('keeps what is read of a running reply in place, whatever arrives above it, to its end and in a narrow window', async () => {
       const page = await open();
-      const text = '雾散之前，先把茶喝完。\n'.repeat(60);
-      const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
-      provider.answer(stream([piece], 'silence'));
+      const text = Array.from({ length: 60 }, (_, at) => `第${at}句：**雾散之前**，${'先把茶喝完。'.repeat(at % 20)}`);
+      const written = Promise.withResolvers<void>();
+      const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text.join('\n\n') } }] })}\n\n`;
+      provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
       await page.click('[data-conv-id="sea"]');
       await page.click('#textInput');
       await page.type('haibian');
       await page.key('Enter');
-      await page.until((all) => document.getElementById('streaming-reply-text')?.textContent === all, text.trim());
+      await page.until(
+        (end) => !!document.getElementById('streaming-reply-text')?.textContent?.endsWith(end),
+        text[59]!,
+      );
       await page.until(() => document.getElementById('streaming-reply-preview')!.getAnimations().length === 0);
-      await page.evaluate((step) => document.getElementById('conversationHistory')!.scrollBy(0, -step), STEP);
-      const top = () =>
-        page.evaluate(async () => {
-          for (let frames = 0; frames < 3; frames += 1) await new Promise(requestAnimationFrame);
-          return document.getElementById('streaming-reply-text')!.getBoundingClientRect().top;
-        });
-      const before = await top();
+      const moved = (goesThere = false) => page.evaluate(distanceToEdge, '第30句', goesThere);
+      expect(await moved(true)).toBeLessThan(2);
 
       let sea: { messages: object[] } | undefined;
       await until(async () => {
@@ -131,7 +130,15 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       sea!.messages.push({ ...messages[5], id: 'other' });
       await server.write({ ostrel_open_conversations: JSON.stringify([sea, { id: 'long', title: 'long', messages }]) });
       await page.until(() => document.getElementById('msg-other') !== null);
-      expect(Math.abs((await top()) - before)).toBeLessThan(2);
+      expect(await moved()).toBeLessThan(2);
+
+      written.resolve();
+      await page.until(() => document.querySelector('.message-item-ai strong') !== null);
+      expect(await moved()).toBeLessThan(2);
+
+      await page.resize(480, 700);
+      await page.until(() => matchMedia('(max-width: 980px)').matches);
+      expect(await moved()).toBeLessThan(2);
     });
 
     test('leads to a kept message, and stays there', async () => {
@@ -298,6 +305,25 @@ function replaceRecorder(sound: string) {
     }
   };
   Object.assign(window, { MediaRecorder: recorder });
+}
+
+/** How far words of the conversation rest from its upper edge. Runs in the page, and scrolls there first if `goesThere`. */
+async function distanceToEdge(words: string, goesThere: boolean) {
+  const history = document.getElementById('conversationHistory')!;
+  const distance = () => {
+    const range = new Range();
+    const texts = document.createTreeWalker(history, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode() && range.collapsed) {
+      const at = texts.currentNode.textContent!.indexOf(words);
+      if (at < 0) continue;
+      range.setStart(texts.currentNode, at);
+      range.setEnd(texts.currentNode, at + 1);
+    }
+    return range.getBoundingClientRect().top - history.getBoundingClientRect().top;
+  };
+  if (goesThere) history.scrollBy(0, distance());
+  for (let frames = 0; frames < 3; frames += 1) await new Promise(requestAnimationFrame);
+  return Math.abs(distance());
 }
 
 /** Runs in the page before the wheel turns, and follows the row under the mouse until it rests. */

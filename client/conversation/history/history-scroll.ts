@@ -4,6 +4,7 @@
  * anchoring of their own, but not all, so the style sheet switches it off.
  */
 import { elements } from '../../ui/elements.ts';
+import { sameWords, wordsBelow } from './words.ts';
 
 const NEAR_PX = 80;
 /** The pause after which a scroll counts as finished. */
@@ -17,10 +18,10 @@ let atEnd = true;
 /** The scroll position at the last check. */
 let lastTop = 0;
 /**
- * The elements to keep in place, from the outermost to the innermost, with their distance from the upper edge. An inner
- * one may be drawn anew; then the next outer one counts.
+ * What to keep in place, from the outermost element to the innermost, or to words in it, with the distance from the upper
+ * edge. An inner one may be drawn anew; then the next outer one counts.
  */
-let held: { element: Element; top: number }[] = [];
+let held: { part: Element | Range; top: number }[] = [];
 /**
  * Whether `held` contains the elements at the upper edge. False until these are laid out; the earlier ones count
  * meanwhile.
@@ -36,15 +37,18 @@ let isTouched = false;
 
 const endPosition = () => history.scrollHeight - history.clientHeight;
 
-const topOf = (element: Element) => element.getBoundingClientRect().top - history.getBoundingClientRect().top;
+const topOf = (part: Element | Range) => part.getBoundingClientRect().top - history.getBoundingClientRect().top;
 
-const holdElements = (...kept: Element[]) => (held = kept.map((element) => ({ element, top: topOf(element) })));
+const hold = (...parts: (Element | Range)[]) => (held = parts.map((part) => ({ part, top: topOf(part) })));
+
+/** Whether something still stands in the page. Words that are gone leave an empty range. */
+const isThere = (part: Element | Range) => (part instanceof Range ? !part.collapsed : part.isConnected);
 
 export function scrollChatToBottom() {
   atEnd = true;
   shiftList(0);
   lastTop = history.scrollTop = endPosition();
-  if (list?.lastElementChild) holdElements(list.lastElementChild);
+  if (list?.lastElementChild) hold(list.lastElementChild);
 }
 
 /** Scrolls to a row, which then stays there until the user scrolls on. */
@@ -53,7 +57,7 @@ export function scrollToRow(row: HTMLElement) {
   row.scrollIntoView({ block: row.offsetHeight > history.clientHeight ? 'start' : 'center' });
   atEnd = false;
   lastTop = history.scrollTop;
-  holdElements(row);
+  hold(row);
   isEdgeHeld = true;
 }
 
@@ -75,14 +79,14 @@ function followScroll() {
   if (scrolled < 0) atEnd = false;
 
   const ledTo = Math.abs(scrolled) > 2 * history.clientHeight && middleRow();
-  if (ledTo) holdElements(ledTo);
+  if (ledTo) hold(ledTo);
   else for (const each of held) each.top -= scrolled;
-  const kept = held.findLast(({ element }) => element.isConnected);
-  const moved = kept && !atEnd ? topOf(kept.element) - kept.top : 0;
+  const kept = held.findLast(({ part }) => isThere(part));
+  const moved = kept && !atEnd ? topOf(kept.part) - kept.top : 0;
   if (Math.abs(moved) >= 1) {
     shiftList(shift - moved);
-    // What changed may stand between the kept element and the outer ones.
-    for (const each of held) if (each !== kept) each.top = topOf(each.element);
+    // What changed may stand between this part and the outer ones.
+    for (const each of held) if (each !== kept) each.top = topOf(each.part);
   }
   const isAtTop = lastTop <= Math.max(0, shift);
   if (isAtTop || !restTimer) settleShift();
@@ -107,8 +111,8 @@ function middleRow(): Element | undefined {
 }
 
 /**
- * Holds the elements at the upper edge: a chunk, one of its rows, and a paragraph of it; and below them the reply that is
- * being written, if it fills the screen. Messages may still arrive above it, and in the end its row takes its place.
+ * Holds what is at the upper edge: a chunk, one of its rows, and a paragraph of it. A reply that is being written counts
+ * more once it fills the screen: messages may still arrive above it. In the end, a row takes its place.
  */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
@@ -119,10 +123,20 @@ function holdUpperEdge() {
   const below = historyEnd.firstElementChild;
   const reply = below && topOf(below) < history.clientHeight / 2 ? below : undefined;
   // A new message is still rising to its place.
-  if ([row, reply].some((element) => element?.getAnimations().length)) return void holdElements(chunk);
-  const paragraph = atEdge(row?.querySelectorAll('.whitespace-pre-wrap > *'));
-  holdElements(...[chunk, row, paragraph, reply].filter((element) => element !== undefined));
+  if ([row, reply].some((element) => element?.getAnimations().length)) return void hold(chunk);
+  const text = (reply ?? row)?.querySelector('.whitespace-pre-wrap');
+  // A text without markup has no paragraphs, however long it is.
+  const inner = text ? (atEdge(text.children) ?? wordsBelow(edge, text)) : undefined;
+  hold(...[chunk, row, reply, inner].filter((part) => part !== undefined));
   isEdgeHeld = true;
+}
+
+/** Stays with the words that the user reads in the preview of a reply, when this row is about to take its place. */
+export function readOnIn(row: HTMLElement) {
+  const words = held.at(-1);
+  if (!(words?.part instanceof Range) || !historyEnd.contains(words.part.startContainer)) return;
+  const same = sameWords(words.part, row.querySelector('.whitespace-pre-wrap')!);
+  if (same) held.push({ part: same, top: words.top });
 }
 
 function shiftList(px: number) {

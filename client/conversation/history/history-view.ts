@@ -16,7 +16,7 @@ import { painted } from '../../ui/motion.ts';
 import { toggleMessageFavorite } from '../notes/favorites.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
-import { scrollToRow } from './history-scroll.ts';
+import { readOnIn, scrollToRow } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
 import { announce } from './turn-status.ts';
@@ -77,11 +77,12 @@ function drawFrame() {
   if (conversation?.id !== openId) openHistory(conversation);
   if (!conversation) return void (drawSlice() || drawFrameSoon());
 
+  let arrived: readonly ChatMessage[] = [];
   if (areMessagesStale) {
     areMessagesStale = false;
     messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
     // New messages are animated, except for a reply that takes the place of its preview.
-    const arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
+    arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
     if (!isOpening) announce(arrived);
   }
   for (const id of changedTurns) redrawMessage(id);
@@ -89,7 +90,10 @@ function drawFrame() {
   const isDrawn = drawSlice();
 
   // If several replies are on their way, the newest shows.
-  const isTyping = drawHistoryEnd(conversation, lastSaid(messages), runningTurns(conversation.id).at(-1), isOpening);
+  const turn = runningTurns(conversation.id).at(-1);
+  const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
+  if (reply) readOnIn(findRow(reply.id)!);
+  const isTyping = drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();
 }
