@@ -10,13 +10,13 @@ import { startConversation } from './conversation/index.ts';
 import { RELOAD } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
 import { startFrame } from './shell/frame/index.ts';
+import { keepPresses } from './shell/frame/kept-presses.ts';
 import { followViewport } from './shell/frame/viewport.ts';
 import { loadCharacterCard } from './state/cards/index.ts';
 import { loadConversations, loadFavorites } from './state/conversations.ts';
 import { loadUserProfile } from './state/profile.ts';
 import { loadApiSecrets, loadSettings } from './state/settings/index.ts';
 import { watchWidth } from './state/view.ts';
-import { keepPresses } from './ui/kept-presses.ts';
 import { firstFrame } from './ui/motion.ts';
 import { openAnnouncementDeferred } from './upkeep/welcome-notice.ts';
 

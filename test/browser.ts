@@ -43,8 +43,13 @@ export const revealed = (page: Page | Frame) =>
 export const isWhole = () => {
   const { uiBoot, uiWaits } = document.documentElement.dataset;
   // On a busy machine, the page shows itself before it is ready. Later it cancels the presses that it keeps.
-  const isReady = uiBoot === undefined && uiWaits === undefined;
-  return isReady && dispatchEvent(new Event('click', { cancelable: true }));
+  if (uiBoot !== undefined || uiWaits !== undefined) return false;
+  const button = document.createElement('button');
+  button.className = 'mic-btn';
+  document.body.append(button);
+  const isHeard = button.dispatchEvent(new MouseEvent('click', { cancelable: true }));
+  button.remove();
+  return isHeard;
 };
 
 /** Waits until everything has started. A user's presses may come before that, but not what a test calls in the page. */

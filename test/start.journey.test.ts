@@ -1,9 +1,12 @@
-import type { BrowserContext } from 'playwright-core';
+import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM, revealed, allStarted } from './browser.ts';
 import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
+
+/** A phone starts with the list of conversations. */
+const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true, userAgent: 'Mobile' };
 
 /** Keeps back the code that follows the first frame until the returned function is called. */
 async function holdRest(context: BrowserContext) {
@@ -15,14 +18,24 @@ async function holdRest(context: BrowserContext) {
   return held.resolve;
 }
 
+function addPlugin(context: BrowserContext, code: string) {
+  const manifest = { id: 'early', dir: 'early', name: 'early', entry: 'index.js', defaultEnabled: true };
+  const plugins = [{ ...manifest, styles: [], scripts: [], after: [], capabilities: [] }];
+  return context.route('**/mods/**', (route) =>
+    route.request().url().endsWith('.json')
+      ? route.fulfill({ json: { plugins } })
+      : route.fulfill({ contentType: 'text/javascript', body: code }),
+  );
+}
+
 describe.skipIf(!CHROMIUM)('right after the first frame', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
   afterAll(() => provider.close());
   const shared = stage();
 
-  const open = async (prepare: (context: BrowserContext) => Promise<unknown>) => {
-    const context = await shared.browser.newContext({ baseURL: shared.server.url });
+  const open = async (prepare: (context: BrowserContext) => Promise<unknown>, options: BrowserContextOptions = {}) => {
+    const context = await shared.browser.newContext({ baseURL: shared.server.url, ...options });
     await prepare(context);
     const page = await context.newPage();
     await page.goto('/');
@@ -52,6 +65,16 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     await page.click('#showSidebar');
     await page.locator('.conversation-item', { hasText: '新对话' }).click();
     expect(await page.inputValue('#textInput')).toBe('去山里');
+  });
+
+  test('who waits long for the rest of the page reads what they can do, for as long as that is true', async () => {
+    let release = () => {};
+    const page = await open(async (context) => (release = await holdRest(context)));
+    const notice = page.locator('.store-save-alert.is-visible', { hasText: '刷新页面' });
+    await notice.waitFor();
+    release();
+    await notice.waitFor({ state: 'detached' });
+    await allStarted(page);
   });
 
   test('a message has all that she knows and can do, and a press on the settings opens them', async () => {
@@ -98,17 +121,9 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
   });
 
   test('a plug-in finds every global', async () => {
-    const manifest = { id: 'early', dir: 'early', name: 'early', entry: 'index.js', defaultEnabled: true };
-    const plugins = [{ ...manifest, styles: [], scripts: [], after: [], capabilities: [] }];
     const code = `window.found = Object.keys(window); window.hosts = [OstrelHost.theme, OstrelHost.achievements];
       OstrelMods.register('early', () => {})`;
-    const page = await open((context) =>
-      context.route('**/mods/**', (route) =>
-        route.request().url().endsWith('.json')
-          ? route.fulfill({ json: { plugins } })
-          : route.fulfill({ contentType: 'text/javascript', body: code }),
-      ),
-    );
+    const page = await open((context) => addPlugin(context, code));
     await page.waitForFunction(() => 'found' in window);
     await allStarted(page);
     const [missing, hosts] = await page.evaluate(() => {
@@ -126,6 +141,8 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     );
     const dialog = page.getByRole('dialog', { name: '页面没有加载完整' });
     await dialog.getByText('取消').click();
+    await page.click('#headerSettingsBtn');
+    await dialog.getByText('取消').click();
     await page.click('#textInput');
     await page.keyboard.insertText('在吗');
     await page.keyboard.press('Enter');
@@ -135,5 +152,39 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     isMissing = false;
     await dialog.getByText('重新加载').click();
     await allStarted(page);
+  });
+
+  test('what the user presses happens to what they had before them, and leads away from nothing that they open later', async () => {
+    const messages = [{ id: 'shell', role: 'assistant', text: '捡到一枚贝壳', timestamp: '10:00' }];
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
+      ostrel_open_conversations: JSON.stringify([
+        { id: 'sea', title: '海边', messages },
+        { id: 'hills', title: '山里', messages: [] },
+      ]),
+    });
+    let release = () => {};
+    const page = await open(async (context) => (release = await holdRest(context)), PHONE);
+    const row = (title: string) => page.locator('.mm-conv-row', { hasText: title });
+    await row('海边').tap();
+    await page.locator('#msg-shell .message-action-btn').tap();
+    await page.tap('#mobileMoreBtn');
+    await page.tap('#mobileBackBtn');
+    await row('海边').click({ button: 'right' });
+    await page.getByRole('menuitem', { name: '收藏对话' }).tap();
+    await row('山里').click({ button: 'right' });
+    await page.keyboard.press('Escape');
+    await page.tap('[data-mobile-nav="memories"]');
+    await page.tap('#initialTextInput');
+
+    release();
+    await allStarted(page);
+    expect(await page.locator('#mobileShellSheet, #memoryPage').filter({ visible: true }).count()).toBe(0);
+    expect(await page.locator('#textInput').isVisible()).toBe(true);
+    await page.tap('#mobileBackBtn');
+    expect(await page.locator('.mm-conv-row .glyph-star').count()).toBe(1);
+    await row('海边').locator('.glyph-star').waitFor();
+    await row('海边').tap();
+    await page.locator('#msg-shell').getByText('已收藏').waitFor();
   });
 });

@@ -1,4 +1,5 @@
 /** The persona's impression of the user, written by the model when the user requests it. */
+import { wholePage } from '../base/start.ts';
 import { cutText } from '../base/text.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
 import type { RequestMessage } from '../providers/types.ts';
@@ -33,6 +34,8 @@ export async function requestUserImpression(): Promise<ImpressionResult> {
 
 async function writeImpression(): Promise<ImpressionResult> {
   const conversation = getCurrentConversation();
+  // Her memory starts after the first frame.
+  await wholePage();
   const messages = conversation ? await loadHistory(conversation) : [];
   const dialogue = messages.filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
   const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';

@@ -1,5 +1,6 @@
 /** Creates, changes and deletes conversations. */
 import { generateId } from '../../base/ids.ts';
+import { wholePage } from '../../base/start.ts';
 import { memory } from '../../chat/services.ts';
 import { stopRepliesOf } from '../../chat/turn/turn.ts';
 import { saveNow } from '../../platform/store/index.ts';
@@ -77,5 +78,6 @@ export function removeConversations(ids: ReadonlySet<string>) {
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
   forgetUnsent((id) => ids.has(id));
-  void memory.current?.forgetConversations(ids);
+  // The memory starts after the first frame.
+  void wholePage().then(() => memory.current?.forgetConversations(ids));
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { provideMemory } from '../../../test/services.ts';
+import { beginStart, wholePage } from '../../base/start.ts';
 import { activeReplyAborts } from '../../chat/turn/turn.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation, Favorite } from '../../state/records.ts';
@@ -28,7 +29,7 @@ beforeEach(() => {
   state.favorites = [favorite('1', 'a'), favorite('2', 'b'), favorite('3')];
 });
 
-test('what belongs to a deleted conversation goes with it, without waiting for the memory', () => {
+test('what belongs to a deleted conversation goes with it, without waiting for the memory', async () => {
   const { forgetConversations } = provideMemory({ forgetConversations: vi.fn(() => new Promise<void>(() => {})) });
   const [running, other] = [new AbortController(), new AbortController()];
   activeReplyAborts.set('a:m', running).set('ab:m', other);
@@ -46,6 +47,17 @@ test('what belongs to a deleted conversation goes with it, without waiting for t
     'notes',
     'home',
   ]);
+  await wholePage();
+  expect(forgetConversations).toHaveBeenCalledExactlyOnceWith(new Set(['a']));
+});
+
+test('the diary of a conversation goes with it, also when that is deleted before the memory has started', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  void beginStart(() => promise);
+  removeConversations(new Set(['a']));
+  const { forgetConversations } = provideMemory({ forgetConversations: vi.fn(async () => {}) });
+  resolve();
+  await wholePage();
   expect(forgetConversations).toHaveBeenCalledExactlyOnceWith(new Set(['a']));
 });
 
