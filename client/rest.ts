@@ -13,6 +13,7 @@ import { startSettings } from './settings/index.ts';
 import { startShell } from './shell/index.ts';
 import { startSpeech } from './speech/index.ts';
 import { startUpkeep } from './upkeep/index.ts';
+import { hasAgreedAnnouncement } from './upkeep/welcome-notice.ts';
 
 /** Between the steps are pauses, since the user may be typing by now. */
 export async function startRest(announcementPending: boolean) {
@@ -27,7 +28,11 @@ export async function startRest(announcementPending: boolean) {
     ['定时任务', startScheduledTasks],
     // From now on, code of plug-ins may run in any pause, and it finds all of the above.
     ['插件', startPlugins],
-    ['插件的开场', () => OstrelMods.markAppReady({ announcementPending })],
+    // By now, the user may have closed the notice.
+    [
+      '插件的开场',
+      () => OstrelMods.markAppReady({ announcementPending: announcementPending && !hasAgreedAnnouncement() }),
+    ],
   ]);
   for await (const step of steps) await startAll([step]);
   void startAll([['较早的消息', fillUp]]);

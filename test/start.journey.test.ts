@@ -187,4 +187,20 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     await row('海边').tap();
     await page.locator('#msg-shell').getByText('已收藏').waitFor();
   });
+
+  test('a plug-in waits for no notice that the user has closed before it came', async () => {
+    await shared.server.write({ ostrel_open_settings: '{}' });
+    const code = `OstrelMods.register('early', (host) => host.on('app-ready', (detail) => (window.ready = detail)))`;
+    let release = () => {};
+    const page = await open(async (context) => {
+      await addPlugin(context, code);
+      release = await holdRest(context);
+    });
+    await page.locator('#announcementOverlay').waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#announcementOverlay').waitFor({ state: 'hidden' });
+    release();
+    const ready = await page.waitForFunction(() => (window as any).ready);
+    expect(await ready.jsonValue()).toEqual({ announcementPending: false });
+  });
 });

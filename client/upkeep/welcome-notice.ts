@@ -23,9 +23,11 @@ export const tellPlugins = (event: 'announcement-pending' | 'announcement-closed
 
 let panel: ClosablePanel;
 
+export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
+
 /** Opens the notice once the page has started. Returns whether it will be shown. */
 export function openAnnouncementDeferred(): boolean {
-  if (state.settings.announcementAgreed === true) return false;
+  if (hasAgreedAnnouncement()) return false;
   panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
   tellPlugins('announcement-pending');
   state.announcement = { ...NOTICE };
