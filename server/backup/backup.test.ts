@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { fingerprint } from '../../common/fingerprint.ts';
+import { folderFor } from '../../common/plugins/ids.ts';
 import { readZip } from '../../common/plugins/zip.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { zip } from '../../store/zip.ts';
@@ -503,12 +504,18 @@ test('of a damaged, foreign or hostile file nothing is taken over, and the user 
   );
 });
 
-test('a plug-in’s file whose name this system doesn’t allow keeps nothing else back', async () => {
+test.each([
+  ['has a name that this system doesn’t allow', [`mods/demo/${'x'.repeat(300)}.mp3`]],
+  // As two names that differ in case only do on some systems, these lead to the same file on all.
+  ['would take another one’s place', ['mods/con/index.js', `mods/${folderFor('con')}/index.js`]],
+])('a plug-in’s file that %s keeps nothing else back', async (_, added) => {
   const files = await unpacked(await backupOf(await device({ ostrel_theme: 'dark' }, { 'mods/demo/index.js': '1' })));
   const to = await device();
-  const backup = packed({ ...files, [`mods/demo/${'x'.repeat(300)}.mp3`]: '2' });
+  const backup = packed({ ...files, ...Object.fromEntries(added.map((path) => [path, path])) });
   expect(await restore(to, backup)).toEqual({ status: 200, ok: true });
-  expect(await everything(to)).toMatchObject({ values: { ostrel_theme: 'dark' }, mods: { 'demo/index.js': '1' } });
+  const { values, mods } = await everything(to);
+  expect(values).toEqual({ ostrel_theme: 'dark' });
+  expect(Object.values(mods)).toEqual(['1', ...added.slice(0, -1)]);
 });
 
 test('an upload that breaks off changes nothing, and the next one is taken', async () => {

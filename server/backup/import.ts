@@ -92,7 +92,8 @@ export function openImports(to: BackedUp, log: Log) {
       throw error;
     }
     const { length, 0: first } = backup.unnameable;
-    if (length > 0) log.warn('Backup', `有 ${length} 个文件没有导入，这台设备不允许它们的名字，例如 ${first}`);
+    if (length > 0)
+      log.warn('Backup', `有 ${length} 个文件没有导入，它们的名字在这台设备上不能用或已被占用，例如 ${first}`);
     await backup.close();
     for (const folders of [to.mods, to.skills])
       await folders.finishImport(backup.id).catch((error: Error) => {

@@ -65,7 +65,9 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
   const { files } = await readContents(zip, entries);
   const paths = Object.keys(files);
-  const isSound = (path: string) => entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path);
+  const isInFile = (path: string) => [...path.matchAll(/\//g)].some(({ index }) => entries.has(path.slice(0, index)));
+  const isSound = (path: string) =>
+    entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path) && !isInFile(path);
   if (paths.length !== entries.size - 1 || !paths.every(isSound)) throw damaged();
   await checkRoom(work, files);
 
@@ -89,9 +91,12 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   return { database: join(work, DATABASE), values: {}, secrets: secrets?.output ?? {}, unnameable };
 }
 
-/** Whether the system doesn't allow a file's name. Windows says then that there is no such file. */
+/**
+ * Whether a file can't have its name here. Windows says of some names that there is no such file. Where case doesn't
+ * matter, another file or folder may have the name already.
+ */
 const isNameRefused = (error: unknown) =>
-  ['ENAMETOOLONG', 'EINVAL', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '');
+  ['ENAMETOOLONG', 'EINVAL', 'ENOENT', 'EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
 async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): Promise<BackupContents> {
   const entry = entries.get(CONTENTS);
