@@ -326,8 +326,21 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.click('[data-ma-preset="anthropic"]');
     await page.getByText('已改用').waitFor();
     await page.click('[data-ma-submit]');
+
+    const add = page.locator('.cpc-available-list .cpc-enable-model');
+    await add.first().waitFor();
+    const drawn = await add.count();
+    expect(drawn).toBeLessThan(500);
+    await add.last().focus();
+    await expect.poll(() => add.count()).toBeGreaterThan(drawn);
+    // Tab leads on to a model that wasn't there before.
+    await page.keyboard.press('Tab');
+    expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset.cpcModel)).toBe(
+      await add.nth(drawn).getAttribute('data-cpc-model'),
+    );
+
     await page.fill('.cpc-manual-model', 'model-9999');
-    await page.click('.cpc-available-row:not(.hidden) .cpc-enable-model');
+    await page.click('.cpc-available-list .cpc-enable-model');
     await page.locator('.cpc-configured-row', { hasText: 'model-9999' }).waitFor();
   });
 

@@ -15,15 +15,35 @@ import { findProvider } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
 import { addOfferedModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
 
+/**
+ * How many of the models on offer are drawn at once. The next ones follow before the user has scrolled to them, or gone
+ * there with Tab: thousands of rows would hold up the page whenever it opens or filters them.
+ */
+const SLICE_ROWS = 100;
+
 export function startChatModels(card: HTMLElement) {
   const typed = card.querySelector<HTMLInputElement>('.cpc-manual-model')!;
+  const available = card.querySelector<HTMLElement>('.cpc-available-list')!;
   const fetchButton = card.querySelector<HTMLButtonElement>('.cpc-fetch')!;
+  let maxRows = SLICE_ROWS;
 
   function drawModels() {
     const provider = findProvider('chat', modelsPage.openId);
     if (!provider) return;
     draw(card.querySelector<HTMLElement>('.cpc-configured-list')!, configuredModels(provider));
-    draw(card.querySelector<HTMLElement>('.cpc-available-list')!, availableModels(provider, typed.value));
+    draw(available, availableModels(provider, typed.value, maxRows));
+  }
+
+  function startAtTop() {
+    maxRows = SLICE_ROWS;
+    available.scrollTop = 0;
+  }
+
+  function drawMore() {
+    const { scrollHeight, scrollTop, clientHeight } = available;
+    if (available.childElementCount < maxRows || scrollHeight - scrollTop > 5 * clientHeight) return;
+    maxRows += SLICE_ROWS;
+    drawModels();
   }
 
   function addTyped() {
@@ -33,11 +53,21 @@ export function startChatModels(card: HTMLElement) {
     else typed.focus();
   }
 
-  typed.addEventListener('input', drawModels);
+  typed.addEventListener('input', () => {
+    startAtTop();
+    drawModels();
+  });
+  available.addEventListener('scroll', drawMore);
   typed.addEventListener('keydown', (event) => event.key === 'Enter' && !isComposingKey(event) && addTyped());
   card.querySelector('.cpc-add-model')!.addEventListener('click', addTyped);
   fetchButton.addEventListener('click', () => void fetchModels(fetchButton, modelsPage.openId));
-  return { draw: drawModels, forgetFilter: () => void (typed.value = '') };
+  return {
+    draw: drawModels,
+    forgetFilter() {
+      typed.value = '';
+      startAtTop();
+    },
+  };
 }
 
 const note = (text: string) => html`<p class="cpc-models-empty">${text}</p>`;
@@ -70,11 +100,12 @@ function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown
   );
 }
 
-/**
- * The models that the provider offers. Those that don't match the filter are hidden and not removed: a relay offers
- * hundreds of models, and rows are slow to build.
- */
-function availableModels({ id, models = [], selectedModels = [] }: ProviderProfile, filter: string): unknown {
+/** The models that the provider offers and that match the filter, `maxRows` of them at most. */
+function availableModels(
+  { id, models = [], selectedModels = [] }: ProviderProfile,
+  filter: string,
+  maxRows: number,
+): unknown {
   const candidates = models.filter((model) => !selectedModels.includes(model));
   if (candidates.length === 0)
     return note(
@@ -83,15 +114,16 @@ function availableModels({ id, models = [], selectedModels = [] }: ProviderProfi
         : '还没有候选模型：点「获取模型」拉取，或手动输入添加。',
     );
   const query = filter.trim().toLowerCase();
-  const matches = (model: string) => model.toLowerCase().includes(query);
-  return html`${repeat(
-    candidates,
+  const matches = candidates.filter((model) => model.toLowerCase().includes(query));
+  if (matches.length === 0) return note('没有匹配的模型');
+  return repeat(
+    matches.slice(0, maxRows),
     (model) => model,
-    (model) => availableRow(id, model, matches(model)),
-  )}${candidates.some(matches) ? '' : note('没有匹配的模型')}`;
+    (model) => availableRow(id, model),
+  );
 }
 
-function availableRow(id: string, model: string, isShown: boolean): TemplateResult {
+function availableRow(id: string, model: string): TemplateResult {
   const action = (className: string, title: string, text: string, act: typeof tickModel) =>
     html`<button
       type="button"
@@ -103,12 +135,7 @@ function availableRow(id: string, model: string, isShown: boolean): TemplateResu
     >
       ${text}
     </button>`;
-  return html`<div
-    class="cpc-available-row ${isShown ? '' : 'hidden'}"
-    role="group"
-    aria-label=${model}
-    data-model-name=${model.toLowerCase()}
-  >
+  return html`<div class="cpc-available-row" role="group" aria-label=${model} data-model-name=${model.toLowerCase()}>
     <span class="cpc-available-name" title=${model}>${model}</span>
     ${action('cpc-forget-model', '从候选列表删除', '✕', forgetKnownModel)}
     ${action('cpc-enable-model', '加入已配置模型', '＋', tickModel)}
