@@ -56,22 +56,45 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
   return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
 }
 
-/** Signs of a plan that repeats or lasts, as "每月5日", "5日起" or "10月1-7日": it has no single end. */
-const LASTS = /[每起始至到、~～—–]|[月日号]\s*-|(月\s*|[./])\d{1,2}\s*-|[-/]\s*\d{4}/;
-/** From when to when on its day a plan lasts. */
-const HOURS = /\d{1,2}[:：]\d\d\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d/;
+/** Signs of a plan without an end: it repeats, or begins on a day, as "5日起". */
+const ENDLESS = /[每起始]|[月日号以之]后/;
+/** Signs of a plan that lasts, whether or not `LAST` finds until when. */
+const LASTS = /[至到、~～—–]|[月日号]\s*-|(月\s*|[./])\d{1,2}\s*-|[-/]\s*\d{4}/;
+/** The last of several days, as in "10月1-7日", "12月23、24日" or "2026-12-30 - 2027-01-02". */
+const LAST =
+  /[至到~～—–、，,和或及-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})(?=[日号\s（(]|$)\D*$/;
+/** A time of day, or from when to when on its day a plan lasts. */
+const HOURS = /\d{1,2}[:：]\d\d(\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d)?/g;
 
-/** Whether the day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
+/** Whether the last day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
 export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
-  const hint = dayOrMonthOf(date);
-  return hint !== null && !LASTS.test(date.replace(HOURS, '')) && daysOf(hint, now)[0]! < midnight(now).getTime();
+  const first = dayOrMonthOf(date);
+  const last = first && lastDayOf(date, first);
+  return first !== null && last !== null && spansOf(first, last, now)[0]!.end < midnight(now).getTime();
 }
 
-/** The days, or ends of months, that may be meant, the one closest to today first. */
-function daysOf({ year, month, day }: DayHint, now: Date): number[] {
-  const distance = (time: number) => Math.abs(time - midnight(now).getTime());
-  return (year ? [year] : [-1, 0, 1].map((years) => now.getFullYear() + years))
-    .map((each) => new Date(each, day ? month - 1 : month, day ?? 0).getTime()) // Day 0 ends the month before.
+/** The last day of a plan, which is mostly its `first`. Null if the plan has none, or none that is understood. */
+function lastDayOf(date: string, first: DayHint): DayHint | null {
+  const days = date.replace(HOURS, '');
+  if (ENDLESS.test(days)) return null;
+  const { year, month, day } = (first.day && LAST.exec(days)?.groups) || {};
+  if (day) return { ...(year && { year: Number(year) }), month: Number(month ?? first.month), day: Number(day) };
+  return LASTS.test(days) ? null : first;
+}
+
+/** When a plan may begin and end, the likeliest year first. A month counts as its last day. */
+function spansOf(first: DayHint, last: DayHint, now: Date) {
+  const today = midnight(now).getTime();
+  // Day 0 ends the month before.
+  const timeOf = ({ month, day }: DayHint, year: number) => new Date(year, day ? month - 1 : month, day ?? 0).getTime();
+  const spanIn = (year: number) => {
+    const [begin, end] = [timeOf(first, year), timeOf(last, last.year ?? year)];
+    return { begin, end: end < begin ? timeOf(last, year + 1) : end };
+  };
+  // Plans are made ahead: without a year, a day that has passed is meant only if it is much closer than the next one.
+  const distance = ({ begin, end }: ReturnType<typeof spanIn>) => Math.max(begin - today, 3 * (today - end), 0);
+  return (first.year ? [first.year] : [-1, 0, 1].map((years) => now.getFullYear() + years))
+    .map(spanIn)
     .sort((one, other) => distance(one) - distance(other));
 }
 
@@ -85,13 +108,14 @@ export function planDue({ date }: Pick<PlanEntry, 'date'>, now = new Date()): nu
   const [, weekdays] = /每个?(?:周|星期|礼拜)([一二三四五六日天][一二三四五六日天、和]*)/.exec(date) ?? [];
   if (weekdays)
     return midnight(now, Math.min(...weekdays.match(/[^、和]/g)!.map((day) => daysUntil(day, now)))).getTime();
-  const hint = dayOrMonthOf(date);
-  if (!hint || /[起始]/.test(date)) return Number.MAX_VALUE;
+  const first = dayOrMonthOf(date);
+  const repeats = date.includes('每');
+  if (!first || (ENDLESS.test(date) && !repeats)) return Number.MAX_VALUE;
   const today = midnight(now).getTime();
-  const days = daysOf(hint, now);
-  if (days[0]! >= today) return days[0]!;
-  // It has begun and isn't over, so it lasts or repeats.
-  return date.includes('每') ? Math.min(Number.MAX_VALUE, ...days.filter((day) => day >= today)) : today;
+  const spans = spansOf(first, lastDayOf(date, first) ?? first, now);
+  // One that has begun and isn't over lasts until today, or repeats.
+  if (!repeats) return Math.max(today, spans[0]!.begin);
+  return Math.min(Number.MAX_VALUE, ...spans.map(({ begin }) => begin).filter((day) => day >= today));
 }
 
 const weekdayOf = (name: string): number => WEEK.indexOf(name.replace('天', '日'));

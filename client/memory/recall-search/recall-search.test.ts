@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
+import { midnight } from '../../base/calendar.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { loadConversations } from '../../state/conversations.ts';
@@ -73,11 +74,33 @@ test.each([
   ['11月-1月', false],
   ['12月23、24日', false],
   ['12月20日开始', false],
+  ['12月20日以后', false],
+  ['9月1日', false],
   ['每年3月14日', false],
+  ['每月20日-23日', false],
   ['下周三', false],
   ['', false],
 ])('on Christmas Eve, a plan for %j is over: %s', (date, isOver) => {
   expect(planIsOver({ date }, new Date(2026, 11, 24, 20))).toBe(isOver);
+});
+
+test.each([
+  ['10月1-7日', '2026-10-07'],
+  ['10月1日（周四）至7日（周三）', '2026-10-07'],
+  ['2026-10-01 ~ 2026-10-07', '2026-10-07'],
+  ['2026.9.30-10.7', '2026-10-07'],
+  ['10月5日 9:00 到 10月7日 18:00', '2026-10-07'],
+  ['10月6、7日', '2026-10-07'],
+  ['10月6日或7日', '2026-10-07'],
+  ['1月10日到12月20日', '2026-12-20'],
+  ['12月30日-1月2日', '2027-01-02'],
+  ['2026年12月30日至1月2日', '2027-01-02'],
+  ['2026年12月30日至2027年1月2日', '2027-01-02'],
+])('a plan for %j is over once its last day is, and not in the months before', (date, lastDay) => {
+  const end = midnight(new Date(`${lastDay}T12:00`), 1);
+  const before = Array.from({ length: 250 }, (_, days) => midnight(end, -days - 1));
+  expect([new Date(end.getTime() - 1), ...before].filter((now) => planIsOver({ date }, now))).toEqual([]);
+  expect(planIsOver({ date }, end)).toBe(true);
 });
 
 test('on Christmas Eve, a Thursday, plans are due in this order', () => {
