@@ -93,7 +93,14 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     provider.answer(speaks({ text: '当然记得。' }));
 
     let release = () => {};
-    const page = await open(async (context) => (release = await holdRest(context)));
+    const page = await open(async (context) => {
+      release = await holdRest(context);
+      // It is a large memory.
+      await context.route('**/api/memory/core?*', async (route) => {
+        await new Promise((wait) => setTimeout(wait, 1000));
+        await route.continue();
+      });
+    });
     await page.click('#initialTextInput');
     await page.keyboard.insertText('年糕你还记得吧？');
     await page.click('#initialSendBtn');

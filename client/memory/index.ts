@@ -1,3 +1,4 @@
+import { pause } from '../base/pause.ts';
 import { startAll } from '../base/start.ts';
 import { memory } from '../chat/services.ts';
 import { memoryChange, serverReached } from '../platform/store/index.ts';
@@ -12,6 +13,9 @@ import { requestMemorySummary } from './summary/index.ts';
 import { prefetchMemoryVectorRecall } from './vectors/recall.ts';
 import { readIndexAhead } from './vectors/update.ts';
 
+/** How long the first message waits until the memory has been read. */
+const READ_MS = 5000;
+
 export const startMemory = () =>
   startAll([
     ['读取记忆', readMemory],
@@ -20,16 +24,20 @@ export const startMemory = () =>
   ]);
 
 function readMemory() {
+  const reading = recoverStagedMemoryCore();
+  const isRead = Promise.race([reading, pause(READ_MS)]);
   memory.provide({
-    prefetchMemoryVectorRecall: (query) =>
-      Promise.all([prefetchMemoryItemSearch(query), prefetchMemoryVectorRecall(query)]),
+    async prefetchMemoryVectorRecall(query) {
+      await isRead;
+      await Promise.all([prefetchMemoryItemSearch(query), prefetchMemoryVectorRecall(query)]);
+    },
     formatRoleplayMemoryForPrompt,
     formatMemoryForPrompt,
     getRelatedMemories,
     requestMemorySummary,
     forgetConversations,
   });
-  void recoverStagedMemoryCore().then(readIndexAhead);
+  void reading.then(readIndexAhead);
   serverReached.add((isThere) => isThere && probeMemoryAgain());
   memoryChange.add(refreshMemoryCore);
 }
