@@ -11,11 +11,12 @@ const MESSAGES = 3000;
 const ARRIVALS = 20;
 const TURNS = 5;
 
-/** What a turn costs on a page on which a long conversation has arrived bit by bit, against the same after a reload. */
+/** What a turn costs in a long conversation: after a reload, and on the page on which it has arrived bit by bit. */
 export async function* measureOpenPage(browser: Browser, provider: FakeProvider): Rows {
   const server = await serverProcess();
-  const { open, reloaded } = await workOfTurns(browser, provider, server);
+  const { short, open, reloaded } = await workOfTurns(browser, provider, server);
   await server.end();
+  yield { what: '3,000 messages: work of a turn, against 20 messages', unit: 'ms', ours: reloaded, yardstick: short };
   yield {
     what: '3,000 messages came while the page was open: work of a turn, against after a reload',
     unit: 'ms',
@@ -46,6 +47,7 @@ async function workOfTurns(
   const page = await context.newPage();
   const rest = await openProgram(page);
   await rest();
+  const short = await workOfTurn(page, rest, provider);
   for (let count = ARRIVALS; count <= MESSAGES; count += ARRIVALS) {
     await arrive(count);
     await page.waitForSelector(`#msg-m${count - 1}`, { state: 'attached' });
@@ -55,7 +57,7 @@ async function workOfTurns(
   await page.waitForFunction((count) => document.querySelectorAll('.message-item').length >= count, MESSAGES);
   const reloaded = await workOfTurn(page, rest, provider);
   await context.close();
-  return { open, reloaded };
+  return { short, open, reloaded };
 }
 
 /** How long the page's thread works for a message and its reply, in ms: the middle of a few turns. */
@@ -71,15 +73,11 @@ async function workOfTurn(page: Page, rest: () => Promise<void>, provider: FakeP
   const turns: number[] = [];
   await rest();
   for (let turn = 0; turn < TURNS; turn += 1) {
-    const rows = await page.locator('.message-item').count();
     await page.click('#textInput');
     const before = await work();
     await page.keyboard.insertText('今晚去看星星');
     await page.keyboard.press('Enter');
-    await page
-      .locator('.message-item')
-      .nth(rows + 1)
-      .waitFor({ state: 'attached' });
+    // A wait for the reply's row would search the whole page again and again, and count as the page's own work.
     await rest();
     turns.push((await work()) - before);
   }
