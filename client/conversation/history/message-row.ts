@@ -1,4 +1,7 @@
-/** The row of a message. Off the screen, it contains only the words: these can be found, selected and measured. */
+/**
+ * The row of a message. Off the screen, it contains only the words: these can be found, selected and measured. Above
+ * all it has no drawings then, since Chromium looks at each <svg> of the page in every frame, for animations.
+ */
 import { guard } from 'lit-html/directives/guard.js';
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { safeAttrId } from '../../base/html.ts';
@@ -65,8 +68,7 @@ export function messageRow(
             ></span
             ><span class="message-time">${isComplete ? timeOfDay(message.timestamp) : message.timestamp}</span
             ><button type="button" class="message-action-btn ${isFavorite ? 'text-warn' : 'text-dim'}"
-              ><svg class="icon ${isFavorite ? 'is-filled' : ''}"><use href="#i-star"></use></svg
-              >${isFavorite ? '已收藏' : '收藏'}</button
+              >${isComplete ? icon('star', isFavorite ? 'icon is-filled' : 'icon') : nothing}${isFavorite ? '已收藏' : '收藏'}</button
             ><span class="message-slot-actions" data-message-id=${id}></span
           ></div
           >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap ${hasLongRun(words) ? 'has-long-run' : ''}" ?hidden=${isUser && !words}
