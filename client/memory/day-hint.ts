@@ -59,10 +59,10 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
 /** Signs of a plan without an end: it repeats, or begins on a day, as "5日起". */
 const ENDLESS = /[每起始]|[月日号以之]后/;
 /** Signs of a plan that lasts, whether or not `LAST` finds until when. */
-const LASTS = /[至到、~～—–]|[月日号]\s*-|(月\s*|[./])\d{1,2}\s*-|[-/]\s*\d{4}/;
+const LASTS = /[至到、~～—–]|[月日号]\s*-|[月./]\s*\d+\s*-|[-/]\s*\d{4}/;
 /** The last of several days, as in "10月1-7日", "12月23、24日" or "2026-12-30 - 2027-01-02". */
 const LAST =
-  /[至到~～—–、，,和或及-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})(?=[日号\s（(]|$)\D*$/;
+  /[至到~～—–、，,和或及-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})([日号\s（(]\D*)?$/;
 /** A time of day, or from when to when on its day a plan lasts. */
 const HOURS = /\d{1,2}[:：]\d\d(\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d)?/g;
 
