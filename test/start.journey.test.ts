@@ -28,6 +28,33 @@ function addPlugin(context: BrowserContext, code: string) {
   );
 }
 
+/** Marks the buttons that hear presses, and has the page start at a place, as it does after a login. */
+function prepareButtons(place: object) {
+  const { addEventListener } = EventTarget.prototype;
+  EventTarget.prototype.addEventListener = function (...listener: Parameters<typeof addEventListener>) {
+    if (listener[0] === 'click' && this instanceof HTMLButtonElement) this.dataset.heard = '';
+    addEventListener.apply(this, listener);
+  };
+  Object.defineProperty(document, 'referrer', { value: '/login' });
+  sessionStorage.setItem('ostrel_left_off', JSON.stringify(place));
+}
+
+/**
+ * Presses all buttons in sight and in the composers' menus. Returns those to which nothing happens, or which call their
+ * screen not installed.
+ */
+function pressAll(): string[] {
+  // What stands in a message or a note leaves its presses to the list or the note.
+  const buttons = [...document.querySelectorAll<HTMLElement>('button:not(.msg-head > *, .note-card > *)')];
+  return buttons
+    .filter((button) => button.checkVisibility() || button.closest('.composer-menu'))
+    .filter((button) => {
+      const isKept = !button.dispatchEvent(new MouseEvent('click', { cancelable: true }));
+      return !isKept && (!('heard' in button.dataset) || document.body.textContent!.includes('还没有装上'));
+    })
+    .map((button) => button.outerHTML);
+}
+
 describe.skipIf(!CHROMIUM)('right after the first frame', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
@@ -209,5 +236,27 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     release();
     const ready = await page.waitForFunction(() => (window as any).ready);
     expect(await ready.jsonValue()).toEqual({ announcementPending: false });
+  });
+
+  test.each([
+    ['the home view', { conversation: null }],
+    ['a conversation', { conversation: 'sea' }],
+    ['the favourites', { conversation: 'sea', page: 'notes' }],
+    ['her memory', { conversation: 'sea', page: 'memory' }],
+  ])('each button beside %s works, or its press is kept', async (_, place) => {
+    const messages = [{ id: 'shell', role: 'assistant', text: '捡到一枚贝壳', timestamp: '10:00' }];
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
+      ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '海边', messages }]),
+    });
+    for (const device of [{}, PHONE]) {
+      const page = await open(async (context) => {
+        await holdRest(context);
+        await context.addInitScript(prepareButtons, place);
+      }, device);
+      // On a busy machine, the page shows itself before its buttons work.
+      await page.waitForFunction(() => document.documentElement.dataset.uiWaits === undefined);
+      expect(await page.evaluate(pressAll)).toEqual([]);
+    }
   });
 });

@@ -4,9 +4,10 @@ import { state } from '../../state/app-state.ts';
 import { view } from '../../state/view.ts';
 import { showCustomConfirm, showToast } from '../../ui/dialogs.ts';
 
-/** These buttons. All others work from the first frame on. */
+/** These buttons. All others work from the first frame on: `test/start.journey.test.ts` presses each. */
 const LATER = `.sidebar-rail-btn, [data-mobile-nav], #mobileMoreBtn, #headerSettingsBtn, #headerAnnounceBtn,
-  #mobileAnnounceBtn, #headerMemoryBtn, #composerMemoryBtn, #initialComposerMemoryBtn, .mic-btn, .ai-voice-player`;
+  #mobileAnnounceBtn, #headerMemoryBtn, #composerMemoryBtn, #initialComposerMemoryBtn, .mic-btn, .ai-voice-player,
+  [data-hub], #memoryPage button`;
 
 /** How long the page may take before the user is told. */
 const SLOW_MS = 5000;
