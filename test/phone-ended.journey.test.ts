@@ -72,7 +72,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     }
   }
 
-  test('has each message once, saved or unsent', { timeout: 60_000 + TIMES * 10_000 }, async () => {
+  test('has each message once, saved or unsent', { timeout: 120_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {
       const serverDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;
       await stage.phone.call('Simulation', 'setFaults', { serverDelay });

@@ -35,7 +35,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     for (const label of ['同意条款', '订阅', '隐私声明已读', '快递', '夜间'])
       expect(await use(seen, label), label).toMatch(new RegExp(`(框|开关)：${label} （已选中）`));
     expect(await use(seen, '城市')).toContain('下拉框：城市 ＝ 上海');
-  }, 30_000);
+  });
 
   it('says why something could not be done', async () => {
     let remove = () => {};

@@ -50,7 +50,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     }
     await take('close');
     writeFileSync(program, usual);
-  }, 60_000);
+  });
 
   it('keeps calls between browsers from this computer, which know no proxy', async () => {
     const heard = vi.fn();
@@ -77,7 +77,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await open('<p>清静了</p>', '/calm')).toContain('清静了');
     await take('close');
     await until(() => profiles().length === 0);
-  }, 60_000);
+  });
 
   it('gets away from a page that is stuck', async () => {
     const seen = await open('<button onclick="for (;;);">卡住</button>');

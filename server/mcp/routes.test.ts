@@ -97,7 +97,7 @@ test.for<[string, () => void]>([
   const tools = askForTools();
   await expect.poll(running).toBe(2);
   act();
-  await expect.poll(running, { timeout: 2000 }).toBe(0);
+  await expect.poll(running).toBe(0);
   expect((await tools).servers).toEqual([]);
   store({ agentAccess: 'full' });
 });

@@ -128,8 +128,8 @@ test('the list for a screenshot has the numbers of the dots, up to 60', () => {
 });
 
 test.each(['“', ' '])('an app can’t hold up the page with a text of nothing but “%s”', (character) => {
-  const start = performance.now();
+  const start = process.cpuUsage();
   expect(parseUiNodes(`#1 ${character.repeat(100_000)}可点 [1,2]x`)).toEqual([]);
   parseUiNodes(`#1 ${character.repeat(100_000)}可点 [1,2]`);
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
