@@ -18,7 +18,7 @@ const isBackFromLogin = visit?.type === 'navigate' && new URL(document.referrer,
 /** Where the user was; null unless they come from the login page. Reading it takes the browser a while. */
 export const leftOff = isBackFromLogin ? readPlace() : null;
 
-export const keepPlace = () =>
+export const rememberPlace = () =>
   leaving.add(() => {
     const place: LeftOff = { conversation: state.currentConversationId, page: view.page };
     sessionStorage.setItem(KEY, JSON.stringify(place));

@@ -17,7 +17,7 @@ import { startChatNotices } from './chat-notices.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
 import { drawHistory, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
-import { keepPlace, leftOff } from './left-off.ts';
+import { leftOff, rememberPlace } from './left-off.ts';
 import { markUnanswered } from './turns/live-turns.ts';
 
 /** How many messages are searched for the last words, which may stand before the results of operations. */
@@ -40,7 +40,7 @@ export function startMainArea() {
   if (lastOpen && historyEnd(lastOpen, 1).length > 0) switchConversation(lastOpen.id);
   else showInitialState();
   if (leftOff?.page) enterPage(leftOff.page);
-  keepPlace();
+  rememberPlace();
 }
 
 function showMainPart() {
