@@ -14,7 +14,7 @@ export const RUN_HEADER = 'x-ostrel-run';
 export const PROOF_HEADER = 'x-ostrel-proof';
 
 /** What a sealed request begins with, as a line of JSON. Its body follows. */
-export interface RequestHead {
+interface RequestHead {
   method: string;
   /** Path and query. */
   route: string;

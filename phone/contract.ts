@@ -5,7 +5,7 @@
 import type { OstrelDevicePlugin } from '../client/platform/phone/device.ts';
 
 /** The phone around the app, `window.phone` of the page `/phone/`. */
-export interface SimulatedPhone {
+interface SimulatedPhone {
   device: OstrelDevicePlugin;
   /** Asks the user as the phone's system does. Resolves to one of the answers, or to null if they close the dialog. */
   ask(question: Question): Promise<string | null>;
@@ -18,7 +18,7 @@ export interface Question {
 }
 
 /** What the phone tells its web view, `window.shell` of the app's page. */
-export interface AppWindow {
+interface AppWindow {
   /** Whether the app is what the user sees. `document.hidden` and its event follow. */
   setVisible(isVisible: boolean): void;
 }

@@ -5,7 +5,7 @@ import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
 import { type PhoneProcess, phoneProcess } from './phone-process.ts';
 
 /** The phone's stand-in, a browser and an AI provider, shared by the tests of one `describe`. */
-export interface PhoneStage {
+interface PhoneStage {
   phone: PhoneProcess;
   provider: FakeProvider;
   /** Opens the app's page without a phone around it. `prepare`: as in `openPage`. */

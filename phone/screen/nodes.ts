@@ -5,7 +5,7 @@ import { TEXT_FIELDS } from './touch.ts';
 const CONTROLS = 'a[href], button, summary, select, [role=button], [role=tab], [role=switch], input, textarea';
 const MAX_TEXT = 100;
 
-export interface ScreenNode {
+interface ScreenNode {
   element: Element;
   x: number;
   y: number;

@@ -3,7 +3,7 @@ import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
 
 /** The folders that paths can begin with, or are relative to. */
-export interface Bases {
+interface Bases {
   home: string;
   workspace: string;
   knownFolders(): Promise<KnownFolders>;

@@ -11,7 +11,7 @@ import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type 
 import { annotateScreenshot, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
-export interface ScreenReport {
+interface ScreenReport {
   /** What stands there, in the words of others. */
   text: string;
   /** What she may do with it, in our words; may be empty. */
