@@ -21,7 +21,6 @@ import { firstFrame } from './ui/motion.ts';
 import { openAnnouncementDeferred } from './upkeep/welcome-notice.ts';
 
 async function start() {
-  let announcementPending = false;
   await startAll([
     ['页面高度', followViewport],
     ['读取数据', Store.bootstrap],
@@ -34,7 +33,7 @@ async function start() {
     ['用户资料', loadUserProfile],
     ['页面宽度', watchWidth],
     ['对话画面', startConversation],
-    ['欢迎说明', () => void (announcementPending = openAnnouncementDeferred())],
+    ['欢迎说明', openAnnouncementDeferred],
     ['显示页面', () => window.OstrelUiGate?.ready()],
   ]);
   await firstFrame();
@@ -42,7 +41,7 @@ async function start() {
     // The user reads this after each message: she can't answer without the rest.
     throw new Error(`页面没有加载完整，她现在不能回复。请${RELOAD}，再重新发送。`, { cause });
   });
-  await startRest(announcementPending);
+  await startRest();
 }
 
 keepPresses(beginStart(start));

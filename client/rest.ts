@@ -16,7 +16,7 @@ import { startUpkeep } from './upkeep/index.ts';
 import { hasAgreedAnnouncement } from './upkeep/welcome-notice.ts';
 
 /** Between the steps are pauses, since the user may be typing by now. */
-export async function startRest(announcementPending: boolean) {
+export async function startRest() {
   const steps = inSlices<Step>([
     ['页面各处', startShell],
     ['记忆', startMemory],
@@ -28,11 +28,7 @@ export async function startRest(announcementPending: boolean) {
     ['定时任务', startScheduledTasks],
     // From now on, code of plug-ins may run in any pause, and it finds all of the above.
     ['插件', startPlugins],
-    // By now, the user may have closed the notice.
-    [
-      '插件的开场',
-      () => OstrelMods.markAppReady({ announcementPending: announcementPending && !hasAgreedAnnouncement() }),
-    ],
+    ['插件的开场', () => OstrelMods.markAppReady({ announcementPending: !hasAgreedAnnouncement() })],
   ]);
   for await (const step of steps) await startAll([step]);
   void startAll([['较早的消息', fillUp]]);

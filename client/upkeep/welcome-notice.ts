@@ -25,15 +25,14 @@ let panel: ClosablePanel;
 
 export const hasAgreedAnnouncement = () => state.settings.announcementAgreed === true;
 
-/** Opens the notice once the page has started. Returns whether it will be shown. */
-export function openAnnouncementDeferred(): boolean {
-  if (hasAgreedAnnouncement()) return false;
+/** Opens the notice once the page has started, unless the user has closed it before. */
+export function openAnnouncementDeferred() {
+  if (hasAgreedAnnouncement()) return;
   panel = closablePanel(elements.announcementOverlay!, elements.announcementConfirmBtn!, closeAnnouncement);
   tellPlugins('announcement-pending');
   state.announcement = { ...NOTICE };
   // The remaining steps of the start come first.
   queueMicrotask(openAnnouncement);
-  return true;
 }
 
 function openAnnouncement() {

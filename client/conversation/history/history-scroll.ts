@@ -112,7 +112,7 @@ function middleRow(): Element | undefined {
 
 /**
  * Holds what is at the upper edge: a chunk, one of its rows, and a paragraph of it. A reply that is being written counts
- * more once it fills the screen: messages may still arrive above it. In the end, a row takes its place.
+ * more once it fills half the screen: messages may still arrive above it. In the end, a row takes its place.
  */
 function holdUpperEdge() {
   const edge = history.getBoundingClientRect().top;
