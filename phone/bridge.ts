@@ -26,9 +26,8 @@ function local<Name extends keyof PhonePlugins>(name: Name, plugin: Plugin<Name>
       return async (record?: object) => {
         const reply = askShell('', name, String(method), record);
         // The server may answer in another order, but a bridge passes calls on as they were made.
-        const earlier = last;
-        last = Promise.allSettled([earlier, reply]);
-        await earlier;
+        const turn = (last = Promise.allSettled([last, reply]));
+        await turn;
         await outcomeOf(await reply);
         try {
           return copied(await work.call(target, copied(record)));
