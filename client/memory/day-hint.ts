@@ -56,15 +56,17 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
   return new RegExp(`${before}${whole(month)}\\s*[月-]\\s*${day ? whole(day) : ''}`).test(date);
 }
 
-/** Signs of a plan without an end: it repeats, or begins on a day, as "5日起". */
-const ENDLESS = /[每起始]|[月日号以之]后/;
+/** Signs of a plan without an end: it repeats, or begins on a day, as "5日起". Or of one whose day is none that we know. */
+const ENDLESS = /[每起始]|[月日号以之往]后|^(?:[明来后次]|下一)年|[农阴]历/;
 /** Signs of a plan that lasts, whether or not `LAST` finds until when. */
-const LASTS = /[至到、~～—–]|[月日号]\s*-|[月./]\s*\d+\s*-|[-/]\s*\d{4}/;
+const LASTS = /[至到、~～—–]|[月日号]\s*-|周|次日|前后|左右/;
 /** The last of several days, as in "10月1-7日", "12月23、24日" or "2026-12-30 - 2027-01-02". */
 const LAST =
   /[至到~～—–、，,和或及-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})([日号\s（(]\D*)?$/;
-/** A time of day, or from when to when on its day a plan lasts. */
-const HOURS = /\d{1,2}[:：]\d\d(\s*[至到~～—–-]\s*\d{1,2}[:：]\d\d)?/g;
+const NUMBERS = /\d+|[一二两三四五六七八九十]+/g;
+const HOUR = '[\\d一二两三四五六七八九十]{1,3}(?:(?:[:：]\\d\\d){1,2}|[点时](?:半|\\d{1,2}分)?)';
+/** The day's name in its week, and a time of day, or from when to when on its day a plan lasts. */
+const WITHIN_DAY = new RegExp(`(?:周|星期|礼拜)[一二三四五六日天]|${HOUR}(?:\\s*[至到~～—–-]\\s*${HOUR})?`, 'g');
 
 /** Whether the last day of a plan, or its month, has passed. In December, a plan for 1月5日 is one for the next year. */
 export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
@@ -75,11 +77,13 @@ export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()):
 
 /** The last day of a plan, which is mostly its `first`. Null if the plan has none, or none that is understood. */
 function lastDayOf(date: string, first: DayHint): DayHint | null {
-  const days = date.replace(HOURS, '');
+  const days = inDigits(date).replace(WITHIN_DAY, '');
   if (ENDLESS.test(days)) return null;
   const { year, month, day } = (first.day && LAST.exec(days)?.groups) || {};
   if (day) return { ...(year && { year: Number(year) }), month: Number(month ?? first.month), day: Number(day) };
-  return LASTS.test(days) ? null : first;
+  // Any other number may stand for another day, or for how long the plan lasts.
+  const hasMore = (days.match(NUMBERS)?.length ?? 0) > Object.keys(first).length;
+  return hasMore || LASTS.test(days) ? null : first;
 }
 
 /** When a plan may begin and end, the likeliest year first. A month counts as its last day. */
