@@ -449,7 +449,10 @@ const HARM: Record<string, [Harm, says: string]> = {
   'a plug-in’s id that is none': [(_, files) => packed({ ...files, 'mods/.scrap-x/index.js': '' }), DAMAGED],
   'a file in place of a skill’s folder': [(_, files) => packed({ ...files, 'skills/a/.': '' }), DAMAGED],
   'a skill without a name': [(_, files) => packed({ ...files, 'skills//SKILL.md': '' }), DAMAGED],
-  'a file that is also a folder': [(_, files) => packed({ ...files, 'mods/demo/index.js/x': '' }), DAMAGED],
+  'a file that is also a folder': [
+    (_, files) => packed({ ...files, 'mods/demo/index.js-x': '', 'mods/demo/index.js/x': '' }),
+    DAMAGED,
+  ],
   'a foreign zip': [() => zip({ 'manifest.json': '{}' }), FOREIGN],
   'a foreign text': [() => '你好', FOREIGN],
   'foreign JSON': [() => '{"data":[1]}', FOREIGN],

@@ -65,10 +65,8 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
   const { files } = await readContents(zip, entries);
   const paths = Object.keys(files);
-  const isInFile = (path: string) => [...path.matchAll(/\//g)].some(({ index }) => entries.has(path.slice(0, index)));
-  const isSound = (path: string) =>
-    entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path) && !isInFile(path);
-  if (paths.length !== entries.size - 1 || !paths.every(isSound)) throw damaged();
+  const isSound = (path: string) => entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path);
+  if (paths.length !== entries.size - 1 || !paths.every(isSound) || isAnyInFile(paths)) throw damaged();
   await checkRoom(work, files);
 
   const unnameable: string[] = [];
@@ -116,6 +114,13 @@ function isExpected(path: string): boolean {
   // With such segments, a file could take the place of a folder.
   if (rest.length === 0 || [name, ...rest].some((segment) => segment === '' || segment === '.')) return false;
   return place === MODS ? isPluginId(name) : place === SKILLS && !/^\.|\p{Cc}/u.test(name);
+}
+
+/** Whether a file is at the same time the folder of another one. */
+function isAnyInFile(paths: readonly string[]): boolean {
+  // In this order, a folder's name comes right before what is in it.
+  const inOrder = paths.map((path) => path.replaceAll('/', '\0')).toSorted();
+  return inOrder.some((path, at) => inOrder[at + 1]?.startsWith(`${path}\0`));
 }
 
 /**
