@@ -106,7 +106,11 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
 
     test('keeps what is read of a running reply in place, whatever arrives above it, to its end and in a narrow window', async () => {
       const page = await open();
-      const text = Array.from({ length: 60 }, (_, at) => `第${at}句：**雾散之前**，${'先把茶喝完。'.repeat(at % 20)}`);
+      const link = '[灯塔](https://example.com/lighthouse)';
+      const text = Array.from(
+        { length: 60 },
+        (_, at) => `第${at}句：**雾散**，${link}，${'先把茶喝完。'.repeat(at % 20)}`,
+      );
       const written = Promise.withResolvers<void>();
       const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text.join('\n\n') } }] })}\n\n`;
       provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));

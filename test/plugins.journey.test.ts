@@ -7,7 +7,7 @@ import type { ModListItem } from '../client/plugins/host/index.ts';
 import { REFUSED_EXTENSIONS } from '../common/plugins/package.ts';
 import { zip } from '../store/zip.ts';
 import { CHROMIUM, allStarted } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { message } from './messages.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
@@ -40,6 +40,10 @@ async function setEnabled(page: Page, id: string, on: boolean) {
   await page.waitForFunction(`OstrelMods.list().some((mod) => mod.id === '${id}')`);
   expect(await page.evaluate(`OstrelMods.setEnabled('${id}', ${on})`)).toBe(true);
 }
+const isAboveEnd = () => {
+  const { scrollHeight, clientHeight, scrollTop } = document.getElementById('conversationHistory')!;
+  return scrollHeight - clientHeight - scrollTop > 400;
+};
 const openWindow = (page: Page, id: string) => page.evaluate(`OstrelMods.openModSettings('${id}')`);
 
 /** Each plug-in's state, and why it isn't running. */
@@ -212,6 +216,34 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
       const microphone = (await page.locator('.conversation-composer .mic-btn').boundingBox())!;
       expect(microphone.x + microphone.width).toBeLessThan(size.width);
     }
+  });
+
+  test('whoever reads a reply to its end sees it once, though a plug-in has put its own text in place', async () => {
+    const page = await shared.open(WIDE);
+    await upload(page, 'scroll', {
+      'index.js': `OstrelMods.register('scroll', (host) =>
+        host.slot('chat.message.actions', {
+          id: 'own',
+          render: (box) => box.closest('.message-item').querySelector('.whitespace-pre-wrap')?.replaceWith('羊皮纸'),
+        }))`,
+    });
+    await setEnabled(page, 'scroll', true);
+    const text = '先把茶喝完。'.repeat(1000);
+    const written = Promise.withResolvers<void>();
+    const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+    provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
+    await page.click('#textInput');
+    await page.keyboard.insertText('说吧');
+    await page.keyboard.press('Enter');
+    const preview = page.locator('#streaming-reply-text');
+    await expect.poll(() => preview.textContent()).toBe(text);
+    await preview.hover();
+    await page.mouse.wheel(0, -500);
+    await expect.poll(() => page.evaluate(isAboveEnd)).toBe(true);
+
+    written.resolve();
+    await preview.waitFor({ state: 'detached' });
+    expect(await newest(page).textContent()).toContain('羊皮纸');
   });
 
   test('the page keeps the names by which older plug-ins find its parts', async () => {

@@ -135,7 +135,9 @@ function holdUpperEdge() {
 export function readOnIn(row: HTMLElement) {
   const words = held.at(-1);
   if (!(words?.part instanceof Range) || !historyEnd.contains(words.part.startContainer)) return;
-  const same = sameWords(words.part, row.querySelector('.whitespace-pre-wrap')!);
+  // A plug-in may have put something else in the text's place.
+  const text = row.querySelector('.whitespace-pre-wrap');
+  const same = text && sameWords(words.part, text);
   if (same) held.push({ part: same, top: words.top });
 }
 

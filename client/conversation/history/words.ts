@@ -1,4 +1,5 @@
 /** Finds the words that the user reads in a long text. When its lines break anew, they stand elsewhere in it. */
+import { plainText } from './message-text.ts';
 
 const LETTERS = /\p{L}/gu;
 
@@ -18,9 +19,9 @@ export function wordsBelow(y: number, box: Element): Range | undefined {
   return select(range, text, from + Math.max(0, text.data.slice(from).search(LETTERS)));
 }
 
-/** The same words once the text has its markup, which has next to no letters of its own. */
+/** The same words once the text has its markup, which shows no addresses of links, for example. */
 export function sameWords({ startContainer, startOffset }: Range, box: Element): Range | undefined {
-  let before = (startContainer as Text).data.slice(0, startOffset).match(LETTERS)?.length ?? 0;
+  let before = plainText((startContainer as Text).data.slice(0, startOffset)).match(LETTERS)?.length ?? 0;
   const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
