@@ -4,6 +4,7 @@ import { changes } from '../../state/changes.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { drawHistory, startHistoryView } from './history-view.ts';
+import { findRow, messageAround } from './message-list.ts';
 
 const message = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   id,
@@ -44,4 +45,14 @@ test('rows follow their messages, and those that stay keep their elements', asyn
   expect(texts()).toEqual(shown());
   const kept = rows().filter((row) => before.get(row.id) === row);
   expect(kept.length).toBe(127);
+});
+
+test('whatever a plug-in removes from the history or adds to it, a button belongs to its message, and the next one shows', async () => {
+  const [quoting, hidden, last] = rows().slice(-3);
+  quoting!.firstElementChild!.insertAdjacentHTML('beforeend', '<div class="message-item"></div>'.repeat(2));
+  hidden!.remove();
+  expect(messageAround(last!.querySelector('button')!)?.text).toBe(shown().at(-1));
+  state.conversations[0]!.messages.push(message('newest'));
+  drawHistory();
+  expect(findRow('newest')?.textContent).toContain('newest 说');
 });

@@ -92,7 +92,8 @@ function drawFrame() {
   // If several replies are on their way, the newest shows.
   const turn = runningTurns(conversation.id).at(-1);
   const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
-  if (reply) readOnIn(findRow(reply.id)!);
+  const row = reply && findRow(reply.id);
+  if (row) readOnIn(row);
   const isTyping = drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();

@@ -3,6 +3,7 @@
  * frame costs much the same with 20,000 messages as with 200. A chunk that isn't drawn yet takes as much room as its
  * rows will.
  */
+import { safeAttrId } from '../../base/html.ts';
 import { port } from '../../base/port.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
@@ -133,21 +134,28 @@ class Chunk {
     );
     for (const message of completed) {
       const element = this.rowOf(message);
+      if (!element) continue;
       messageRowShown.call(element, message);
       if (newMessages.delete(message.id)) animateEntrance(element);
     }
   }
 
-  rowOf(message: ChatMessage): HTMLElement {
-    return this.#rows()[this.messages.indexOf(message)]!;
+  rowOf(message: ChatMessage): HTMLElement | undefined {
+    const rows = this.#rows();
+    const row = rows[this.messages.indexOf(message)];
+    return row && isRowOf(row, message) ? row : rows.find((other) => isRowOf(other, message));
   }
 
   messageOf(row: Element): ChatMessage | undefined {
-    return this.messages[[...this.#rows()].indexOf(row as HTMLElement)];
+    const message = this.messages[this.#rows().indexOf(row as HTMLElement)];
+    return message && isRowOf(row, message) ? message : this.messages.find((other) => isRowOf(row, other));
   }
 
-  #rows = () => this.element.querySelectorAll<HTMLElement>('.message-item');
+  #rows = () => [...this.element.children].filter((child) => child.matches('.message-item')) as HTMLElement[];
 }
+
+/** Plug-ins may have removed rows, so a row's place alone doesn't tell. Nor does its id, which two may share. */
+const isRowOf = (row: Element, { id }: ChatMessage) => row.id === `msg-${safeAttrId(id)}`;
 
 /** Everything that may change in a row. */
 function contentOf(message: ChatMessage): unknown[] {
@@ -251,7 +259,7 @@ export function findRow(messageId: string): HTMLElement | null {
   const message = chunk?.messages.find(({ id }) => id === messageId);
   if (!message) return null;
   chunk!.draw([message]);
-  return chunk!.rowOf(message);
+  return chunk!.rowOf(message) ?? null;
 }
 
 /** The message whose row an element belongs to. */
