@@ -106,11 +106,8 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
 
     test('keeps what is read of a running reply in place, whatever arrives above it, to its end and in a narrow window', async () => {
       const page = await open();
-      const link = '[灯塔](https://example.com/lighthouse)';
-      const text = Array.from(
-        { length: 60 },
-        (_, at) => `第${at}句：**雾散**，${link}，${'先把茶喝完。'.repeat(at % 20)}`,
-      );
+      const marked = '**雾散**，[灯塔](https://example.com/lighthouse)，$\\frac{1}{x^2}$';
+      const text = Array.from({ length: 60 }, (_, at) => `第${at}句：${marked}，${'先把茶喝完。'.repeat(at % 20)}`);
       const written = Promise.withResolvers<void>();
       const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text.join('\n\n') } }] })}\n\n`;
       provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
@@ -123,6 +120,10 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
         text[59]!,
       );
       await page.until(() => document.getElementById('streaming-reply-preview')!.getAnimations().length === 0);
+      // What typesets formulas is there before they are drawn.
+      await page.until(() =>
+        Boolean(document.querySelector<HTMLLinkElement>('[rel="stylesheet"][href*="typeset"]')?.sheet),
+      );
       const moved = (goesThere = false) => page.evaluate(distanceToEdge, '第30句', goesThere);
       expect(await moved(true)).toBeLessThan(2);
 

@@ -13,7 +13,7 @@ import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn, nextRevealedLength } from '../turns/live-turns.ts';
-import { hasLongRun } from './message-text.ts';
+import { expectFormulas, hasLongRun } from './message-text.ts';
 
 const box = document.getElementById('historyEnd')!;
 
@@ -62,6 +62,7 @@ function drawReplySoFar(conversation: Conversation, turn: LiveTurn, atOnce: bool
   // A new reply gets a new element, since the old one is fading.
   if (bubble?.isLeaving) clearHistoryEnd();
   const text = replySoFar(turn);
+  expectFormulas(text);
   const before = bubble?.messageId === turn.messageId ? bubble.revealed : atOnce ? text.length : 0;
   const revealed = prefersReducedMotion() ? text.length : nextRevealedLength(before, text.length);
   const view = text ? previewBubble(conversation, cutText(text, revealed)) : thinkingBubble(conversation, turn.notice);

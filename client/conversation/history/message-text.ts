@@ -142,6 +142,15 @@ function formulaMarkup(formula: Formula, early: (source: string) => string): str
   return early(written);
 }
 
+/**
+ * Fetches the typesetter while a reply is still being written. If it came only once the formulas are drawn, they would
+ * push away what the user reads.
+ */
+export function expectFormulas(text: string) {
+  if (arriving || !text.includes('$')) return;
+  if ([...text.matchAll(FORMULA)].some(({ groups }) => !groups!.kept)) arriving = fetchTypesetter();
+}
+
 async function fetchTypesetter() {
   try {
     typesetter = await import('./typeset.ts');
