@@ -59,7 +59,7 @@ export function recallDiaryDateMatches({ year, month, day }: DayHint, date: stri
 /** Signs of a plan without an end: it repeats, or begins on a day, as "5日起". Or of one whose day is none that we know. */
 const ENDLESS = /[每起始]|[月日号以之往]后|^(?:[明来后次]|下一)年|[农阴]历/;
 /** Signs of a plan that lasts, whether or not `LAST` finds until when. */
-const LASTS = /[至到、~～—–]|[月日号]\s*-|周|次日|前后|左右/;
+const LASTS = /[至到、~～—–]|-(?!\s*\d)|周|次日|前后|左右/;
 /** The last of several days, as in "10月1-7日", "12月23、24日" or "2026-12-30 - 2027-01-02". */
 const LAST =
   /[至到~～—–、，,和或及-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})([日号\s（(]\D*)?$/;
