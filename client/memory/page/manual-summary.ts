@@ -58,8 +58,15 @@ export async function runManualMemorySummary(
   return { ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' };
 }
 
-/** The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". */
-const readable = (memory: string) => memory.replace(/^## ([^（\n]+).*$/gm, '\n【$1】').trim();
+/**
+ * The headings of the prompt speak to the persona: "## 约定（你与用户的约定）". A plan without a date begins with the colon
+ * that would follow the date.
+ */
+const readable = (memory: string) =>
+  memory
+    .replace(/^## ([^（\n]+).*$/gm, '\n【$1】')
+    .replace(/^: /gm, '')
+    .trim();
 
 /** Summarises a conversation, and meanwhile marks the buttons as busy. Automatic summaries don't. */
 async function summariseInSight(conversationId: string): Promise<SummaryResult> {

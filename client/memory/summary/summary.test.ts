@@ -227,14 +227,14 @@ const busyParts = () => [
 ];
 
 test('the user sees that a summary runs, and what it has brought', async () => {
-  vi.mocked(formatMemoryForPrompt).mockReturnValue(`## 约定（你与用户的约定）\n${'忆'.repeat(500)}`);
+  vi.mocked(formatMemoryForPrompt).mockReturnValue(`## 计划（用户提到的）\n: 去看海\n${'忆'.repeat(500)}`);
   remember({ preference: ['用户爱喝茶'] });
   const run = runManualMemorySummary();
   expect(busyParts()).toEqual([...buttons, ...marks]);
   expect(await run).toEqual({ ok: true, text: '当前对话已整理完毕，经历已汇入长期记忆。' });
   expect(busyParts()).toEqual([]);
   const words = '当前对话已整理完毕，经历已汇入欧丝翠的通用记忆本，所有对话都会记得。';
-  expect(alerts()).toEqual([['记忆整理完成', `${words}\n\n【约定】\n${'忆'.repeat(395)}`]]);
+  expect(alerts()).toEqual([['记忆整理完成', `${words}\n\n【计划】\n去看海\n${'忆'.repeat(391)}`]]);
   expect(vi.mocked(formatMemoryForPrompt).mock.lastCall![1]!.preference).toEqual(['用户养猫']);
 });
 
