@@ -36,6 +36,15 @@ const PERSON = {
 const titles = (page: Page) => page.locator('#folderList :is(.folder-name, .conv-title > .truncate)').allTextContents();
 const title = (page: Page) => page.locator('#currentConversationTitle').textContent();
 
+/** Whether the right edge of a picture looks unlike the ground beside it. Runs in the page. */
+async function contrastAtEdge(picture: string): Promise<boolean> {
+  const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${picture}`)).blob());
+  const canvas = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
+  canvas.drawImage(image, 0, 0);
+  const [edge, ground] = [2, 20].map((inset) => canvas.getImageData(image.width - inset, 5, 1, 1).data);
+  return edge!.some((shade, at) => Math.abs(shade - ground![at]!) > 4);
+}
+
 describe.skipIf(!CHROMIUM)('the conversation screen', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
@@ -242,6 +251,21 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.keyboard.type('新名');
     await page.keyboard.press('Enter');
     expect(await answers).toEqual([true, false, false, '[]\n1', '新名']);
+  });
+
+  test('a table that fits has no shadow at its edge, whatever the theme', async () => {
+    await page.locator('[data-conv-id="sea"]').click();
+    await page.locator('#textInput').fill('几点看什么');
+    provider.answer(speaks({ text: '| 时间 | 事情 |\n|---|---|\n| 6:00 | 看日出 |' }));
+    await page.keyboard.press('Enter');
+    const table = page.locator('.rmd-table-wrap');
+    await table.waitFor();
+    await page.click('.theme-seg[data-mode="dark"]');
+    for (const theme of ['majo', 'olive', 'mist', 'glass']) {
+      await page.evaluate((id) => window.OstrelTheme.useTemplate(id), theme);
+      const picture = await table.screenshot({ animations: 'disabled' });
+      expect([theme, await page.evaluate(contrastAtEdge, picture.toString('base64'))]).toEqual([theme, false]);
+    }
   });
 
   test('a plug-in’s template is an offer, and never becomes the choice by itself', async () => {
