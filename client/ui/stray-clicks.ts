@@ -5,7 +5,7 @@
 export function dropStrayClicks(box: HTMLElement) {
   let first: Element | null = null;
   const drop = (event: MouseEvent) => {
-    const hit = (event.target as Element).closest('button, label, summary, textarea');
+    const hit = (event.target as Element).closest('button, label, summary, textarea, [role="row"]');
     if (event.detail < 2) first = box.contains(hit) ? hit : null;
     else if (first && hit !== first) {
       event.preventDefault();

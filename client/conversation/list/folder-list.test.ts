@@ -47,3 +47,15 @@ test('a reply that the history doesn’t show yet isn’t read here either', asy
   changes.conversations.call();
   await expect.poll(() => row('c0')?.querySelector('.conv-preview')?.textContent).toBe('在吗');
 });
+
+test('a finger that taps a row twice opens it, and doesn’t press what shows in it from then on', async () => {
+  const star = () => row('c0')!.querySelector<HTMLElement>('[data-action="star"]')!;
+  const click = (target: Element, detail: number) =>
+    target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
+  state.currentConversationId = null;
+  click(row('c0')!.querySelector('.conv-time')!, 1);
+  click(star(), 2);
+  expect([state.currentConversationId, state.conversations[0]!.isStarred]).toEqual(['c0', undefined]);
+  click(star(), 1);
+  expect(state.conversations[0]!.isStarred).toBe(true);
+});
