@@ -1,7 +1,8 @@
 /** Finds the words that the user reads in a long text. When its lines break anew, they stand elsewhere in it. */
-import { plainText } from './message-text.ts';
 
 const LETTERS = /\p{L}/gu;
+/** The address of a link with words of its own, or its beginning. */
+const ADDRESS = /\]\([^)\s]*/g;
 
 /** The first letter that reaches below a height of the screen, in a text without markup. */
 export function wordsBelow(y: number, box: Element): Range | undefined {
@@ -19,9 +20,10 @@ export function wordsBelow(y: number, box: Element): Range | undefined {
   return select(range, text, from + Math.max(0, text.data.slice(from).search(LETTERS)));
 }
 
-/** The same words once the text has its markup, which shows no addresses of links, for example. */
+/** The same words once the text has its markup, which has next to no letters of its own but in addresses. */
 export function sameWords({ startContainer, startOffset }: Range, box: Element): Range | undefined {
-  let before = plainText((startContainer as Text).data.slice(0, startOffset)).match(LETTERS)?.length ?? 0;
+  const read = (startContainer as Text).data.slice(0, startOffset).replace(ADDRESS, '');
+  let before = read.match(LETTERS)?.length ?? 0;
   const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const text = texts.currentNode as Text;
