@@ -25,3 +25,13 @@ test.each([
     expect(startContainer.textContent!.slice(startOffset, startOffset + 3)).toBe(day);
   }
 });
+
+test('in the midst of an address, the words after it are found', () => {
+  const source = new Text('先看[雾港](https://haibian.example/wu-gang)，再去 haibian.example 看海。');
+  const box = document.createElement('div');
+  box.innerHTML = renderMessageText(source.data);
+  const read = new Range();
+  read.setStart(source, source.data.indexOf('haibian'));
+  const { startContainer, startOffset } = sameWords(read, box)!;
+  expect(startContainer.textContent!.slice(startOffset, startOffset + 2)).toBe('再去');
+});

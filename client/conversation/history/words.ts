@@ -30,9 +30,9 @@ export function sameWords({ startContainer, startOffset }: Range, box: Element):
     const text = texts.currentNode as Text;
     for (const { index } of lettersIn(text.data)) places.push([text, index]);
   }
-  const { data } = startContainer as Text;
-  const words = lettersIn(data.slice(startOffset, startOffset + 100)).join('');
-  const before = lettersIn(data.slice(0, startOffset)).length;
+  const written = lettersIn((startContainer as Text).data);
+  const before = written.filter(({ index }) => index < startOffset).length;
+  const words = written.slice(before, before + LENGTHS[0]!).join('');
   const place = places[findNear(places.map(([text, at]) => text.data[at]).join(''), words, before)];
   return place && select(new Range(), ...place);
 }
