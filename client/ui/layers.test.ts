@@ -93,6 +93,17 @@ test('a panel that a plug-in hides by its class alone has been left', async () =
   forget();
 });
 
+test('a double click on what opens a panel doesn’t leave it at once', () => {
+  const panel = closablePanel(part('high'), null);
+  const press = (detail: number) => {
+    part('high').dispatchEvent(new PointerEvent('pointerdown'));
+    part('high').dispatchEvent(new MouseEvent('click', { detail }));
+    return openLayers().length;
+  };
+  panel.open();
+  expect([press(2), press(1)]).toEqual([1, 0]);
+});
+
 test.each<[string, ModalOptions, unknown[]]>([
   ['a question', {}, ['open', false]],
   ['a question for a text', { input: true, defaultValue: '雨' }, [null, null]],

@@ -125,10 +125,11 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement | n
   // The second click of a double click was meant for the panel above, whose button may have been at the same place.
   closeButton?.addEventListener('click', ({ detail }) => detail < 2 && onLeave());
   // A click counts only if it also began beside the panel: selecting text may end there. Clicks made by scripts have no press.
+  // The second one of a double click was meant for what opened the panel.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
   overlay.addEventListener(
     'click',
-    ({ target, detail }) => (pressedBeside || detail === 0) && target === overlay && onLeave(),
+    ({ target, detail }) => target === overlay && (detail === 0 || (detail === 1 && pressedBeside)) && onLeave(),
   );
   // The panel may stay open, and the user goes on in its field.
   overlay.addEventListener('mousedown', (event) => event.target === overlay && event.preventDefault());
