@@ -10,6 +10,8 @@ vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 
 const list = elements.folderList!;
 const rows = () => list.querySelectorAll<HTMLElement>('[data-conv-id]');
+const click = (target: Element, detail: number) =>
+  target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
 const row = (id: string) => list.querySelector<HTMLElement>(`[data-conv-id="${id}"]`);
 
 test('many conversations come in slices, and each row stays the same element', async () => {
@@ -50,12 +52,16 @@ test('a reply that the history doesn’t show yet isn’t read here either', asy
 
 test('a finger that taps a row twice opens it, and doesn’t press what shows in it from then on', async () => {
   const star = () => row('c0')!.querySelector<HTMLElement>('[data-action="star"]')!;
-  const click = (target: Element, detail: number) =>
-    target.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail }));
   state.currentConversationId = null;
   click(row('c0')!.querySelector('.conv-time')!, 1);
   click(star(), 2);
   expect([state.currentConversationId, state.conversations[0]!.isStarred]).toEqual(['c0', undefined]);
   click(star(), 1);
   expect(state.conversations[0]!.isStarred).toBe(true);
+});
+
+test('a double click begins one conversation', () => {
+  const before = state.conversations.length;
+  for (const detail of [1, 2]) click(elements.newConversationBtn!, detail);
+  expect(state.conversations.length - before).toBe(1);
 });

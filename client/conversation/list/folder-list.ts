@@ -33,8 +33,9 @@ const rowsSeen = new Set<string>();
 const drag = { id: '', folderId: '' };
 
 export function startFolderList() {
-  elements.newConversationBtn!.addEventListener('click', () => {
-    createConversation();
+  elements.newConversationBtn!.addEventListener('click', ({ detail }) => {
+    // A double click would leave an empty conversation behind.
+    if (detail < 2) createConversation();
     focusComposer();
   });
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
