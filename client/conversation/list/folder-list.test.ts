@@ -51,11 +51,14 @@ test('a reply that the history doesn’t show yet isn’t read here either', asy
 });
 
 test('a finger that taps a row twice opens it, and doesn’t press what shows in it from then on', async () => {
-  const star = () => row('c0')!.querySelector<HTMLElement>('[data-action="star"]')!;
+  state.conversations = [{ id: 'sea', title: '', messages: [] }];
+  changes.conversations.call();
+  await expect.poll(() => row('sea')?.querySelector('[data-action="star"]')).toBeTruthy();
+  const star = () => row('sea')!.querySelector<HTMLElement>('[data-action="star"]')!;
   state.currentConversationId = null;
-  click(row('c0')!.querySelector('.conv-time')!, 1);
+  click(row('sea')!.querySelector('.conv-time')!, 1);
   click(star(), 2);
-  expect([state.currentConversationId, state.conversations[0]!.isStarred]).toEqual(['c0', undefined]);
+  expect([state.currentConversationId, state.conversations[0]!.isStarred]).toEqual(['sea', undefined]);
   click(star(), 1);
   expect(state.conversations[0]!.isStarred).toBe(true);
 });
