@@ -21,7 +21,11 @@ import {
   visionChoice,
   visionChoices,
 } from './bindings.ts';
+import { elements } from '../../ui/elements.ts';
+import { openLayers } from '../../ui/layers.ts';
+import { draw } from '../../ui/template.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
+import { providerList } from './provider-list.ts';
 import {
   addOfferedModels,
   addProvider,
@@ -83,6 +87,19 @@ test.each(KINDS)('a provider of kind %s comes into use, and goes with its key', 
   changeSettings(() => removeProvider(kind, second));
   expect(modelCurrentProvider(kind)).toBeNull();
   expect(values.get('didevurude_open_api_secrets')).not.toContain('secret');
+});
+
+test('a finger that taps a provider twice isn’t asked whether to delete it', async () => {
+  const box = document.createElement('div');
+  draw(box, providerList('chat'));
+  const press = (detail: number) =>
+    box.querySelector('.prov-del')!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+  press(2);
+  await new Promise((done) => setTimeout(done));
+  expect(openLayers()).toEqual([]);
+  press(1);
+  await expect.poll(openLayers).toHaveLength(1);
+  elements.customModalCancelBtn!.click();
 });
 
 test('whatever used a model lets go of it, and the default falls to the next', () => {

@@ -48,9 +48,10 @@ function providerRow(kind: ModelKind, provider: ProviderProfile): TemplateResult
   const isActive = id === modelsPage.openId;
   const gap = kindRow(kind).gap(provider);
   const open = () => (gap ? openMissingField({ kind, id }) : openProviderDetail(kind, id));
-  const remove = (event: Event) => {
+  const remove = (event: MouseEvent) => {
     event.stopPropagation();
-    void askToDelete(kind, id);
+    // The second tap of a finger was meant for the row, whose button has only come with the first.
+    if (event.detail < 2) void askToDelete(kind, id);
   };
   // The row's delete button is for pointers only: screen readers know no button within another. The detail has one for
   // everybody.
