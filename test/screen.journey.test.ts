@@ -260,9 +260,10 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.keyboard.press('Enter');
     const table = page.locator('.rmd-table-wrap');
     await table.waitFor();
-    await page.click('.theme-seg[data-mode="dark"]');
     for (const theme of ['majo', 'olive', 'mist', 'glass']) {
-      await page.evaluate((id) => window.OstrelTheme.useTemplate(id), theme);
+      await page.evaluate((themeTemplate) => {
+        Object.assign(document.documentElement.dataset, { theme: 'dark', themeTemplate });
+      }, theme);
       const picture = await table.screenshot({ animations: 'disabled' });
       expect([theme, await page.evaluate(contrastAtEdge, picture.toString('base64'))]).toEqual([theme, false]);
     }
