@@ -1,5 +1,5 @@
 import { float32ToWavBase64 } from '../client/providers/speech/wav.ts';
-import { ADDRESSES } from '../common/addresses.ts';
+import { ADDRESSES } from '../common/services.ts';
 import {
   anthropicError,
   anthropicMessages,

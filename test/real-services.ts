@@ -3,7 +3,7 @@
  * A new service is a row of `REAL_SERVICES`, a new refusal a line in that row.
  */
 import type { ChatApiFormat } from '../client/state/config/formats.ts';
-import { ADDRESSES } from '../common/addresses.ts';
+import { ADDRESSES } from '../common/services.ts';
 import type { Answer } from './fake-provider.ts';
 import {
   anthropicMessages,

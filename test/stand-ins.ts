@@ -1,6 +1,6 @@
 import http from 'node:http';
 import https from 'node:https';
-import { ADDRESSES } from '../common/addresses.ts';
+import { ADDRESSES } from '../common/services.ts';
 
 /**
  * Redirects requests for providers that the product knows by name to the URLs in `overrides`.

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../common/addresses.ts';
+import { ADDRESSES } from '../../common/services.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { type FakeProvider, startFakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore } from '../../test/memory-store.ts';

@@ -1,6 +1,6 @@
 /** Has the user's vision model describe a picture. */
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { isVendorUrl } from '../base/vendor-url.ts';
+import { serviceAt } from '../../common/services.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
@@ -79,5 +79,5 @@ export async function describeImageWithVision(
 /** The address below which chat completions are offered. Anthropic has them below its version segment. */
 function withChatCompletions(address: string): string {
   const baseUrl = stripChatFunctionSuffix(address);
-  return isVendorUrl('anthropic', baseUrl) ? withVersion(baseUrl) : baseUrl;
+  return serviceAt(baseUrl) === 'anthropic' ? withVersion(baseUrl) : baseUrl;
 }

@@ -1,5 +1,5 @@
 /** The services that a page asks by itself, as values name them. */
-import { ADDRESSES } from '../../common/addresses.ts';
+import { ADDRESSES } from '../../common/services.ts';
 import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { mcpServersOf } from '../../common/mcp.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';

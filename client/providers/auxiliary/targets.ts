@@ -2,7 +2,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
-import { isVendorUrl } from '../../base/vendor-url.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
@@ -78,9 +78,9 @@ function dedicatedProvider(kind: AuxiliaryKind, id: string): ProviderModel | nul
 function nameInRequests({ baseUrl, model }: ProviderProfile): string {
   const name = model.trim();
   // Jina's list puts the owner before the name, and its other endpoints refuse that.
-  if (isVendorUrl('jina', baseUrl.trim())) return name.replace(/^jina-ai\//, '');
+  if (serviceAt(baseUrl.trim()) === 'jina') return name.replace(/^jina-ai\//, '');
   // The preset's name is what most services call the model. This one knows all models by their owners.
-  return name === 'bge-m3' && isVendorUrl('siliconflow', baseUrl.trim()) ? 'BAAI/bge-m3' : name;
+  return name === 'bge-m3' && serviceAt(baseUrl.trim()) === 'siliconflow' ? 'BAAI/bge-m3' : name;
 }
 
 /** The required setting that a dedicated provider lacks; null when it is complete. */

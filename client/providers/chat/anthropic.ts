@@ -2,7 +2,7 @@
 import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
-import { isVendorUrl } from '../../base/vendor-url.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../base-url.ts';
@@ -48,7 +48,7 @@ export const anthropic: WireFormat = {
   },
   thinkingFields: (thinking, effort, { baseUrl }) => ({
     // Gateways have a switch of their own, which Anthropic itself refuses.
-    ...(isVendorUrl('anthropic', baseUrl)
+    ...(serviceAt(baseUrl) === 'anthropic'
       ? { thinking: thinking ? { type: 'adaptive', display: 'summarized' } : { type: 'disabled' } }
       : { reasoning: { effort: thinking ? (effort ?? 'high') : 'none' } }),
     ...(effort && { output_config: { effort } }),

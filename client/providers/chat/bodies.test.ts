@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { requestBody } from '../call-chat.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';

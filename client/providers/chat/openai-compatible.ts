@@ -2,7 +2,7 @@
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
-import { isVendorUrl } from '../../base/vendor-url.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';
@@ -28,7 +28,7 @@ export const openAICompatible: WireFormat = {
   }),
   thinkingFields: (thinking, effort, target) => ({
     // DeepSeek thinks unless it is told not to. OpenAI itself refuses that switch.
-    ...(!isVendorUrl('openai', target.baseUrl) && { thinking: { type: thinking ? 'enabled' : 'disabled' } }),
+    ...(serviceAt(target.baseUrl) !== 'openai' && { thinking: { type: thinking ? 'enabled' : 'disabled' } }),
     ...(hasQwenSwitch(target) && { enable_thinking: thinking }),
     ...(effort && { reasoning_effort: effort }),
   }),

@@ -1,17 +1,17 @@
 /** How vendors name the levels of thinking. The fields that carry them belong to the wire formats. */
-import { isVendorUrl } from '../../base/vendor-url.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
 
 type ThinkingVendor = 'deepseek' | 'anthropic' | 'openai' | 'generic';
 
 export function isDeepSeekOfficial(baseUrl: string): boolean {
-  return isVendorUrl('deepseek', baseUrl);
+  return serviceAt(baseUrl) === 'deepseek';
 }
 
 /** The vendor whose conventions a request follows. The host decides or, behind a gateway, the model's name. */
 export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; model: string }): ThinkingVendor {
-  const owner = (['deepseek', 'anthropic', 'openai'] as const).find((vendor) => isVendorUrl(vendor, baseUrl));
-  if (owner) return owner;
+  const owner = serviceAt(baseUrl);
+  if (owner === 'deepseek' || owner === 'anthropic' || owner === 'openai') return owner;
   if (/claude|anthropic/i.test(model)) return 'anthropic';
   if (/gpt-5|gpt-4\.1|o1|o3|o4|codex/i.test(model)) return 'openai';
   if (/deepseek|reasoner/i.test(model)) return 'deepseek';
@@ -20,7 +20,7 @@ export function detectThinkingVendor({ baseUrl, model }: { baseUrl: string; mode
 
 /** Whether thinking has Qwen's switch. Its hosts use that for other makers' models, too. */
 export function hasQwenSwitch({ baseUrl, model }: { baseUrl: string; model: string }): boolean {
-  return isVendorUrl('dashscope', baseUrl) || isVendorUrl('siliconflow', baseUrl) || /qwen|qwq/i.test(model);
+  return serviceAt(baseUrl) === 'dashscope' || serviceAt(baseUrl) === 'siliconflow' || /qwen|qwq/i.test(model);
 }
 
 /** The vendor's word for a level; null for "off" and for anything that isn't a level. */

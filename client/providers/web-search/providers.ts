@@ -1,5 +1,5 @@
 /** The search services: their addresses, requests and replies. */
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { textOf } from '../../base/json.ts';
 import { state } from '../../state/app-state.ts';
 import {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { json, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { fetchFrom } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';

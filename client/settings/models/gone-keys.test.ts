@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { speaks } from '../../../test/provider-dialects.ts';

@@ -1,5 +1,5 @@
 /** The five kinds of models. All differences between them are in this table. */
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';

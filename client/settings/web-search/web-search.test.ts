@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { control, leaveField, chooseOption, type } from '../../../test/controls.ts';
 import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';

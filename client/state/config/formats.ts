@@ -1,4 +1,4 @@
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { lookupTable } from '../../base/json.ts';
 
 export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;

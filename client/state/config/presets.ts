@@ -1,5 +1,5 @@
 /** Presets for new providers of speech, embedding and rerank. */
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 
 export const MINIMAX_TTS_HTTP = `${ADDRESSES.minimax}/v1/t2a_v2`;
 export const DASHSCOPE_SYNC_URL = `${ADDRESSES.dashscope}/api/v1/services/aigc/multimodal-generation/generation`;

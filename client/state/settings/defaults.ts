@@ -1,4 +1,4 @@
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import type { McpServerConfig } from '../../../common/mcp.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
 import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';

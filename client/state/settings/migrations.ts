@@ -2,7 +2,7 @@
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
-import { isVendorUrl } from '../../base/vendor-url.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS, type ProtocolPreset } from '../config/presets.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
@@ -75,7 +75,7 @@ function sharedDashscopeKey(
   keys: Record<string, string>,
   { baseUrl, dashscopeApiKey }: Settings,
 ): Record<string, string> {
-  if (!isVendorUrl('dashscope', baseUrl)) return {};
+  if (serviceAt(baseUrl) !== 'dashscope') return {};
   const made = providers.find((provider) => keys[provider.id] === '' && provider.baseUrl === baseUrl.trim());
   return made ? { [made.id]: dashscopeApiKey } : {};
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { freshSettings } from './defaults.ts';
 import { normalizeSettings } from './normalize.ts';
 

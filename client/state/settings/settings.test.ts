@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ADDRESSES } from '../../../common/addresses.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { changeElsewhere, emptyStore, values, written } from '../../../test/memory-store.ts';
 import { state } from '../app-state.ts';
 import { changes } from '../changes.ts';

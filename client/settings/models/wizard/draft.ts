@@ -5,7 +5,7 @@
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
-import { isVendorUrl } from '../../../base/vendor-url.ts';
+import { serviceAt } from '../../../../common/services.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
 import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
@@ -170,12 +170,12 @@ const TYPING_PAUSE_MS = 420;
 const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
 
 function detectTtsProtocolByHost(address: string): string {
-  if (isVendorUrl('mimo', address)) return 'mimo';
+  if (serviceAt(address) === 'mimo') return 'mimo';
   if (MINIMAX_HOST.test(address)) return 'minimax';
-  return isVendorUrl('dashscope', address) ? 'dashscope' : 'openai-tts';
+  return serviceAt(address) === 'dashscope' ? 'dashscope' : 'openai-tts';
 }
 
-const detectAsrProtocolByHost = (address: string) => (isVendorUrl('dashscope', address) ? 'aliyun' : 'mimo');
+const detectAsrProtocolByHost = (address: string) => (serviceAt(address) === 'dashscope' ? 'aliyun' : 'mimo');
 
 function protocolOf(draft: Draft): string {
   const { kind, service } = draft;

@@ -1,0 +1,153 @@
+/**
+ * What the program knows of AI and search services, for page and server. A new service is a row here, and no other file
+ * names a host.
+ */
+
+/** How chat completions turn thinking on and off: the name of the field, or "template" for the model's prompt template. */
+export type ThinkingSwitch = 'thinking' | 'enable_thinking' | 'reasoning_effort' | 'reasoning' | 'template';
+
+/** An address of a service that takes keys of its own: that of a plan, or of the site for another part of the world. */
+export interface Site {
+  /** What users know it by, such as "Token Plan". */
+  name: string;
+  /** The base URL of chat requests. */
+  chat: string;
+  /** How its keys begin, where that shows whose they are. */
+  keys?: string;
+}
+
+export interface Service {
+  /** What users call it. */
+  name: string;
+  /** Its origin, on which presets build their URLs. */
+  address: string;
+  /** The path of chat requests below the address, with its version. Missing where nobody chats. */
+  chat?: string;
+  /** By default "thinking". */
+  thinking?: ThinkingSwitch;
+  /** Whether it also offers OpenAI's Responses at the same base URL. */
+  hasResponses?: boolean;
+  /** Its other addresses. */
+  sites?: readonly Site[];
+  /** Where its errors say what is wrong, if not in the usual places: a path into the JSON. */
+  reason?: string;
+}
+
+const services = {
+  deepseek: { name: 'DeepSeek', address: 'https://api.deepseek.com', chat: '/v1' },
+  openai: {
+    name: 'OpenAI',
+    address: 'https://api.openai.com',
+    chat: '/v1',
+    thinking: 'reasoning_effort',
+    hasResponses: true,
+  },
+  anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', chat: '/v1' },
+  gemini: {
+    name: 'Google Gemini',
+    address: 'https://generativelanguage.googleapis.com',
+    chat: '/v1beta/openai',
+    thinking: 'reasoning_effort',
+  },
+  mimo: {
+    name: '小米 MiMo',
+    address: 'https://api.xiaomimimo.com',
+    chat: '/v1',
+    // The message is always "Param Incorrect".
+    reason: 'error.param',
+    sites: [{ name: 'Token Plan', chat: 'https://token-plan-cn.xiaomimimo.com/v1', keys: 'tp-' }],
+  },
+  minimax: {
+    name: 'MiniMax',
+    address: 'https://api.minimaxi.com',
+    chat: '/v1',
+    sites: [
+      { name: 'Token Plan', chat: 'https://api.minimaxi.com/v1', keys: 'sk-cp-' },
+      { name: '国际站', chat: 'https://api.minimax.io/v1' },
+    ],
+  },
+  dashscope: {
+    name: '阿里百炼',
+    address: 'https://dashscope.aliyuncs.com',
+    chat: '/compatible-mode/v1',
+    thinking: 'enable_thinking',
+    sites: [
+      {
+        name: 'Token Plan',
+        chat: 'https://token-plan.cn-beijing.maas.aliyuncs.com/compatible-mode/v1',
+        keys: 'sk-sp-',
+      },
+    ],
+  },
+  siliconflow: {
+    name: '硅基流动',
+    address: 'https://api.siliconflow.cn',
+    chat: '/v1',
+    thinking: 'enable_thinking',
+    sites: [{ name: '国际站', chat: 'https://api.siliconflow.com/v1' }],
+  },
+  zhipu: {
+    name: '智谱',
+    address: 'https://open.bigmodel.cn',
+    chat: '/api/paas/v4',
+    sites: [
+      { name: 'Coding Plan', chat: 'https://open.bigmodel.cn/api/coding/paas/v4' },
+      { name: '国际站', chat: 'https://api.z.ai/api/paas/v4' },
+    ],
+  },
+  moonshot: {
+    name: 'Kimi',
+    address: 'https://api.moonshot.cn',
+    chat: '/v1',
+    sites: [{ name: '国际站', chat: 'https://api.moonshot.ai/v1' }],
+  },
+  ark: { name: '火山方舟', address: 'https://ark.cn-beijing.volces.com', chat: '/api/v3' },
+  stepfun: { name: '阶跃星辰', address: 'https://api.stepfun.com', chat: '/v1' },
+  tokenhub: {
+    name: '腾讯 TokenHub',
+    address: 'https://tokenhub.tencentmaas.com',
+    chat: '/v1',
+    thinking: 'reasoning_effort',
+  },
+  openrouter: {
+    name: 'OpenRouter',
+    address: 'https://openrouter.ai',
+    chat: '/api/v1',
+    thinking: 'reasoning',
+    // The message is "Provider returned error", whatever the maker behind it has said.
+    reason: 'error.metadata.raw',
+  },
+  groq: { name: 'Groq', address: 'https://api.groq.com', chat: '/openai/v1', thinking: 'reasoning_effort' },
+  cerebras: { name: 'Cerebras', address: 'https://api.cerebras.ai', chat: '/v1', thinking: 'reasoning_effort' },
+  mistral: { name: 'Mistral', address: 'https://api.mistral.ai', chat: '/v1', thinking: 'reasoning_effort' },
+  xai: { name: 'xAI', address: 'https://api.x.ai', chat: '/v1', thinking: 'reasoning_effort' },
+  nvidia: { name: 'NVIDIA', address: 'https://integrate.api.nvidia.com', chat: '/v1', thinking: 'template' },
+  jina: { name: 'Jina', address: 'https://api.jina.ai' },
+  tavily: { name: 'Tavily', address: 'https://api.tavily.com' },
+} as const satisfies Readonly<Record<string, Service>>;
+
+export type ServiceId = keyof typeof services;
+
+export const SERVICES: Readonly<Record<ServiceId, Service>> = services;
+
+/** The origin of each service. */
+export const ADDRESSES = Object.fromEntries(Object.entries(services).map(([id, { address }]) => [id, address])) as {
+  readonly [Id in ServiceId]: (typeof services)[Id]['address'];
+};
+
+/** A service's domain, without the part that only names its interface. */
+const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
+
+const domains = Object.entries<Service>(services).map(([id, { address, sites = [] }]) => {
+  return { id: id as ServiceId, domains: [address, ...sites.map(({ chat }) => chat)].map(domainOf) };
+});
+
+/**
+ * The service whose domain a URL's host is, or a subdomain of it; null for any other. Only the host counts: this decides
+ * which key is sent there.
+ */
+export function serviceAt(address: string): ServiceId | null {
+  if (!URL.canParse(address)) return null;
+  const host = `.${new URL(address).hostname}`;
+  return domains.find((service) => service.domains.some((domain) => host.endsWith(`.${domain}`)))?.id ?? null;
+}
