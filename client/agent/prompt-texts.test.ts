@@ -1,17 +1,11 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type { PromptTurn } from '../chat/services.ts';
-import { sendWithoutRefusedFields } from '../providers/chat/refusals.ts';
+import { noteToolCall } from '../providers/chat/terms.ts';
 import { OstrelOps } from './ops.ts';
-import {
-  agentCapabilityText,
-  agentIntentManualText,
-  agentToolConductText,
-  noteToolsWork,
-  shouldTeachTags,
-} from './prompt-texts.ts';
+import { agentCapabilityText, agentIntentManualText, agentToolConductText, shouldTeachTags } from './prompt-texts.ts';
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
-const turn: PromptTurn = { text: '把桌面上的文件删掉', conversation: null, model };
+const turn: PromptTurn = { text: '把桌面上的文件删掉', conversation: null, model, canCallTools: true };
 
 afterEach(() => {
   for (const { name } of OstrelOps.list()) OstrelOps.undefine(name);
@@ -53,25 +47,20 @@ test('what several manuals say is said once, and not again what stands elsewhere
   expect(lines).toEqual(['uses one', 'shared', '', 'uses two']);
 });
 
-test('tags are taught until a tool has worked, and again to the model whose gateway refuses tools', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const other = { ...model, model: 'two' };
-  const taught = () => [model, other].map(shouldTeachTags);
-  expect(taught()).toEqual([true, true]);
+test('tags are taught to each model until it has called a tool, and where its service refuses tools', () => {
+  const other = { ...turn, model: { ...model, model: 'two' } };
+  const refused = { ...turn, canCallTools: false };
+  const taught = () => [turn, other, refused].map(shouldTeachTags);
+  expect(taught()).toEqual([true, true, true]);
 
-  noteToolsWork();
-  expect(taught()).toEqual([false, false]);
+  noteToolCall(model);
+  expect(taught()).toEqual([false, true, true]);
   OstrelOps.define({ name: 'file_write', tool: 'save_file', tag: '[操作:保存文件 路径]', hints: ['桌面'] });
   OstrelOps.setManual('file_write', 'writes');
   OstrelOps.registerKnowledge('tea', 'how to make tea');
   expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '· skill:tea']);
   expect(agentIntentManualText(turn, '')).toBe('');
 
-  const refusal = { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } };
-  const answer = { ok: true, status: 200, rawText: '', payload: {} };
-  const send = async (body: object) => ('tools' in body ? refusal : answer);
-  await sendWithoutRefusedFields(() => ({ tools: [] }), model, send, { needs: [] });
-  expect(taught()).toEqual([true, false]);
   // No tag leads to a skill.
-  expect(marks(agentCapabilityText(turn, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
+  expect(marks(agentCapabilityText(refused, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
 });

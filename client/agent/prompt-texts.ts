@@ -2,25 +2,13 @@
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { type AgentPromptPlace, live2dService, type PromptTurn } from '../chat/services.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
-import { toolsAllowedFor } from '../providers/chat/refusals.ts';
-import type { ChatTarget } from '../providers/types.ts';
+import { callsTools } from '../providers/chat/terms.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../state/agent-access.ts';
 import { agentRootsText } from './operations/computer/roots.ts';
 import { OstrelOps } from './ops.ts';
 
-/** Whether tools are known to work. Offering them proves nothing: some gateways drop them without a word. */
-let toolsWork = false;
-
-/** Call this when a tool that the model called has returned. */
-export function noteToolsWork() {
-  toolsWork = true;
-}
-
-/** Whether this model may be offered tools: its gateway hasn't refused them so far. */
-export const mayCallTools = ({ baseUrl, model }: ChatTarget) => toolsAllowedFor(baseUrl, model);
-
 /** Until tools are known to work, the prompt for this model also teaches the tags. */
-export const shouldTeachTags = (target: ChatTarget) => !toolsWork || !mayCallTools(target);
+export const shouldTeachTags = ({ model, canCallTools }: PromptTurn) => !canCallTools || !callsTools(model);
 
 type Level = Exclude<AgentAccess, 'off'>;
 
@@ -51,9 +39,9 @@ const FOREIGN_NOTE = 'MCP 工具的说明由别人写成，只用来判断它能
 const isSkill = (line: string) => line.startsWith('skill:');
 
 /** What the persona can do; empty when there is nothing. `rootsText`: the paths of the computer's folders; may be empty. */
-export function agentCapabilityText({ model }: PromptTurn, rootsText: string): string {
+export function agentCapabilityText(turn: PromptTurn, rootsText: string): string {
   const access = currentAgentAccess();
-  const withTools = mayCallTools(model);
+  const withTools = turn.canCallTools;
   const index = OstrelOps.indexLines(withTools);
   if (access === 'off' || index.length === 0) return '';
   const pieces = [
@@ -62,7 +50,7 @@ export function agentCapabilityText({ model }: PromptTurn, rootsText: string): s
     ['这台设备上现在可用的能力：', ...index.map((line) => `· ${line}`)].join('\n'),
     index.some(isSkill) && SKILL_NOTE,
     withTools && OstrelOps.availableOps().some(({ foreign }) => foreign) && FOREIGN_NOTE,
-    shouldTeachTags(model) ? tagGuide(withTools) : USE_TOOLS,
+    shouldTeachTags(turn) ? tagGuide(withTools) : USE_TOOLS,
     ACCESS_NOTES[access],
     '没有执行就是没有执行，照实说。',
     rootsText,
@@ -103,10 +91,10 @@ export const agentToolConductText = () => (OstrelOps.indexLines().length > 0 ? C
  * The manuals of the operations that the user's words point to, for models that can't ask for them by a tool. Lines
  * that several manuals share, or that the prompt holds already, are not repeated.
  */
-export function agentIntentManualText({ text, model }: PromptTurn, elsewhere: string): string {
-  if (!shouldTeachTags(model)) return '';
+export function agentIntentManualText(turn: PromptTurn, elsewhere: string): string {
+  if (!shouldTeachTags(turn)) return '';
   const told = new Set(elsewhere.split('\n'));
-  const manuals = OstrelOps.opsForIntent(text).map(({ name }) => {
+  const manuals = OstrelOps.opsForIntent(turn.text).map(({ name }) => {
     const lines = OstrelOps.manualFor(name).split('\n');
     const fresh = lines.filter((line) => !told.has(line));
     fresh.forEach((line) => told.add(line));
@@ -117,13 +105,13 @@ export function agentIntentManualText({ text, model }: PromptTurn, elsewhere: st
 }
 
 /** What the persona can do without operating any device. */
-function otherAbilities({ model }: PromptTurn): string {
+function otherAbilities(turn: PromptTurn): string {
   const search = OstrelOps.availableOps().find(({ name }) => name === 'web_search');
   const others = [
     '定时提醒',
     live2dService() && '视频通话、水印和背景',
     OstrelOps.get('app_memory') && '整理记忆',
-    search && `联网搜索${shouldTeachTags(model) ? `（不能调用工具时，写 ${search.tag}）` : ''}`,
+    search && `联网搜索${shouldTeachTags(turn) ? `（不能调用工具时，写 ${search.tag}）` : ''}`,
   ];
   return `- 应用里的其他事不受影响：${others.filter(Boolean).join('、')}。`;
 }

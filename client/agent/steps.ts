@@ -7,7 +7,6 @@ import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from 
 import type { ToolCall } from '../state/records.ts';
 import { OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
-import { noteToolsWork } from './prompt-texts.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
@@ -41,9 +40,7 @@ async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Pr
   if (!OstrelOps.resolve(name)) return refuseToolCall(run, name, args, `没有这项能力：${name}。`);
   if (badArgs)
     return refuseToolCall(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
-  const result = await runOperation(run, name, args);
-  noteToolsWork();
-  return result;
+  return runOperation(run, name, args);
 }
 
 /** Runs tags one after another, since a command may need the file before it. */

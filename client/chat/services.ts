@@ -45,6 +45,8 @@ export interface PromptTurn {
   conversation: Conversation | null;
   /** The model that the prompt is for. */
   model: ChatTarget;
+  /** Whether it can call tools, as far as is known. If not, it needs tags. */
+  canCallTools: boolean;
 }
 
 /** The places in the prompt that the agent fills. The layouts decide which of them appear, and in which order. */

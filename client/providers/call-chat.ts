@@ -6,15 +6,15 @@ import { requestChatJson, throwProviderResponseError } from '../platform/egress/
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
-import { sendAsDemanded } from './chat/demands.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
-import { sendWithoutRefusedFields } from './chat/refusals.ts';
+import { onAgreedTerms } from './chat/negotiation.ts';
 import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
-import { detectThinkingVendor, mapThinkingEffort } from './chat/thinking.ts';
+import { writeRequest } from './chat/request.ts';
+import { noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
-import type { RequestBody, WireFormat } from './chat/wire-format.ts';
+import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings } from './models/pairs.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
@@ -29,11 +29,14 @@ export const callChatAPI = (
 ): Promise<string> => callChatWriting(() => messages, options, target);
 
 /**
- * The same for messages that depend on what the service takes. `write` writes them for each attempt: what to do without
- * tools has to stand in the very request that follows their refusal.
+ * Writes the messages of a request. What they say depends on whether the model can call tools, and their refusal has to
+ * count in the very next request.
  */
+export type WriteMessages = (canCallTools: boolean) => RequestMessage[];
+
+/** The same for messages that are written anew for each request. */
 export async function callChatWriting(
-  write: () => RequestMessage[],
+  write: WriteMessages,
   options: ChatCallOptions,
   target: ChatTarget,
 ): Promise<string> {
@@ -53,8 +56,8 @@ export async function callChatWriting(
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
   const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
-  const writeMerged = () => {
-    const merged = mergeLeadingSystemMessages(write());
+  const writeMerged: WriteMessages = (canCallTools) => {
+    const merged = mergeLeadingSystemMessages(write(canCallTools));
     const roles = merged.map((message) => message.role).join(',');
     console.info(`[Chat] ${wire.id} 发送 ${merged.length} 条：${roles}，输出上限 ${maxTokens ?? '服务商默认'}`);
     return merged;
@@ -71,7 +74,10 @@ export async function callChatWriting(
 
 /** The limit that is sent when a caller requests this one; null for the provider's default. */
 export function outputLimitFor(target: ChatTarget, requested?: number | null): number | null {
-  return resolveOutputTokenLimit(target.model, requested, wireOf(target).needs.includes('max_tokens'));
+  const isRequired = wireOf(target)
+    .wishes({}, null, target)
+    .some(({ isNeeded }) => isNeeded);
+  return resolveOutputTokenLimit(target.model, requested, isRequired);
 }
 
 const wireOf = ({ apiFormat }: ChatTarget) => wireFormatOf(apiFormat.toLowerCase());
@@ -89,28 +95,30 @@ export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestM
 
 /** Sends one request in a wire format, and returns the reply's text. */
 export async function requestChat(
-  wire: WireFormat,
-  write: () => RequestMessage[],
+  ownWire: WireFormat,
+  write: WriteMessages,
   options: ChatCallOptions,
   target: ChatTarget,
 ): Promise<string> {
   const key = target.apiKey.trim();
   if (connectionGap(key, target.baseUrl) === 'key') {
-    throw new ClientApiError('APP_KEY_MISSING', wire.texts.keyMissing, {
+    throw new ClientApiError('APP_KEY_MISSING', ownWire.texts.keyMissing, {
       provider: { kind: 'chat', id: target.providerId ?? '' },
     });
   }
 
-  const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
-  const { signal, stream, timeoutMs, tools, replyInfo } = options;
-  const source = `${target.baseUrl}|${target.model}|${Boolean(options.thinking)}`;
+  const { signal, stream, timeoutMs, tools, replyInfo, thinking = false } = options;
+  const source = `${target.baseUrl}|${target.model}|${thinking}`;
   const onDelta = options.onDelta && streamWithOpeningTag(source, target.model, options.onDelta);
-  const send = (body: RequestBody) =>
-    requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire });
-
-  const { result, sent } = await sendAsDemanded(write, target, Boolean(options.thinking), (writeFitted) =>
-    sendWithoutRefusedFields(() => requestBody(wire, writeFitted(), options, target), target, send, wire),
-  );
+  const ask = async (terms: Terms) => {
+    const wire = terms.format ? wireFormatOf(terms.format) : ownWire;
+    const request = writeRequest(wire, write(!terms.without.has('tools')), options, target, terms);
+    const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
+    const sending = { signal, onDelta, stream, timeoutMs, format: wire };
+    const result = await requestChatJson(endpoint, request.body, wire.headers(key), sending);
+    return { ...request, wire, endpoint, result };
+  };
+  const { wire, endpoint, result, ...asked } = await onAgreedTerms(target, thinking, ask);
   if (!result.ok || reportsFailure(result.payload))
     throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint));
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
@@ -126,9 +134,12 @@ export async function requestChat(
   const info = {
     ...reply,
     service: wire.returnsThoughts ? serviceOf(target) : '',
-    toolsSkipped: Boolean(tools?.length) && !sent.tools,
+    toolsSkipped: Boolean(tools?.length) && asked.tools.length === 0,
+    outputLimit: asked.limit,
   };
   if (replyInfo) Object.assign(replyInfo, info);
+  if (reply.toolCalls.length > 0) noteToolCall(target);
+  if (!thinking && hasThought(reply, extractTextContent(content), asked.limit)) noteThoughts(target);
   const text = withOpeningTag(
     source,
     extractTextContent(content),
@@ -137,15 +148,15 @@ export async function requestChat(
   return normalizeChatReply(text, info);
 }
 
-export function requestBody(
-  wire: WireFormat,
-  messages: RequestMessage[],
-  options: ChatCallOptions,
-  target: ChatTarget,
-): RequestBody {
-  const thinking = Boolean(options.thinking);
-  const effort = thinking ? mapThinkingEffort(options.thinkingEffort, detectThinkingVendor(target)) : null;
-  return { ...wire.buildBody(messages, options, target), ...wire.thinkingFields(thinking, effort, target) };
+/** Whether a model has spent its output on thoughts, which many keep to themselves. */
+function hasThought(
+  { reasoning, toolCalls, finishReason }: Omit<ModelReply, 'content'>,
+  text: string,
+  limit?: number | null,
+): boolean {
+  // No language needs two tokens for a letter.
+  const lacksWords = toolCalls.length === 0 && text.length < (limit ?? 0) / 2;
+  return reasoning.trim() !== '' || (reachedOutputLimit(finishReason) && lacksWords);
 }
 
 /** Marks the last call of a reply that was cut off: it may lack its arguments, and must not run without them. */

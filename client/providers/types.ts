@@ -38,12 +38,22 @@ export interface ReplyInfo {
   reasoning: string;
   /** Why the model declined, in its own words; empty when it didn't, or gave no reason. */
   refusal: string;
+  /** The output limit of the request; null for the provider's default. */
+  outputLimit: number | null;
   /** The service that the reasoning may go back to, by its host; empty when it doesn't go back. */
   service: string;
 }
 
 export function freshReplyInfo(): ReplyInfo {
-  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '', refusal: '', service: '' };
+  return {
+    toolCalls: [],
+    finishReason: '',
+    toolsSkipped: false,
+    reasoning: '',
+    refusal: '',
+    outputLimit: null,
+    service: '',
+  };
 }
 
 export interface ChatCallOptions {

@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
-const turn = { text: '把桌面上的文件列出来，删掉旧的，再跑一下命令', conversation: null, model };
+const turn = { text: '把桌面上的文件列出来，删掉旧的，再跑一下命令', conversation: null, model, canCallTools: true };
 const textAt = (place: AgentPromptPlace) => agentPromptTexts(place, turn).join('');
 const PLACES = ['phone', 'computerOff', 'capabilities', 'conduct', 'manuals', 'command'] as const;
 

@@ -1,7 +1,7 @@
 /** Gathers what the prompt of one role-play call is made of. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
-import { toolsAllowedFor } from '../../providers/chat/refusals.ts';
+import { toolsAllowedFor } from '../../providers/chat/terms.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
@@ -17,6 +17,8 @@ type PromptPlace = AgentPromptPlace | 'pluginHints';
 export interface PromptOptions {
   /** The model that is asked; by default the one that answers in the conversation. */
   model?: ChatTarget;
+  /** Whether that model can call tools; by default as its service has answered so far. */
+  canCallTools?: boolean;
   /** The user's words, when the text is a notice of the system. The memory and the agent look for these words. */
   request?: string;
   /** The conversation of the turn; by default the current one. */
@@ -66,6 +68,7 @@ export function gatherInputs(
   text: string,
   {
     model,
+    canCallTools,
     request = text,
     conversation = getCurrentConversation(),
     answered,
@@ -76,6 +79,7 @@ export function gatherInputs(
   }: PromptOptions,
 ): PromptInputs {
   const target = model ?? chatSettingsOf(conversation);
+  const hasTools = canCallTools ?? toolsAllowedFor(target.baseUrl, target.model);
   return {
     text,
     conversation,
@@ -90,16 +94,16 @@ export function gatherInputs(
     now,
     actionGuide: actionGuide(),
     hasPresentation: agent.current !== null && live2dService() !== null,
-    search: searchWay(target),
+    search: searchWay(hasTools),
     hasComputer: HAS_COMPUTER,
     computerOff: agentAccessDisabled(),
-    ask: (place) => askPlace(place, { text: request, conversation, model: target }),
+    ask: (place) => askPlace(place, { text: request, conversation, model: target, canCallTools: hasTools }),
   };
 }
 
-function searchWay({ baseUrl, model }: ChatTarget): SearchWay {
+function searchWay(canCallTools: boolean): SearchWay {
   if (!agent.current?.hasOperation('recall_search')) return 'none';
-  return toolsAllowedFor(baseUrl, model) ? 'tool' : 'tag';
+  return canCallTools ? 'tool' : 'tag';
 }
 
 export function actionGuide(): string {

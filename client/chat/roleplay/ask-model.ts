@@ -1,20 +1,14 @@
 /** Asks the persona's model, and asks once more when the reply reached the output limit. */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
-import { callChatWriting, outputLimitFor } from '../../providers/call-chat.ts';
+import { callChatWriting, outputLimitFor, type WriteMessages } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   higherTokenLimit,
 } from '../../providers/chat/limits.ts';
 import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
-import {
-  freshReplyInfo,
-  type ChatTarget,
-  type RequestMessage,
-  type FunctionTool,
-  type ReplyInfo,
-} from '../../providers/types.ts';
+import { freshReplyInfo, type ChatTarget, type FunctionTool, type ReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { withoutDayMarks } from '../prompt/day-marks.ts';
@@ -57,11 +51,7 @@ const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
  * limit, unless the caller has set one. If the second reply is shorter, the first one is kept. `write` writes the prompt
  * for each request.
  */
-export async function askModel(
-  write: () => RequestMessage[],
-  options: RoleplayCallOptions,
-  model: ChatTarget,
-): Promise<string> {
+export async function askModel(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
   const ask = (maxTokens: number) => send(write, { ...options, replyInfo, maxTokens }, model);
   if (options.maxTokens) return ask(options.maxTokens);
@@ -82,7 +72,7 @@ export async function askModel(
   const firstInfo = { ...replyInfo };
   options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: firstInfo });
   try {
-    const again = await ask(higherTokenLimit(limit));
+    const again = await ask(higherTokenLimit(firstInfo.outputLimit ?? limit));
     if (reply === null || !isCutOff(replyInfo.finishReason) || again.length >= reply.length) return again;
   } catch (error) {
     if (isAbortError(error)) throw error;
@@ -99,7 +89,7 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function send(write: () => RequestMessage[], options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+async function send(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };

@@ -65,7 +65,7 @@ async function prefetchForPrompt(query: RecallQuery) {
 }
 
 const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> =>
-  askModel(() => buildRoleplayMessages(text, { ...options, model }), options, model);
+  askModel((canCallTools) => buildRoleplayMessages(text, { ...options, model, canCallTools }), options, model);
 
 /**
  * Requests a reply in two stages: first a narration in the third person, then its retelling in the persona's own voice,
@@ -105,7 +105,8 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
   // The retelling brings the script. Should it fail, the narration is translated when it is spoken.
-  const write = () => buildRoleplayMessages(text, { ...narrator, model, includeVoiceJp: false });
+  const write = (canCallTools: boolean) =>
+    buildRoleplayMessages(text, { ...narrator, model, canCallTools, includeVoiceJp: false });
   const narration = (await askModel(write, narrator, model)).trim();
   const acts = Boolean(replyInfo?.toolCalls.length);
   onPhase?.({

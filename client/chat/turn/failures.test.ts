@@ -84,10 +84,11 @@ test.each<[string, Answer | null, number, string, string]>([
   ['refuses a field that can be left out', speaks({ refuses: ['temperature'] }), 2, '', '你好。'],
   [
     'refuses the request',
-    error(400, 'Too long'),
-    1,
+    error(400, 'The stars are wrong'),
+    // It may be about the form, so it is asked in two others.
+    3,
     '请求内容有误',
-    '本次请求内容有误（HTTP 400）。\n\n服务商返回：Too long',
+    '本次请求内容有误（HTTP 400）。\n\n服务商返回：The stars are wrong',
   ],
   [
     'only thinks',

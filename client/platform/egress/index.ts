@@ -43,9 +43,10 @@ export async function requestChatJson(
   headers: Record<string, string>,
   { stream, onDelta, format, ...options }: ChatRequestOptions,
 ): Promise<EgressResult> {
+  const whole = withoutStreamOptions(body);
   // The phone shell's plug-in can't stream.
   const canStream = stream !== false && !getNativeByokHttpPlugin()?.post;
-  if (!canStream) return requestWhole(endpoint, body, headers, { format, ...options });
+  if (!canStream) return requestWhole(endpoint, whole, headers, { format, ...options });
 
   let delivered = false;
   const deliver: OnDelta = (chunk) => {
@@ -61,9 +62,12 @@ export async function requestChatJson(
     if (isTimeout || isAbortError(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
-    return postJsonFromDevice(endpoint, body, headers, options);
+    return postJsonFromDevice(endpoint, whole, headers, options);
   }
 }
+
+/** Options for a stream are refused in a request for a whole reply. */
+const withoutStreamOptions = ({ stream_options: _options, ...body }: { stream_options?: unknown }) => body;
 
 /** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
 const ONLY_STREAMS = /only support stream|for non-streaming calls/;

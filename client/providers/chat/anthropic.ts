@@ -6,7 +6,7 @@ import { serviceAt } from '../../../common/services.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../base-url.ts';
-import type { FunctionTool, RequestMessage } from '../types.ts';
+import type { ChatTarget, FunctionTool, RequestMessage } from '../types.ts';
 import { ANTHROPIC_MIN_MAX_TOKENS } from './limits.ts';
 import {
   answeredCall,
@@ -22,6 +22,7 @@ import {
 import { extractTextContent } from './reply.ts';
 import { stripThinkTags } from './thoughts.ts';
 import type { WireFormat } from './wire-format.ts';
+import { wish, type Way } from './wishes.ts';
 
 export const anthropic: WireFormat = {
   id: 'anthropic',
@@ -29,37 +30,29 @@ export const anthropic: WireFormat = {
   root: withVersion,
   chatPath: '/messages',
   headers: (key) => ({ ...(key && { 'x-api-key': key }), ...VERSION }),
-  buildBody(messages, options, target) {
+  buildBody(messages, target) {
     const { system, messages: turns } = convertOpenAIToAnthropicMessages(messages.filter(isSendable));
-    // With thinking on, the provider refuses sampling parameters.
-    const { temperature, topP } = options.thinking ? {} : options;
     return {
       model: target.model.trim() || CHAT_API_FORMATS.anthropic.defaultModel,
       system: system || undefined,
       messages: turns,
-      max_tokens: options.maxTokens ?? ANTHROPIC_MIN_MAX_TOKENS,
-      tools: describeTools(options.tools?.filter(hasPlainParameters))?.map(({ parameters, ...tool }) => ({
-        ...tool,
-        input_schema: parameters,
-      })),
-      temperature,
-      top_p: topP,
     };
   },
-  thinkingFields: (thinking, effort, { baseUrl }) => ({
-    // Gateways have a switch of their own, which Anthropic itself refuses.
-    ...(serviceAt(baseUrl) === 'anthropic'
-      ? { thinking: thinking ? { type: 'adaptive', display: 'summarized' } : { type: 'disabled' } }
-      : { reasoning: { effort: thinking ? (effort ?? 'high') : 'none' } }),
-    ...(effort && { output_config: { effort } }),
-  }),
-  /** Older models want to be told how much to think. */
-  insteadOf: (field, { thinking, max_tokens }) =>
-    field === 'thinking' && (thinking as { type: string }).type === 'adaptive'
-      ? { type: 'enabled', budget_tokens: Math.floor(Number(max_tokens) / 2) }
-      : undefined,
+  wishes(options, effort, target) {
+    const thinking = Boolean(options.thinking);
+    const limit = options.maxTokens ?? ANTHROPIC_MIN_MAX_TOKENS;
+    return [
+      { kind: 'limit', ways: [{ fields: { max_tokens: limit } }], isNeeded: true },
+      ...wish('tools', 'tools', toolsWithSchemas(options.tools)),
+      // With thinking on, the provider refuses sampling parameters.
+      ...(thinking
+        ? []
+        : [...wish('temperature', 'temperature', options.temperature), ...wish('top_p', 'top_p', options.topP)]),
+      { kind: 'thinking', ways: thinkingWays(thinking, effort, limit, target) },
+      ...(thinking && effort ? wish('effort', 'output_config', { effort }) : []),
+    ];
+  },
   returnsThoughts: false,
-  needs: ['max_tokens'],
 
   readReply({ content, stop_reason, stop_details }) {
     return {
@@ -137,6 +130,29 @@ export const anthropic: WireFormat = {
     return [...new Set([withVersion(baseUrl), baseUrl])].map((base) => ({ url: `${base}/models`, headers }));
   },
 };
+
+function thinkingWays(thinking: boolean, effort: string | null, limit: number, { baseUrl }: ChatTarget): Way[] {
+  const own: Way[] = thinking
+    ? [
+        { fields: { thinking: { type: 'adaptive', display: 'summarized' } } },
+        // Older models want to be told how much to think.
+        { fields: { thinking: { type: 'enabled', budget_tokens: Math.floor(limit / 2) } }, isCompromise: true },
+      ]
+    : [
+        { fields: { thinking: { type: 'disabled' } } },
+        { fields: { thinking: { type: 'between_tools' } }, told: 'between_tools' },
+        { fields: { output_config: { effort: 'low' } }, isCompromise: true, stillThinks: true },
+      ];
+  if (serviceAt(baseUrl) === 'anthropic') return own;
+  // Some gateways have a switch of their own. Others pass everything on to Anthropic, which refuses that.
+  return [{ fields: { reasoning: { effort: thinking ? (effort ?? 'high') : 'none' } } }, ...own];
+}
+
+const toolsWithSchemas = (tools: FunctionTool[] = []) =>
+  describeTools(tools.filter(hasPlainParameters))?.map(({ parameters, ...tool }) => ({
+    ...tool,
+    input_schema: parameters,
+  }));
 
 /** Why the model declined. There may be details of other ends, too. */
 const refusalIn = (details: any): string => (details?.type === 'refusal' ? String(details.explanation || '') : '');

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../../common/services.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { requestBody } from '../call-chat.ts';
 import type { ChatCallOptions, RequestMessage } from '../types.ts';
 import { anthropic } from './anthropic.ts';
 import { wireFormatOf } from './formats.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { openAIResponses } from './openai-responses.ts';
+import { writeRequest } from './request.ts';
 
 const PNG = 'data:image/png;base64,iVBORw0KGgo=';
 const PICTURE = 'https://pictures.test/a.png';
@@ -212,6 +212,7 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
       temperature: 0,
       top_p: 0.5,
       max_output_tokens: 5000,
+      reasoning: { effort: 'none' },
     },
   ],
   [
@@ -231,7 +232,7 @@ test.each<[string, typeof anthropic, RequestMessage[], ChatCallOptions, Partial<
   ],
 ])('the request body, in this order: %s', (_, wire, messages, asked, settings, body) => {
   const target = { ...freshSettings(), baseUrl: 'https://gateway.test/v1', model: 'm', ...settings };
-  expect(JSON.stringify(requestBody(wire, messages, asked, target), null, 1)).toBe(JSON.stringify(body, null, 1));
+  expect(JSON.stringify(writeRequest(wire, messages, asked, target).body, null, 1)).toBe(JSON.stringify(body, null, 1));
 });
 
 test.each([
@@ -239,7 +240,7 @@ test.each([
   [false, { thinking: { type: 'disabled' } }],
 ])('Anthropic’s own service has its own switch for thinking: %s', (on, fields) => {
   const target = { ...freshSettings(), baseUrl: ADDRESSES.anthropic, model: 'm' };
-  const body = requestBody(anthropic, hello, { thinking: on, thinkingEffort: 'low' }, target);
+  const { body } = writeRequest(anthropic, hello, { thinking: on, thinkingEffort: 'low' }, target);
   expect(body).toMatchObject(fields);
   expect(body).not.toHaveProperty('reasoning');
 });
@@ -251,7 +252,7 @@ test('a tool that Anthropic would refuse does not cost the others', () => {
       function: { name, parameters: { type: 'object', properties: { [parameter]: {} } } },
     }) as const;
   const tools = [tool('weather', '城市'), tool('look', 'at')];
-  const sent = (wire: typeof anthropic) => requestBody(wire, [], { tools }, freshSettings()).tools;
+  const sent = (wire: typeof anthropic) => writeRequest(wire, [], { tools }, freshSettings()).body.tools;
   expect(sent(anthropic)).toMatchObject([{ name: 'look' }]);
   expect(sent(openAIResponses)).toMatchObject([{ name: 'weather' }, { name: 'look' }]);
 });
@@ -283,10 +284,10 @@ test.each([
   ['anthropic', 'm', false, 'max', { reasoning: { effort: 'none' } }],
   ['openai-responses', 'gpt-5', true, 'max', { reasoning: { effort: 'high' } }],
   ['openai-responses', 'm', true, undefined, { reasoning: { effort: 'medium' } }],
-  ['openai-responses', 'm', undefined, 'max', {}],
+  ['openai-responses', 'm', undefined, 'max', { reasoning: { effort: 'none' } }],
 ])('thinking as %s for %s: %s, %j', (format, model, thinking, thinkingEffort, fields) => {
   const target = { ...freshSettings(), baseUrl: 'https://a.test', model };
-  const body = requestBody(wireFormatOf(format), [], { thinking, thinkingEffort }, target);
+  const { body } = writeRequest(wireFormatOf(format), [], { thinking, thinkingEffort }, target);
   const sent = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'].filter(
     (name) => name in body,
   );

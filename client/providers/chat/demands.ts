@@ -2,16 +2,13 @@
  * What some services demand of a request's messages, beyond the format. Most need none of it, so a demand is met from
  * the moment when the service has refused a request for it.
  */
-import { getApiErrorText, reportsFailure } from '../../base/errors/reply-errors.ts';
-import type { EgressResult } from '../../platform/egress/index.ts';
-import { serviceOf } from '../base-url.ts';
-import type { ChatTarget, ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
+import type { ContentPart, RequestMessage, RequestToolCall } from '../types.ts';
 import { answeredCall, asObservation, hasContent, openAiToolCalls } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 
 type Messages = readonly RequestMessage[];
 
-interface Demand {
+export interface Demand {
   /** How services say it, in lower case. Gaps are short, since a long error text would take seconds to search. */
   complaint: RegExp;
   meet(messages: Messages, service: string): RequestMessage[];
@@ -48,45 +45,16 @@ const DEMANDS: readonly Demand[] = [
   { complaint: /roles must alternate|should alternate with|successive user or assistant/, meet: inAlternation },
 ];
 
-/** The demands of each model since the page was loaded. With thinking, a model may demand more. */
-const demandsOf = new Map<string, readonly Demand[]>();
+/** The demand that a refusal names, unless it is met already. `complaint` is in lower case. */
+export const demandIn = (complaint: string, met: readonly Demand[]): Demand | undefined =>
+  DEMANDS.find((demand) => !met.includes(demand) && demand.complaint.test(complaint));
 
-/** Has `send` send the messages that `write` writes, and again in the form that the service demands. */
-export async function sendAsDemanded<Sent extends { result: EgressResult }>(
-  write: () => Messages,
-  target: ChatTarget,
-  thinking: boolean,
-  send: (write: () => RequestMessage[]) => Promise<Sent>,
-): Promise<Sent> {
-  const service = serviceOf(target);
-  const model = [service, target.model, thinking].join('|');
-  const known = demandsOf.get(model) ?? [];
-  let met = known;
-  const writeFitted = () => met.reduce((fitted, { meet }) => meet(fitted, service), [...write()]);
-  for (;;) {
-    const sent = await send(writeFitted);
-    const complaint = complaintIn(sent.result);
-    const demand = DEMANDS.find((other) => !met.includes(other) && other.complaint.test(complaint));
-    if (!demand) {
-      // Only a success shows that it was a demand: errors may also quote what was said in the conversation.
-      if (!complaint && sent.result.ok && met !== known) demandsOf.set(model, met);
-      return sent;
-    }
-    met = DEMANDS.filter((other) => other === demand || met.includes(other));
-    // The rest of the text may quote the conversation, which the log must not hold.
-    const [words] = demand.complaint.exec(complaint)!;
-    console.warn(`[Provider] ${service} 对消息有额外要求，按它的要求重发一次：${words}`);
-  }
-}
-
-/**
- * The text of a refused request, in lower case. Most services refuse with 400 or 422, llama.cpp with 500, and some
- * gateways with 200. Other failures, such as a rate limit, say nothing about the request's form.
- */
-function complaintIn({ ok, status, payload, rawText }: EgressResult): string {
-  const isRefusal = ok ? reportsFailure(payload) : [400, 422, 500].includes(status);
-  return isRefusal ? getApiErrorText(payload, rawText).toLowerCase() : '';
-}
+/** The messages as the service demands them. */
+export const meetDemands = (messages: Messages, demands: readonly Demand[], service: string): RequestMessage[] =>
+  DEMANDS.filter((demand) => demands.includes(demand)).reduce(
+    (fitted, { meet }) => meet(fitted, service),
+    [...messages],
+  );
 
 /** Gives all calls ids of nine letters and digits, each one its own. A call and its result keep having the same one. */
 function withPlainIds(messages: Messages): RequestMessage[] {
@@ -156,6 +124,9 @@ function turnsIn(messages: Messages): RequestMessage[][] {
   }
   return turns;
 }
+
+/** Tells all calls and their results as plain text, for a model that can't call tools. */
+export const retellCalls = (messages: Messages): RequestMessage[] => withoutThoughtlessCalls(messages, null);
 
 function retold(turn: Messages): RequestMessage[] {
   /** The latest call with each id: some services count anew in each reply. */

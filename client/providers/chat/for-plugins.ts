@@ -10,7 +10,8 @@ import { WIRE_FORMATS, wireFormatOf } from './formats.ts';
 import { openAiToolCalls, toToolCall } from './messages.ts';
 import { openAICompatible } from './openai-compatible.ts';
 import { convertOpenAIToResponsesInput, openAIResponses, toResponsesToolCalls } from './openai-responses.ts';
-import { rejectedRequestParam, toolsAllowedFor } from './refusals.ts';
+import { rejectedRequestParam } from './refusals.ts';
+import { toolsAllowedFor } from './terms.ts';
 import type { WireFormat } from './wire-format.ts';
 
 /** One member of every wire format, by the format's id. */

@@ -11,6 +11,10 @@ export function higherTokenLimit(limit: number): number {
   return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
 }
 
+/** A limit that also holds the thoughts of a model. Without a limit, the provider's own does. */
+export const withRoomForThoughts = <Limit extends number | null | undefined>(limit: Limit) =>
+  typeof limit === 'number' ? Math.max(limit, EMPTY_OUTPUT_RETRY_TOKEN_LIMIT) : limit;
+
 /** The lowest output limit with which thinking models work: below it, they fail or stop early. */
 export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
 

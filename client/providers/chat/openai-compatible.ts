@@ -3,14 +3,16 @@ import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { serviceAt } from '../../../common/services.ts';
+import { isLocalAddress } from '../../base/gap.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';
-import type { RequestMessage } from '../types.ts';
+import type { ChatTarget, RequestMessage } from '../types.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
 import { extractTextContent } from './reply.ts';
-import { hasQwenSwitch, isDeepSeekOfficial } from './thinking.ts';
+import { isDeepSeekOfficial, thinkingWishes } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
+import { wish, type Wish } from './wishes.ts';
 
 export const openAICompatible: WireFormat = {
   id: 'openai-compatible',
@@ -18,21 +20,18 @@ export const openAICompatible: WireFormat = {
   root: (baseUrl) => baseUrl,
   chatPath: '/chat/completions',
   headers: bearerHeaders,
-  buildBody: (messages, options, target) => ({
+  buildBody: (messages, target) => ({
     model: modelName(target),
     messages: withOwnThoughts(messages, serviceOf(target)),
-    temperature: options.temperature,
-    top_p: options.topP,
-    max_tokens: options.maxTokens ?? undefined,
-    tools: options.tools?.length ? options.tools : undefined,
   }),
-  thinkingFields: (thinking, effort, target) => ({
-    // DeepSeek thinks unless it is told not to. OpenAI itself refuses that switch.
-    ...(serviceAt(target.baseUrl) !== 'openai' && { thinking: { type: thinking ? 'enabled' : 'disabled' } }),
-    ...(hasQwenSwitch(target) && { enable_thinking: thinking }),
-    ...(effort && { reasoning_effort: effort }),
-  }),
-  needs: [],
+  wishes: (options, effort, target) => [
+    ...wish('temperature', 'temperature', options.temperature),
+    ...wish('top_p', 'top_p', options.topP),
+    ...limitWish(options.maxTokens, target),
+    ...wish('tools', 'tools', options.tools?.length ? options.tools : undefined),
+    ...usageWish(target),
+    ...thinkingWishes(Boolean(options.thinking), effort, target),
+  ],
   returnsThoughts: true,
 
   readReply(payload) {
@@ -85,6 +84,21 @@ export const openAICompatible: WireFormat = {
   listModels: (endpoint, key) => [{ url: endpoint, headers: bearerHeaders(key) }],
   detect: (baseUrl, key) => [{ url: `${baseUrl}/models`, headers: bearerHeaders(key) }],
 };
+
+/** OpenAI has renamed the limit, and its newer models take no other name. */
+function limitWish(limit: number | null | undefined, { baseUrl }: ChatTarget): Wish[] {
+  const [old] = wish('limit', 'max_tokens', limit);
+  const [renamed] = wish('limit', 'max_completion_tokens', limit);
+  if (!old || !renamed) return [];
+  if (serviceAt(baseUrl) === 'openai') return [renamed];
+  return [
+    { kind: 'limit', ways: [...old.ways, ...renamed.ways.map((way) => ({ ...way, told: 'max_completion_tokens' }))] },
+  ];
+}
+
+/** Asks for the size of the prompt, which tells whether a server of the user's own has cut it. */
+const usageWish = ({ baseUrl }: ChatTarget) =>
+  isLocalAddress(baseUrl) ? wish('usage', 'stream_options', { include_usage: true }) : [];
 
 /** The model's name for the request. DeepSeek's own service has dropped its old names; gateways may still use them. */
 function modelName({ baseUrl, model }: { baseUrl: string; model: string }): string {

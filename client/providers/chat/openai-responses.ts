@@ -20,7 +20,9 @@ import {
   toToolCall,
 } from './messages.ts';
 import { extractTextContent } from './reply.ts';
+import { levelWishes } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
+import { wish } from './wishes.ts';
 
 export const openAIResponses: WireFormat = {
   id: 'openai-responses',
@@ -28,22 +30,26 @@ export const openAIResponses: WireFormat = {
   root: (baseUrl) => baseUrl,
   chatPath: '/responses',
   headers: bearerHeaders,
-  buildBody(messages, options, target) {
+  buildBody(messages, target) {
     const { instructions, input } = convertOpenAIToResponsesInput(messages);
     return {
       model: target.model.trim() || CHAT_API_FORMATS['openai-responses'].defaultModel,
       instructions: instructions || undefined,
       input,
-      // Unless `strict` is off, this interface makes every parameter required.
-      tools: describeTools(options.tools)?.map((tool) => ({ type: 'function', ...tool, strict: false })),
-      temperature: options.temperature,
-      top_p: options.topP,
-      max_output_tokens: options.maxTokens ?? undefined,
     };
   },
-  /** The field for thinking. This format has no value for "off". */
-  thinkingFields: (thinking, effort) => (thinking ? { reasoning: { effort: effort ?? 'medium' } } : {}),
-  needs: [],
+  wishes: (options, effort) => [
+    // Unless `strict` is off, this interface makes every parameter required.
+    ...wish(
+      'tools',
+      'tools',
+      describeTools(options.tools)?.map((tool) => ({ type: 'function', ...tool, strict: false })),
+    ),
+    ...wish('temperature', 'temperature', options.temperature),
+    ...wish('top_p', 'top_p', options.topP),
+    ...wish('limit', 'max_output_tokens', options.maxTokens),
+    ...levelWishes(Boolean(options.thinking), effort),
+  ],
   returnsThoughts: false,
 
   readReply({ output_text, output, status, incomplete_details }) {

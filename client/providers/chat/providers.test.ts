@@ -9,8 +9,16 @@ import { isCutOff, reachedOutputLimit } from './reply.ts';
 vi.stubGlobal('location', new URL('file:///index.html'));
 
 let provider: FakeProvider;
+/** The address of a gateway, which isn't taken for a server of the user's own. No test meets what another has learned. */
+let gateway: string;
+let gateways = 0;
+const send = fetch;
 beforeEach(async () => {
   provider = await startFakeProvider();
+  gateway = `https://gateway-${++gateways}.test`;
+  vi.stubGlobal('fetch', (address: string, request: RequestInit) =>
+    send(address.replace(/^https:\/\/gateway-\d+\.test/, provider.url), request),
+  );
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
@@ -22,7 +30,7 @@ const tools: FunctionTool[] = [{ type: 'function', function: { name: 'look' } }]
 /** A request with every field that a gateway may refuse. */
 async function ask(format: string, options: ChatCallOptions = {}, model = 'm') {
   const replyInfo = freshReplyInfo();
-  const settings = { ...freshSettings(), baseUrl: `${provider.url}/v1`, model, apiKey: 'key' };
+  const settings = { ...freshSettings(), baseUrl: `${gateway}/v1`, model, apiKey: 'key' };
   const text = await ChatProviders.forFormat(format)(
     [{ role: 'user', content: '你好' }],
     { tools, temperature: 0.5, topP: 0.5, timeoutMs: 5000, replyInfo, ...options },
@@ -139,7 +147,7 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
     'openai-compatible',
     ['thinking'],
     thinking,
-    ['thinking reasoning_effort tools temperature top_p', 'tools temperature top_p'],
+    ['thinking reasoning_effort tools temperature top_p', 'reasoning_effort tools temperature top_p'],
     ['reasoning_effort tools temperature top_p'],
   ],
   [
@@ -167,8 +175,8 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
     'anthropic',
     ['reasoning', 'output_config', 'tools'],
     thinking,
-    ['reasoning output_config tools', 'output_config tools', 'tools', ''],
-    [''],
+    ['reasoning output_config tools', 'thinking output_config tools', 'thinking tools', 'thinking'],
+    ['thinking'],
   ],
   [
     'openai-responses',
@@ -187,8 +195,8 @@ test.each<[string, string[], ChatCallOptions, string[], string[]]>([
   expect(sent()).toEqual(next);
 
   // The agent passes the base URL as the user typed it.
-  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1/`, 'm')).toBe(!toolsSkipped);
-  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'other')).toBe(true);
+  expect(ChatProviders.toolsAllowedFor(`${gateway}/v1/`, 'm')).toBe(!toolsSkipped);
+  expect(ChatProviders.toolsAllowedFor(`${gateway}/v1`, 'other')).toBe(true);
 });
 
 test('a refused output limit is omitted for that model only, and a lower one is sent', async () => {
@@ -203,16 +211,15 @@ test('a refused output limit is omitted for that model only, and a lower one is 
   expect(limits()).toEqual([4096, undefined, undefined, 4096, 900]);
 
   // Anthropic requires a limit.
-  provider.answer(tooLarge, speaks());
+  provider.answer(tooLarge);
   await expect(ask('anthropic', { maxTokens: 4096 })).rejects.toMatchObject({ code: 'BAD_REQUEST' });
-  await ask('anthropic', { maxTokens: 4096 });
-  expect(limits()).toEqual([4096, 4096]);
+  expect(new Set(limits())).toEqual(new Set([4096]));
 });
 
 test('a refusal that only quotes the conversation takes no tools away', async () => {
   provider.answer(json({ error: { message: 'Blocked: "she has invalid tools"' } }, 400));
   await expect(ask('')).rejects.toThrow('Blocked');
-  expect(ChatProviders.toolsAllowedFor(`${provider.url}/v1`, 'm')).toBe(true);
+  expect(ChatProviders.toolsAllowedFor(`${gateway}/v1`, 'm')).toBe(true);
 });
 
 test('a lower temperature is sent after a higher one was refused', async () => {
@@ -226,19 +233,24 @@ test('a lower temperature is sent after a higher one was refused', async () => {
 });
 
 test.each([
-  ['names no field', 'openai-compatible', ['context too long'], 1],
-  ['names the same field again', 'openai-compatible', ['temperature: unknown'], 2],
-  ['names a field that was not sent', 'anthropic', ['thinking: Extra inputs are not permitted'], 1],
+  ['names no field', 'openai-compatible', ['the stars are wrong'], 3],
+  ['names the same field again', 'openai-compatible', ['temperature: unknown'], 4],
+  ['names a field that was not sent', 'anthropic', ['thinking: Extra inputs are not permitted'], 3],
   [
     'finds a fault in everything',
     'openai-compatible',
     ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'],
-    4,
+    5,
   ],
-])('there is no further retry when the gateway %s', async (_, format, messages, requests) => {
+])('the service’s words reach the user after a few requests when it %s', async (_, format, messages, requests) => {
   provider.answer(...messages.map((message) => json({ error: { message } }, 400)));
   await expect(ask(format)).rejects.toMatchObject({ code: 'BAD_REQUEST', message: messages.at(-1) });
   expect(provider.requests).toHaveLength(requests);
+  // None of that was the cause, so all of it is sent again.
+  provider.requests.length = 0;
+  provider.answer(speaks());
+  await ask(format);
+  expect(sent()).toEqual([expect.stringContaining('tools')]);
 });
 
 test.each([

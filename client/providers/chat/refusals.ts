@@ -1,95 +1,50 @@
-/**
- * Leaves out the fields that a gateway refuses, since no set of fields suits all. The request is retried without such a
- * field, and the page remembers the refusal, so that later requests succeed at once.
- */
-import { getApiErrorText, reportsFailure } from '../../base/errors/reply-errors.ts';
+/** Reads why a service has refused a chat request, as far as its words tell. */
+import {
+  getApiErrorText,
+  inferApiErrorCode,
+  isPictureRefusal,
+  reportsFailure,
+} from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
-import { stripChatFunctionSuffix, withoutLogin } from '../base-url.ts';
-import type { RequestBody, WireFormat } from './wire-format.ts';
+import type { SaidWish } from './wishes.ts';
 
-const MAX_RETRIES = 3;
-
-// The refusals, in memory only: a single odd failure must not downgrade a gateway for good.
-const rejectedKeys = new Set<string>();
-
-/**
- * Identifies a refusal by one model. The same model may take another value of the field: some can't do without thinking,
- * and others take a lower limit. Only tools are refused whatever they are.
- */
-function rejectionKey(baseUrl: string, model: string, field: string, value: unknown): string {
-  const refused = field === 'tools' ? '' : JSON.stringify(value);
-  return [stripChatFunctionSuffix(baseUrl), model.trim(), field, refused].join('|');
+export interface Refusal {
+  /** All that the service says, in lower case. */
+  words: string;
+  payload: any;
+  /** Whether the request may do in another form though the words aren't understood. */
+  isWorthGuessing: boolean;
 }
 
-function isRejected(baseUrl: string, model: string, field: string, value?: unknown): boolean {
-  return rejectedKeys.has(rejectionKey(baseUrl, model, field, value));
-}
+/** Statuses about keys, money, addresses or haste. */
+const NOT_ABOUT_FORM: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
 
-/** Whether this model may get tools: its gateway hasn't refused them so far. */
-export const toolsAllowedFor = (baseUrl: string, model: string) => !isRejected(baseUrl, model, 'tools');
+/** What no other form of the request would change. */
+const OTHER_CAUSES: readonly string[] = [
+  'APP_KEY_INVALID',
+  'MINIMAX_QUOTA_EXHAUSTED',
+  'RATE_LIMITED',
+  'REGION_EXCLUDED',
+  'MODEL_NOT_FOUND',
+  'MODEL_DECLINED',
+  'CONTEXT_TOO_LONG',
+];
 
-function noteRejected(base: string, model: string, field: string, value: unknown) {
-  if (isRejected(base, model, field, value)) return;
-  rejectedKeys.add(rejectionKey(base, model, field, value));
-  const where = `(base=${withoutLogin(base)})`;
-  if (field === 'tools') console.warn(`[Provider] 网关不接受 tools，本次运行内该地址改走文本标签通道 ${where}`);
-  else if (THINKING_FIELDS.includes(field))
-    console.warn(`[Provider] 网关不接受思考参数 ${field}，本次会话内该地址不再发送 ${where}`);
-}
-
-/**
- * Sends a request, and retries without refused fields. `write` writes it anew each time, since a prompt differs without
- * tools. `sent` is the body of the last request.
- */
-export async function sendWithoutRefusedFields(
-  write: () => RequestBody,
-  { baseUrl, model }: { baseUrl: string; model: string },
-  send: (body: RequestBody) => Promise<EgressResult>,
-  { needs, insteadOf }: Pick<WireFormat, 'needs' | 'insteadOf'>,
-): Promise<{ result: EgressResult; sent: RequestBody }> {
-  const base = stripChatFunctionSuffix(baseUrl);
-  const isSendable = (field: string, value: unknown) =>
-    value !== undefined && (needs.includes(field) || !isRejected(base, model, field, value));
-  let dropsLevel = false;
-  for (let retries = 0; ; retries += 1) {
-    const body = write();
-    const sent: RequestBody = {};
-    for (const [field, wanted] of Object.entries(body)) {
-      const value = [wanted, insteadOf?.(field, body)].find((each) => isSendable(field, each));
-      if (value !== undefined && !(dropsLevel && field === 'reasoning_effort')) sent[field] = value;
-    }
-    const result = await send(sent);
-    const named = rejectedRequestParam(asBadRequest(result));
-    // Without the switch for thinking, a word about thinking is meant for its level.
-    const isLevel = named === 'thinking' && !('thinking' in sent) && 'reasoning_effort' in sent;
-    const field = isLevel ? 'reasoning_effort' : named;
-    if (!field || needs.includes(field)) return { result, sent };
-    if (!(field in sent)) {
-      // The refusal was about something else: such errors may quote what was said in the conversation.
-      rejectedKeys.delete(rejectionKey(base, model, field, body[field]));
-      return { result, sent };
-    }
-
-    noteRejected(base, model, field, sent[field]);
-    if (retries === MAX_RETRIES) return { result, sent };
-    console.warn(`[Provider] gateway rejected "${field}" - retrying without it (base=${withoutLogin(base)})`);
-    // Gateways that refuse the switch usually refuse the level, too.
-    dropsLevel ||= field === 'thinking';
-  }
+/** The refusal in an answer; null if the model has replied, or has failed for a reason that the request has no part in. */
+export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refusal | null {
+  if (ok && !reportsFailure(payload)) return null;
+  const words = getApiErrorText(payload, rawText).toLowerCase();
+  // Gateways that have begun their answer refuse with 200, and llama.cpp does so with 500, like broken servers.
+  const isRefused = ok || (status >= 400 && status < 500 && !NOT_ABOUT_FORM.includes(status));
+  const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
+  if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
+  const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
+  const isElsewhere = OTHER_CAUSES.includes(cause) || isPictureRefusal(new Error(words));
+  return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
 /** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
-
-/**
- * Changes the status of a refusal to 400. Servers that validate requests against a schema answer 422, and gateways that
- * have begun their answer 200.
- */
-function asBadRequest(result: EgressResult): EgressResult {
-  const { ok, status, payload, rawText } = result;
-  const isRefusal = ok ? reportsFailure(payload) : status === 422 || TOOLS_REFUSED.test(rawText);
-  return isRefusal ? { ...result, status: 400 } : result;
-}
 
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
@@ -116,6 +71,9 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
 const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   ['output_config', /not support the effort parameter/], // Anthropic's older models
   ['reasoning_effort', /not support parameter reasoningeffort|invalid reasoning value/], // xAI, Ollama
+  ['reasoning_effort', /when reasoning_effort is set|combination of reasoning_effort and/], // DeepSeek, Volcengine
+  // Models that always think: Anthropic's, Google's, Zhipu's.
+  ['thinking', /thinking\.type\.\w+\W+is not supported|turn thinking off|only works in thinking mode|不支持关闭思考/],
   ['max_tokens', /use \W*max_completion_tokens/], // OpenAI's newer models
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
@@ -128,8 +86,10 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
 ];
 
 /** The field that a reply with status 400 refuses; null when it names none that can be left out. */
-export function rejectedRequestParam({ status, payload, rawText }: EgressResult): string | null {
-  if (status !== 400) return null;
+export const rejectedRequestParam = ({ status, payload, rawText }: EgressResult): string | null =>
+  status === 400 ? refusedField(payload, getApiErrorText(payload, rawText).toLowerCase()) : null;
+
+function refusedField(payload: any, words: string): string | null {
   // OpenAI names the member within the field, such as "reasoning.effort".
   const params = [payload?.error?.param, payload?.detail?.error?.param].map((param) =>
     String(param).trim().replace(/\..*/, ''),
@@ -137,9 +97,26 @@ export function rejectedRequestParam({ status, payload, rawText }: EgressResult)
   const named = params.find((param) => REFUSABLE_FIELDS.includes(param));
   if (named) return named;
 
-  const text = getApiErrorText(payload, rawText).toLowerCase();
-  const paraphrase = PARAPHRASES.find(([, complaint]) => complaint.test(text));
+  const paraphrase = PARAPHRASES.find(([, complaint]) => complaint.test(words));
   if (paraphrase) return paraphrase[0];
-  const wording = WORDINGS.find(([field, complaint]) => field.test(text) && complaint.test(text));
-  return wording?.[0].exec(text)?.[0] ?? null;
+  const wording = WORDINGS.find(([field, complaint]) => field.test(words) && complaint.test(words));
+  return wording?.[0].exec(words)?.[0] ?? null;
+}
+
+/** The words with which a service says that it doesn't know a field. Otherwise it refuses the value. */
+export const UNKNOWN_FIELD =
+  /unrecognized|unknown (parameter|field|name|argument)|unsupported (parameter|argument|field)|not support param|extra inputs|property .{1,40} is unsupported/;
+
+/** The wish that a refusal is about, and the refused field of it; null if the words name none of the request's. */
+export function refusedWish({ words, payload }: Refusal, said: readonly SaidWish[]) {
+  const field = refusedField(payload, words);
+  const isNamed = (name: string) => name.includes('_') && words.includes(name) && COMPLAINT.test(words);
+  for (const isRefused of [(name: string) => name === field, isNamed]) {
+    const wish = said.find(({ fields }) => Object.keys(fields).some(isRefused));
+    if (wish) return { wish, fields: Object.keys(wish.fields).filter(isRefused) };
+  }
+  // Services also speak of thinking in general, whatever the field is called.
+  const thinking = said.find(({ kind, fields }) => kind === 'thinking' && Object.keys(fields).length > 0);
+  const isGeneral = THINKING_FIELDS.includes(field ?? '') && !UNKNOWN_FIELD.test(words);
+  return thinking && isGeneral ? { wish: thinking, fields: [] } : null;
 }

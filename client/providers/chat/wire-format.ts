@@ -2,6 +2,7 @@ import type { StreamFormat } from '../../base/stream/consume.ts';
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { ChatCallOptions, ChatTarget, RequestMessage } from '../types.ts';
+import type { RequestBody, Wish } from './wishes.ts';
 
 /**
  * All that is specific to one wire format: requests, streaming, thinking, errors and the list of models. A format sends
@@ -17,13 +18,10 @@ export interface WireFormat extends StreamFormat {
   chatPath: string;
   /** The headers that carry the key. An empty key gives no header. */
   headers(key: string): Record<string, string>;
-  buildBody(messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget): RequestBody;
-  /** The fields that switch thinking on or off. `effort` is the vendor's word for the level, null where none was chosen. */
-  thinkingFields(thinking: boolean, effort: string | null, target: ChatTarget): RequestBody;
-  /** Required fields. Any other that a gateway refuses is left out. */
-  needs: readonly string[];
-  /** Another value for a field whose value was refused; undefined to leave the field out. */
-  insteadOf?(field: string, body: RequestBody): unknown;
+  /** The members that every request has. */
+  buildBody(messages: RequestMessage[], target: ChatTarget): RequestBody;
+  /** All else that is asked for. `effort` is the vendor's word for the level of thinking, null where none was chosen. */
+  wishes(options: ChatCallOptions, effort: string | null, target: ChatTarget): Wish[];
   /** Whether a model's thoughts go back to its service with the conversation. */
   returnsThoughts: boolean;
 
@@ -44,10 +42,7 @@ export interface WireFormat extends StreamFormat {
   detect?(baseUrl: string, key: string): ListRequest[];
 }
 
-/** The members of a request's body in their order; undefined ones are not sent. */
-export type RequestBody = Record<string, unknown>;
-
-interface ModelReply {
+export interface ModelReply {
   content: unknown;
   reasoning: string;
   /** What the model says in place of a reply when it declines. */

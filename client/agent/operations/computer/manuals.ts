@@ -52,12 +52,12 @@ const WHEN_ASKED: Record<Exclude<AgentAccess, 'off'>, string> = {
   full: '当前是「完全访问」模式：**命令直接执行，不会询问用户**（包括删除类命令），所以执行前自己确认命令是对的。',
 };
 
-export function commandPromptText({ model }: PromptTurn): string {
+export function commandPromptText(turn: PromptTurn): string {
   const access = currentAgentAccess();
   if (!HAS_COMPUTER || access === 'off') return '';
   const [shell, list] = runsPowerShell() ? ['PowerShell / cmd', 'dir'] : ['sh', 'ls'];
   // A reply that calls tools loses its tags, so they aren't mentioned where tools work.
-  const teachTags = shouldTeachTags(model);
+  const teachTags = shouldTeachTags(turn);
   const examples = [list, 'git status'].map((command) => (teachTags ? tag(command) : command));
   return `# Agent 能力：电脑命令（当前权限：${ACCESS_LABELS[access]}）
 · ${teachTags ? tag('<命令>') : 'run_command'} —— 在这台电脑上执行 ${shell} 命令并返回输出，例如 ${examples.join('、')}

@@ -375,7 +375,8 @@ test('a phone that has failed to answer is asked again before a message, and onl
     .mockRejectedValueOnce(new Error('忙'));
   onTestFinished(() => status.mockRestore());
   await refreshBackendStatus();
-  const prompt = () => agentPromptTexts('phone', { text: '', conversation: null, model: chatSettingsOf(null) }).join();
+  const prompt = () =>
+    agentPromptTexts('phone', { text: '', conversation: null, model: chatSettingsOf(null), canCallTools: true }).join();
   expect(prompt()).toMatch(/暂时没有回应[^]*手机状态/);
   expect(prompt()).not.toContain('选择实现方式');
   await act('[操作:手机状态]', [json({ error: { message: '余额不足' } }, 402)]);

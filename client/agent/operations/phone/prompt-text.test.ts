@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentPromptPlace } from '../../../chat/services.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
-import { sendWithoutRefusedFields } from '../../../providers/chat/refusals.ts';
+import { noteToolCall } from '../../../providers/chat/terms.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { OPERATIONS } from '../../index.ts';
 import { OstrelOps } from '../../ops.ts';
-import { agentPromptTexts, noteToolsWork } from '../../prompt-texts.ts';
+import { agentPromptTexts } from '../../prompt-texts.ts';
 import { type BackendId, backendStatus } from './backends.ts';
 import { agentPhoneSkillText } from './prompt-text.ts';
 
@@ -17,7 +17,7 @@ const { plugins } = vi.hoisted(
 for (const operation of OPERATIONS) OstrelOps.define(operation);
 
 const model = { apiFormat: 'openai', baseUrl: 'https://a.example/v1', model: 'one', apiKey: '' };
-const turn = { text: '继续', conversation: null, model };
+const turn = { text: '继续', conversation: null, model, canCallTools: true };
 const textAt = (place: AgentPromptPlace) => agentPromptTexts(place, turn).join('');
 
 beforeEach(() => {
@@ -91,17 +91,11 @@ test('the same steps are taught without tags where tools work, and by tags alone
   const steps = (text: string) =>
     text.match(/手机滑动 x1 y1 x2 y2 \[时长毫秒]|手机日历 \[天数]|手机写文件 路径\|内容/g);
   const tagged = agentPhoneSkillText(turn);
-  noteToolsWork();
+  noteToolCall(model);
   const text = agentPhoneSkillText(turn);
   expect(text).toContain('· 「手机滑动 x1 y1 x2 y2 [时长毫秒]」 —— ');
   expect([steps(text), /\[操作:|标签/.test(text)]).toEqual([steps(tagged), false]);
 
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const send = async (body: object) =>
-    'tools' in body
-      ? { ok: false, status: 400, rawText: '', payload: { error: { param: 'tools' } } }
-      : { ok: true, status: 200, rawText: '', payload: {} };
-  await sendWithoutRefusedFields(() => ({ tools: [] }), model, send, { needs: [] });
-  const without = agentPhoneSkillText(turn);
+  const without = agentPhoneSkillText({ ...turn, canCallTools: false });
   expect([steps(without), without.includes('phone_action')]).toEqual([steps(tagged), false]);
 });

@@ -2,19 +2,19 @@
 import type { PromptTurn } from '../../../chat/services.ts';
 import { deviceBridge } from '../../../platform/edition.ts';
 import { state } from '../../../state/app-state.ts';
-import { mayCallTools, shouldTeachTags } from '../../prompt-texts.ts';
+import { shouldTeachTags } from '../../prompt-texts.ts';
 import { type BackendId, backendNameOf, isPhoneSilent, readyBackends } from './backends.ts';
 import { promptLines } from './grammar.ts';
 
 /** Tells the model how to operate the phone, or why it can't now; empty where the shell doesn't offer it. */
-export function agentPhoneSkillText({ model }: PromptTurn): string {
+export function agentPhoneSkillText(turn: PromptTurn): string {
   if (!deviceBridge()) return '';
   const ready = readyBackends();
   const isOn = state.settings.agentPhoneEnabled;
   const isSilent = isPhoneSilent();
   if (!isOn || (ready.length === 0 && !isSilent)) return notEnabledText(isOn);
   const textWith = (intro: string) => (isSilent ? silentText(intro) : enabledText(ready, intro));
-  if (shouldTeachTags(model)) return textWith((mayCallTools(model) ? TOOL_OR_TAG : '') + TAG_INTRO);
+  if (shouldTeachTags(turn)) return textWith((turn.canCallTools ? TOOL_OR_TAG : '') + TAG_INTRO);
   // A reply that calls tools loses its tags, so the same steps are shown without them.
   return textWith(TOOL_INTRO)
     .replace(/\[操作:((?:\[.*?\]|[^\]])*)\]/g, '「$1」')

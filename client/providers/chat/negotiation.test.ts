@@ -1,0 +1,173 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { speaks } from '../../../test/provider-dialects.ts';
+import { callChatWriting } from '../call-chat.ts';
+import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
+
+vi.stubGlobal('location', new URL('file:///index.html'));
+for (const method of ['info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
+
+let provider: FakeProvider;
+const send = fetch;
+beforeAll(async () => {
+  provider = await startFakeProvider();
+  vi.stubGlobal('fetch', (address: string, request: RequestInit) =>
+    send(address.replace(/^https:\/\/[^/]+/, provider.url), request),
+  );
+});
+afterAll(() => provider.close());
+
+let address = '';
+let tests = 0;
+beforeEach(() => {
+  provider.requests.length = 0;
+  address = `https://gateway-${++tests}.test/v1`;
+});
+
+type Request = Record<string, any>;
+
+const NO_WISHES = ['model', 'messages', 'input', 'stream'];
+
+/** A service that refuses some requests, in words that say nothing. */
+const refuses = (isRefused: (request: Request) => unknown, status = 400, message = 'ERR-7') =>
+  provider.answer((request, response) =>
+    (isRefused(request.json) ? json({ error: { message } }, status) : speaks({ text: '好。' }))(request, response),
+  );
+
+const tool = (name: string, properties: object = { at: { type: 'string' } }): FunctionTool => ({
+  type: 'function',
+  function: { name, description: '看', parameters: { type: 'object', properties } },
+});
+
+/** Sends a message, and returns what each of its requests has asked for. */
+async function say(options: ChatCallOptions = {}, apiFormat = '', baseUrl = address): Promise<string[]> {
+  const before = provider.requests.length;
+  const target = { apiFormat, baseUrl, model: 'm', apiKey: 'sk' };
+  const write = (canCallTools: boolean) => [{ role: 'user' as const, content: canCallTools ? '工具' : '标签' }];
+  const asked = { tools: [tool('look')], temperature: 0.5, maxTokens: 900, ...options };
+  expect(await callChatWriting(write, asked, target)).toBe('好。');
+  return provider.requests.slice(before).map((request) =>
+    Object.keys(request.json)
+      .filter((name) => !NO_WISHES.includes(name))
+      .join(' '),
+  );
+}
+
+const ALL = 'temperature max_tokens tools thinking';
+
+test('what a service refuses in unknown words is found out, and the next message gets through at once', async () => {
+  refuses(({ thinking }) => thinking);
+  expect(await say()).toEqual([ALL, 'max_tokens tools']);
+  expect(await say()).toEqual(['max_tokens tools']);
+  // The temperature was harmless.
+  expect(await say()).toEqual(['temperature max_tokens tools']);
+});
+
+test('the same where it was the temperature', async () => {
+  refuses(({ temperature }) => temperature, 422);
+  await say();
+  await say();
+  expect(await say()).toEqual([ALL.replace('thinking', '').trim(), 'max_tokens tools']);
+  expect(await say()).toEqual(['max_tokens tools']);
+  expect(await say()).toEqual(['max_tokens tools thinking']);
+});
+
+test('without tools, the prompt teaches tags, and the tools come back if they weren’t the cause', async () => {
+  refuses(({ max_tokens }) => max_tokens);
+  expect(await say()).toEqual([ALL, 'max_tokens tools', '']);
+  expect(provider.requests.map(({ json: { messages } }) => messages[0].content)).toEqual(['工具', '工具', '标签']);
+  for (let messages = 0; messages < 6; messages += 1) await say();
+  expect(await say()).toEqual(['temperature tools thinking']);
+});
+
+test.each([
+  ['a wrong key', 401, 'Bad key', 1],
+  ['an empty account', 400, 'Insufficient balance', 1],
+  ['a broken service', 503, 'ERR-7', 1],
+  ['a fault that no form of the request mends', 400, 'ERR-7', 3],
+])('%s is told in the service’s words, and takes nothing away', async (_, status, message, requests) => {
+  refuses(() => true, status, message);
+  await expect(say()).rejects.toThrow(message);
+  expect(provider.requests).toHaveLength(requests);
+  refuses(() => false);
+  expect(await say()).toEqual([ALL]);
+});
+
+test('a service that refuses all fields in turn still answers', async () => {
+  provider.answer((request, response) => {
+    const field = Object.keys(request.json).find((name) => !NO_WISHES.includes(name));
+    const refusal = json({ error: { message: `Unrecognized request argument supplied: ${field}` } }, 400);
+    return (field ? refusal : speaks({ text: '好。' }))(request, response);
+  });
+  await say({ topP: 0.5, thinking: true, thinkingEffort: 'high' });
+  expect(await say({ topP: 0.5, thinking: true, thinkingEffort: 'high' })).toEqual(['']);
+});
+
+test('a model that can’t be kept from thinking gets room for its thoughts at once', async () => {
+  refuses(({ thinking }) => thinking, 400, 'This model always engages in thinking.');
+  await say({ temperature: undefined });
+  expect(provider.requests.map(({ json: { max_tokens, reasoning_effort } }) => [max_tokens, reasoning_effort])).toEqual(
+    [
+      [900, undefined],
+      [4096, undefined],
+    ],
+  );
+});
+
+test('one that thinks though it was told not to, gets it from the next message on', async () => {
+  provider.answer(speaks({ text: '好。', reasoning: '想' }));
+  await say();
+  await say();
+  expect(provider.requests.map(({ json: { max_tokens } }) => max_tokens)).toEqual([900, 4096]);
+});
+
+const OPENAI = 'https://api.openai.com/v1';
+const ADVICE = `Function tools with reasoning_effort are not supported in /v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'.`;
+
+test.each([
+  ['which takes tools there', true, ['/responses']],
+  ['where a gateway lacks that format', false, ['/chat/completions']],
+])('tools that need another format get it, %s', async (_, hasResponses, next) => {
+  provider.answer((request, response) => {
+    const isOther = request.path.endsWith('/responses');
+    if (isOther && !hasResponses) return json({ error: { message: 'Invalid URL' } }, 404)(request, response);
+    const isRefused = request.json.tools && !isOther;
+    return (
+      isRefused ? json({ error: { message: ADVICE, param: 'reasoning_effort' } }, 400) : speaks({ text: '好。' })
+    )(request, response);
+  });
+  const model = `https://openai.test/${hasResponses}/v1`;
+  await say({}, '', hasResponses ? OPENAI : model);
+  provider.requests.length = 0;
+  await say({}, '', hasResponses ? OPENAI : model);
+  expect(provider.requests.map(({ path }) => path.replace(/.*v1/, ''))).toEqual(next);
+});
+
+test('one tool that a service can’t read doesn’t cost the others', async () => {
+  const odd = tool('odd', { at: { oneOf: [{ type: 'string' }] } });
+  const loose = tool('loose', { at: {}, list: { type: 'array' } });
+  provider.answer((request, response) => {
+    const text = JSON.stringify(request.json.tools);
+    const wrong = text.includes('oneOf') ? 'oneOf' : text.includes('"at":{}') ? 'type is not defined' : '';
+    const refusal = json({ error: { message: `tools.function.parameters is not a valid json schema: ${wrong}` } }, 400);
+    return (wrong ? refusal : speaks({ text: '好。' }))(request, response);
+  });
+  const options = { tools: [tool('look'), odd, loose], replyInfo: freshReplyInfo() };
+  await say(options);
+  provider.requests.length = 0;
+  await say(options);
+  const asked: Request = provider.requests[0]!.json;
+  expect(asked.tools.map((each: FunctionTool) => each.function.name)).toEqual(['look', 'loose']);
+  expect(asked.tools[1].function.parameters.properties).toEqual({
+    at: { type: 'string' },
+    list: { type: 'array', items: { type: 'string' } },
+  });
+  expect(options.replyInfo.toolsSkipped).toBe(false);
+});
+
+test('a call that the model has broken by chance is asked for once more, and no refusal of tools', async () => {
+  const broken = json({ error: { message: 'Failed to call a function.', code: 'tool_use_failed' } }, 400);
+  provider.answer(broken, broken, speaks({ text: '好。' }));
+  expect(await say()).toEqual([ALL, ALL, ALL.replace(' tools', '')]);
+  expect(await say()).toEqual([ALL]);
+});

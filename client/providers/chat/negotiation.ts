@@ -1,0 +1,183 @@
+/**
+ * Finds the terms on which a model answers. A refused request costs nothing, so it goes out again in another form: the
+ * one that the service asks for, or else a guess. Only what has led to an answer is remembered.
+ */
+import type { EgressResult } from '../../platform/egress/index.ts';
+import { withoutLogin } from '../base-url.ts';
+import type { ChatTarget, FunctionTool } from '../types.ts';
+import { demandIn } from './demands.ts';
+import { refusalIn, refusedWish, UNKNOWN_FIELD, type Refusal } from './refusals.ts';
+import { learnTerms, termsOf, type Terms } from './terms.ts';
+import { refusedTools } from './tool-schemas.ts';
+import { idOfWay, type SaidWish, type Wish, type WishKind } from './wishes.ts';
+
+/** A request that was sent on some terms, and what came back. */
+export interface Attempt {
+  result: EgressResult;
+  /** What it asked for beyond the talk. */
+  said: readonly SaidWish[];
+  /** The tools that it offered. */
+  tools: readonly FunctionTool[];
+}
+
+/** Other terms, with the reason for the log. */
+interface Concession {
+  terms: Terms;
+  reason: string;
+}
+
+/** No service needs more hints than this before it answers. */
+const MOST_REQUESTS = 10;
+
+/**
+ * Asks on the known terms, and on others until the model answers. If none help, the result is the first refusal that
+ * wasn't understood, since later ones may complain of our guesses.
+ */
+export async function onAgreedTerms<Asked extends Attempt>(
+  target: ChatTarget,
+  thinking: boolean,
+  ask: (terms: Terms) => Promise<Asked>,
+): Promise<Asked> {
+  const known = termsOf(target, thinking);
+  const trial = trialOf(known);
+  let terms = trial?.terms ?? known;
+  let puzzling: Asked | null = null;
+  let chances = 0;
+  for (let requests = 1; ; requests += 1) {
+    const attempt = await ask(terms);
+    const refusal = refusalIn(attempt.result);
+    if (attempt.result.ok && !refusal) {
+      if (chances < 2) learnTerms(target, thinking, { ...terms, isFresh: requests > 1 });
+      return attempt;
+    }
+
+    let next: Concession | null = null;
+    if (refusal?.isWorthGuessing && terms === trial?.terms)
+      next = { terms: trial.failed, reason: '刚恢复的参数还是不行' };
+    else if (refusal && CHANCE.test(refusal.words)) next = afterChance(terms, attempt, ++chances);
+    else if (refusal) next = concede(refusal, terms, attempt);
+    if (!next) {
+      next = withoutFormat(terms, known, attempt) ?? (refusal?.isWorthGuessing ? guess(terms, attempt) : null);
+      if (next) puzzling ??= attempt;
+    }
+    if (!next || requests === MOST_REQUESTS) return puzzling ?? attempt;
+    console.warn(`[Provider] 请求被拒绝，换个写法重发：${next.reason} (base=${withoutLogin(target.baseUrl)})`);
+    terms = next.terms;
+  }
+}
+
+/**
+ * The known terms with one thing more that was only left out on a guess, so that nothing harmless is missing for long;
+ * null if there is none, or if the last request had to find its terms: this one shall get through at once.
+ */
+function trialOf(known: Terms): { terms: Terms; failed: Terms } | null {
+  const kind = known.doubted.at(-1);
+  if (!kind || known.isFresh) return null;
+  const doubted = known.doubted.slice(0, -1);
+  return {
+    terms: { ...known, doubted, without: new Set([...known.without].filter((other) => other !== kind)) },
+    failed: { ...known, doubted },
+  };
+}
+
+/** A model that was offered tools has written a broken call. Another time it may not. */
+const CHANCE = /tool_use_failed|failed to call a function/;
+
+function afterChance(terms: Terms, { tools }: Attempt, chances: number): Concession | null {
+  if (chances === 1) return { terms, reason: '模型写坏了一次工具调用' };
+  if (tools.length === 0) return null;
+  return { terms: withoutWishes(terms, ['tools']), reason: '模型又写坏了工具调用，这一次不带工具' };
+}
+
+const withoutWishes = (terms: Terms, kinds: readonly WishKind[]): Terms => ({
+  ...terms,
+  without: new Set([...terms.without, ...kinds]),
+});
+
+/** The terms that a refusal asks for; null if its words aren't understood. */
+function concede(refusal: Refusal, terms: Terms, attempt: Attempt): Concession | null {
+  return (
+    otherFormat(refusal, terms, attempt) ??
+    otherSchemas(refusal, terms, attempt) ??
+    otherWish(refusal, terms, attempt) ??
+    otherMessages(refusal, terms)
+  );
+}
+
+/** Some of OpenAI's models take tools only in this format, or only while they don't think. */
+function otherFormat({ words }: Refusal, terms: Terms, { said }: Attempt): Concession | null {
+  const thinking = said.find(({ kind }) => kind === 'thinking');
+  const canStopThinking = thinking?.ways.some(({ told }) => told && words.includes(told) && !terms.told.has(told));
+  if (terms.format || canStopThinking || !/\/responses\b/.test(words)) return null;
+  return { terms: { ...terms, format: 'openai-responses' }, reason: '改用 /responses' };
+}
+
+function otherSchemas({ words }: Refusal, terms: Terms, { tools }: Attempt): Concession | null {
+  const refused = refusedTools(words, tools);
+  if (refused.length === 0) return null;
+  if (!terms.needsFullSchemas) return { terms: { ...terms, needsFullSchemas: true }, reason: '补全工具的参数说明' };
+  const others = new Set([...terms.refusedTools, ...refused]);
+  return { terms: { ...terms, refusedTools: others }, reason: `去掉工具 ${refused.join('、')}` };
+}
+
+function otherWish(refusal: Refusal, terms: Terms, { said }: Attempt): Concession | null {
+  const { words } = refusal;
+  const adviceOn = ({ ways }: Wish) =>
+    ways.flatMap(({ told = '' }) => (told && words.includes(told) && !terms.told.has(told) ? told : []));
+  const found = refusedWish(refusal, said);
+  if (!found) {
+    const advice = said.filter((wish) => !hasFields(wish)).flatMap(adviceOn);
+    const told = new Set([...terms.told, ...advice]);
+    return advice.length > 0 ? { terms: { ...terms, told }, reason: `照它说的用 ${advice.join('、')}` } : null;
+  }
+  const { wish, fields } = found;
+  if (wish.isNeeded) return null;
+  const told = new Set([...terms.told, ...adviceOn(wish)]);
+  const reason = `不接受 ${fields.join('、') || wish.kind}`;
+  if (wish.kind === 'tools') return { terms: withoutWishes(terms, ['tools']), reason: `${reason}，改用文本标签` };
+  if (fields.length === 0 && /not support thinking/.test(words))
+    return { terms: withoutWishes(terms, ['thinking', 'effort']), reason };
+  const isOneOfSeveral = fields.length > 0 && fields.length < Object.keys(wish.fields).length;
+  if (isOneOfSeveral || (fields.length > 0 && UNKNOWN_FIELD.test(words)))
+    return { terms: { ...terms, told, unknownFields: new Set([...terms.unknownFields, ...fields]) }, reason };
+  return { terms: { ...terms, told, refusedWays: new Set([...terms.refusedWays, idOfWay(wish.fields)]) }, reason };
+}
+
+function otherMessages({ words }: Refusal, terms: Terms): Concession | null {
+  const demand = demandIn(words, terms.demands);
+  if (!demand) return null;
+  // The rest of the text may quote the conversation, which the log must not hold.
+  const [complaint] = demand.complaint.exec(words)!;
+  return { terms: { ...terms, demands: [...terms.demands, demand] }, reason: `对消息的要求：${complaint}` };
+}
+
+/** What is left out of a refused request when its refusal isn't understood: first this, then that as well. */
+const GUESSES: readonly (readonly WishKind[])[] = [
+  ['thinking', 'effort', 'temperature', 'top_p'],
+  ['tools', 'limit', 'usage'],
+];
+
+function guess(terms: Terms, { said }: Attempt): Concession | null {
+  const isSaid = (kind: WishKind) => said.some((wish) => wish.kind === kind && !wish.isNeeded && hasFields(wish));
+  const left = GUESSES.map((kinds) => kinds.filter(isSaid)).find((kinds) => kinds.length > 0);
+  if (!left) return null;
+  const doubted = [...left, ...terms.doubted];
+  return {
+    // The other format was only for the tools.
+    terms: {
+      ...withoutWishes(terms, left),
+      doubted: doubted.length > 1 ? doubted : [],
+      format: left.includes('tools') ? undefined : terms.format,
+    },
+    reason: `看不懂原因，试着去掉 ${left.join('、')}`,
+  };
+}
+
+/** Gives up another format that the address turns out not to have, and with it the tools. */
+function withoutFormat(terms: Terms, known: Terms, { result }: Attempt): Concession | null {
+  const isNew = terms.format !== undefined && terms.format !== known.format;
+  if (!isNew || ![404, 405, 500, 501].includes(result.status)) return null;
+  return { terms: { ...withoutWishes(terms, ['tools']), format: undefined }, reason: '没有 /responses，改用文本标签' };
+}
+
+const hasFields = ({ fields }: SaidWish) => Object.keys(fields).length > 0;

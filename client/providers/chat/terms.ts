@@ -1,0 +1,65 @@
+/**
+ * On which terms each model at each address answers, as far as that has shown since the page was loaded. It is never
+ * stored: one odd refusal must not hold for good.
+ */
+import type { ChatApiFormat } from '../../state/config/formats.ts';
+import { stripChatFunctionSuffix } from '../base-url.ts';
+import type { ChatTarget } from '../types.ts';
+import type { Demand } from './demands.ts';
+import type { KnownWays, WishKind } from './wishes.ts';
+
+export interface Terms extends KnownWays {
+  /** Those of `without` that were left out on a guess, the likeliest culprit first. They are tried again one by one. */
+  readonly doubted: readonly WishKind[];
+  /** Whether the last request has changed these terms. The next one leaves them alone. */
+  readonly isFresh: boolean;
+  /** The format in which the model does what is asked, if not in the one that is set. */
+  readonly format?: ChatApiFormat | undefined;
+  readonly demands: readonly Demand[];
+  /** Whether the tools' schemas have to be written out in full. */
+  readonly needsFullSchemas: boolean;
+  /** The names of tools that the service doesn't take. */
+  readonly refusedTools: ReadonlySet<string>;
+}
+
+const NOTHING_KNOWN: Terms = {
+  without: new Set(),
+  unknownFields: new Set(),
+  refusedWays: new Set(),
+  told: new Set(),
+  doubted: [],
+  isFresh: false,
+  demands: [],
+  needsFullSchemas: false,
+  refusedTools: new Set(),
+};
+
+/** Identifies a model at an address. */
+type Model = Pick<ChatTarget, 'baseUrl' | 'model'>;
+
+const keyOf = ({ baseUrl, model }: Model) => `${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`;
+
+const known = new Map<string, Terms>();
+// A model takes other values while it thinks, and may demand more.
+const nameOf = (model: Model, thinking: boolean) => `${keyOf(model)}|${thinking}`;
+
+export const termsOf = (model: Model, thinking: boolean): Terms => known.get(nameOf(model, thinking)) ?? NOTHING_KNOWN;
+
+export const learnTerms = (model: Model, thinking: boolean, terms: Terms) =>
+  void known.set(nameOf(model, thinking), terms);
+
+/** Whether this model may get tools: its service hasn't refused them so far. */
+export const toolsAllowedFor = (baseUrl: string, model: string): boolean =>
+  [true, false].every((thinking) => !termsOf({ baseUrl, model }, thinking).without.has('tools'));
+
+const callingTools = new Set<string>();
+
+/** Whether the model is known to call tools. Offering them proves nothing: some gateways drop them without a word. */
+export const callsTools = (model: Model) => callingTools.has(keyOf(model));
+export const noteToolCall = (model: Model) => void callingTools.add(keyOf(model));
+
+const thinkingAnyway = new Set<string>();
+
+/** Whether the model is known to think though it is told not to. Its thoughts then need room in the output limit. */
+export const thinksAnyway = (model: Model) => thinkingAnyway.has(keyOf(model));
+export const noteThoughts = (model: Model) => void thinkingAnyway.add(keyOf(model));
