@@ -2,7 +2,7 @@
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { type AgentPromptPlace, live2dService, type PromptTurn } from '../chat/services.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
-import { callsTools } from '../providers/chat/terms.ts';
+import { callsTools, refusedToolsOf } from '../providers/chat/terms.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../state/agent-access.ts';
 import { agentRootsText } from './operations/computer/roots.ts';
 import { OstrelOps } from './ops.ts';
@@ -42,7 +42,8 @@ const isSkill = (line: string) => line.startsWith('skill:');
 export function agentCapabilityText(turn: PromptTurn, rootsText: string): string {
   const access = currentAgentAccess();
   const withTools = turn.canCallTools;
-  const index = OstrelOps.indexLines(withTools);
+  const refused = refusedToolsOf(turn.model);
+  const index = OstrelOps.indexLines(withTools).filter((line) => !refused.has(line.split(' ')[0]!));
   if (access === 'off' || index.length === 0) return '';
   const pieces = [
     `# Agent 能力（当前权限：${ACCESS_LABELS[access]}）`,

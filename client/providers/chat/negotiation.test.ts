@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { callChatWriting } from '../call-chat.ts';
+import { fetchModelList } from '../models/model-list.ts';
 import { freshReplyInfo, type ChatCallOptions, type FunctionTool } from '../types.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
@@ -171,3 +172,30 @@ test('a call that the model has broken by chance is asked for once more, and no 
   expect(await say()).toEqual([ALL, ALL, ALL.replace(' tools', '')]);
   expect(await say()).toEqual([ALL]);
 });
+
+test.each([
+  [
+    'OpenRouter',
+    'https://openrouter.ai/api/v1',
+    '',
+    { supported_parameters: ['tools', 'reasoning'], reasoning: { mandatory: true } },
+    { reasoning: { effort: 'low' }, max_tokens: 4096 },
+  ],
+  [
+    'Anthropic',
+    'https://api.anthropic.com',
+    'anthropic',
+    { capabilities: { thinking: { types: { disabled: { supported: false }, between_tools: { supported: true } } } } },
+    { thinking: { type: 'between_tools' }, temperature: 0.5 },
+  ],
+])(
+  'what the list of %s says of a model is known before the first message',
+  async (_, baseUrl, format, entry, asked) => {
+    provider.answer(json({ data: [{ id: 'm', ...entry }] }));
+    await fetchModelList(baseUrl, 'sk', format);
+    refuses(() => false);
+    await say({}, format, baseUrl);
+    expect(provider.requests.at(-1)!.json).toMatchObject(asked);
+    expect('temperature' in provider.requests.at(-1)!.json).toBe('temperature' in asked);
+  },
+);

@@ -22,7 +22,7 @@ export interface Terms extends KnownWays {
   readonly refusedTools: ReadonlySet<string>;
 }
 
-const NOTHING_KNOWN: Terms = {
+export const NOTHING_KNOWN: Terms = {
   without: new Set(),
   unknownFields: new Set(),
   refusedWays: new Set(),
@@ -51,6 +51,10 @@ export const learnTerms = (model: Model, thinking: boolean, terms: Terms) =>
 /** Whether this model may get tools: its service hasn't refused them so far. */
 export const toolsAllowedFor = (baseUrl: string, model: string): boolean =>
   [true, false].every((thinking) => !termsOf({ baseUrl, model }, thinking).without.has('tools'));
+
+/** The names of the tools that the model's service doesn't take, such as those with an unusual schema. */
+export const refusedToolsOf = (model: Model): ReadonlySet<string> =>
+  new Set([true, false].flatMap((thinking) => [...termsOf(model, thinking).refusedTools]));
 
 const callingTools = new Set<string>();
 

@@ -7,6 +7,7 @@ import { cutText } from '../../base/text.ts';
 import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
 import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
+import { noteDeclaredTerms } from '../chat/declared-terms.ts';
 import { wireFormatOf } from '../chat/formats.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -27,12 +28,17 @@ export interface OfferedModel {
 export const modelsNamed = (names: readonly string[]): OfferedModel[] =>
   names.map((name) => ({ name, use: useOf(name) }));
 
-/** The models in a reply, sorted by name. Relays may list a model once for each service that they have it from. */
-function readModelList(payload: any): OfferedModel[] {
-  const models: any[] = Array.isArray(payload?.data) ? payload.data : [];
+/** The entries of the list, each once. Together's reply is nothing but the list. */
+function entriesByName(payload: any): [string, any][] {
+  const models: any[] = [payload?.data, payload].find(Array.isArray) ?? [];
   const byName = new Map(models.map((model) => [asText(model?.id ?? model), model]));
   byName.delete('');
-  return [...byName]
+  return [...byName];
+}
+
+/** The models in a reply, sorted by name. Relays may list a model once for each service that they have it from. */
+function readModelList(payload: any): OfferedModel[] {
+  return entriesByName(payload)
     .map(([name, { type, task, supported_endpoint_types: endpoints }]) => {
       // Some services say what a model is for, but each in another member.
       return { name, use: useOf(name, ...[type, task, endpoints].flat().map(asText)) };
@@ -60,7 +66,10 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
       throw failure ?? error;
     });
     const models = readModelList(result.payload);
-    if (result.ok && models.length > 0) return models;
+    if (result.ok && models.length > 0) {
+      for (const [name, entry] of entriesByName(result.payload)) noteDeclaredTerms(baseUrl, name, entry);
+      return models;
+    }
     const lacksKey = !secret && [401, 403].includes(result.status);
     failure ??= new ClientApiError(
       lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',

@@ -1,6 +1,8 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type McpServerConfig, mcpServersOf } from '../../../../common/mcp.ts';
 import { serverReached } from '../../../platform/store/index.ts';
+import { learnTerms, NOTHING_KNOWN } from '../../../providers/chat/terms.ts';
+import { activeChatSettings } from '../../../providers/models/pairs.ts';
 import { settingsSections } from '../../../settings/frame/sections.ts';
 import { state } from '../../../state/app-state.ts';
 import { persistSettings } from '../../../state/settings/index.ts';
@@ -121,6 +123,14 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect(asked.length).toBe(4));
   settle('slow', 1);
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
+});
+
+test('a tool that the chat model’s service doesn’t take is named beside its server', async () => {
+  const refusedTools = new Set(['mcp__files__t2']);
+  learnTerms(activeChatSettings(), false, { ...NOTHING_KNOWN, refusedTools });
+  fates.set('files', 3);
+  await setServers(server('files'));
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 已连接 · 3 个工具，现在的对话模型不收其中的 t2']));
 });
 
 test('after a question that has failed, the next message asks again', async () => {

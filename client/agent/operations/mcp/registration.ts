@@ -3,10 +3,12 @@ import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { saveNow } from '../../../platform/store/index.ts';
+import { refusedToolsOf } from '../../../providers/chat/terms.ts';
+import { activeChatSettings } from '../../../providers/models/pairs.ts';
 import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { OstrelOps } from '../../ops.ts';
-import { opName, parseOpName } from './names.ts';
+import { opName, opNameApart, parseOpName } from './names.ts';
 import { defineTool } from './operation.ts';
 import { fetchTools } from './requests.ts';
 
@@ -94,12 +96,22 @@ export function askForMissingTools() {
 }
 
 /**
- * Tells the user how many tools a server has and, where all servers together have too many, how many of them the
- * persona can use.
+ * Tells the user how many tools a server has, how many of them the persona can use where all servers together have too
+ * many, and which ones the chat model's service doesn't take.
  */
 export function describeTools(id: string, count: number): string {
   const unused = leftOut.filter((server) => server === id).length;
-  return `${count} 个工具${unused > 0 ? `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）` : ''}`;
+  const isRefused = (name: string) => refusedToolsOf(activeChatSettings()).has(name);
+  const refused = (lastServers.find((server) => server.id === id)?.tools ?? [])
+    .map(({ name }) => name)
+    .filter((name) => isRefused(opName(id, name)) || isRefused(opNameApart(id, name)));
+  return [
+    `${count} 个工具`,
+    unused > 0 && `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）`,
+    refused.length > 0 && `，现在的对话模型不收其中的 ${refused.join('、')}`,
+  ]
+    .filter(Boolean)
+    .join('');
 }
 
 export const OstrelMcp = {
