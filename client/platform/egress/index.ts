@@ -70,7 +70,7 @@ export async function requestChatJson(
 const withoutStreamOptions = ({ stream_options: _options, ...body }: { stream_options?: unknown }) => body;
 
 /** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
-const ONLY_STREAMS = /only support stream|for non-streaming calls/;
+const ONLY_STREAMS = /only support stream|for non-streaming calls|stream=false/i;
 const onlyStreaming = new Set<string>();
 
 /** Requests a reply in one piece. Of a model that only streams, the stream is read when it is complete. */

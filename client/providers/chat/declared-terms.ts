@@ -1,7 +1,7 @@
 /** Reads from a service's list of models what each takes, so that not even the first request is refused. */
 import { isRecord } from '../../base/json.ts';
 import { learnTerms, NOTHING_KNOWN, termsOf, type Terms } from './terms.ts';
-import { idOfWay, type WishKind } from './wishes.ts';
+import { valueOf, type WishKind } from './wishes.ts';
 
 /** The parameters by which OpenRouter says what a model takes. */
 const PARAMETERS: readonly [WishKind, string][] = [
@@ -24,7 +24,7 @@ function declaredIn({ supported_parameters, reasoning, capabilities }: Record<st
   if (Array.isArray(supported_parameters)) {
     const missing = PARAMETERS.filter(([, name]) => !supported_parameters.includes(name)).map(([kind]) => kind);
     const refused = reasoning?.mandatory === true ? [{ reasoning: { effort: 'none' } }] : [];
-    return { without: new Set(missing), refusedWays: new Set(refused.map(idOfWay)) };
+    return { without: new Set(missing), refusedValues: new Set(refused.map((way) => valueOf('thinking', way))) };
   }
   // Anthropic names each way of thinking.
   const types = capabilities?.thinking?.types;
@@ -36,6 +36,6 @@ function declaredIn({ supported_parameters, reasoning, capabilities }: Record<st
   ];
   return {
     told: new Set(isSupported('between_tools') ? ['between_tools'] : []),
-    refusedWays: new Set(refused.map(idOfWay)),
+    refusedValues: new Set(refused.map((way) => valueOf('thinking', way))),
   };
 }

@@ -9,7 +9,7 @@ import { demandIn } from './demands.ts';
 import { refusalIn, refusedWish, UNKNOWN_FIELD, type Refusal } from './refusals.ts';
 import { learnTerms, termsOf, type Terms } from './terms.ts';
 import { refusedTools } from './tool-schemas.ts';
-import { idOfWay, type SaidWish, type Wish, type WishKind } from './wishes.ts';
+import { valueOf, type SaidWish, type Wish, type WishKind } from './wishes.ts';
 
 /** A request that was sent on some terms, and what came back. */
 export interface Attempt {
@@ -140,7 +140,10 @@ function otherWish(refusal: Refusal, terms: Terms, { said }: Attempt): Concessio
   const isOneOfSeveral = fields.length > 0 && fields.length < Object.keys(wish.fields).length;
   if (isOneOfSeveral || (fields.length > 0 && UNKNOWN_FIELD.test(words)))
     return { terms: { ...terms, told, unknownFields: new Set([...terms.unknownFields, ...fields]) }, reason };
-  return { terms: { ...terms, told, refusedWays: new Set([...terms.refusedWays, idOfWay(wish.fields)]) }, reason };
+  return {
+    terms: { ...terms, told, refusedValues: new Set([...terms.refusedValues, valueOf(wish.kind, wish.fields)]) },
+    reason,
+  };
 }
 
 function otherMessages({ words }: Refusal, terms: Terms): Concession | null {

@@ -25,7 +25,7 @@ export interface Terms extends KnownWays {
 export const NOTHING_KNOWN: Terms = {
   without: new Set(),
   unknownFields: new Set(),
-  refusedWays: new Set(),
+  refusedValues: new Set(),
   told: new Set(),
   doubted: [],
   isFresh: false,

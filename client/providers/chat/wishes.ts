@@ -2,6 +2,7 @@
  * What a chat request asks for beyond the talk itself: thinking or not, tools, a limit. No service takes all of it, and
  * each has its own names, so every wish comes with the ways in which it can be said.
  */
+import { isRecord } from '../../base/json.ts';
 
 /** The members of a request's body in their order; undefined ones are not sent. */
 export type RequestBody = Record<string, unknown>;
@@ -37,8 +38,8 @@ export interface KnownWays {
   /** What it refuses however it is said. */
   readonly without: ReadonlySet<WishKind>;
   readonly unknownFields: ReadonlySet<string>;
-  /** The fields of refused ways, by `idOfWay`. */
-  readonly refusedWays: ReadonlySet<string>;
+  /** Values that it refuses, by `valueOf`. */
+  readonly refusedValues: ReadonlySet<string>;
   /** The words of recommended ways. */
   readonly told: ReadonlySet<string>;
 }
@@ -49,14 +50,17 @@ export interface SaidWish extends Wish {
   stillThinks: boolean;
 }
 
-export const idOfWay = (fields: RequestBody) => JSON.stringify(fields);
+/** What is asked for, whichever field says it: another name or format wouldn't help a refused value. */
+export const valueOf = (kind: WishKind, fields: RequestBody) => `${kind}=${leavesOf(fields).join()}`;
+
+const leavesOf = (value: unknown): unknown[] => (isRecord(value) ? Object.values(value).flatMap(leavesOf) : [value]);
 
 /** Says a wish in the best way that the service isn't known to refuse. */
 export function sayWish(wished: Wish, known: KnownWays): SaidWish {
   const { kind, ways, isNeeded } = wished;
   const knownFields = ({ fields }: Way): RequestBody =>
     Object.fromEntries(Object.entries(fields).filter(([field]) => !known.unknownFields.has(field)));
-  const isRefused = (way: Way) => known.refusedWays.has(idOfWay(knownFields(way)));
+  const isRefused = (way: Way) => known.refusedValues.has(valueOf(kind, knownFields(way)));
   const isOpen = (way: Way) =>
     Object.keys(knownFields(way)).length > 0 &&
     !isRefused(way) &&
