@@ -4,13 +4,15 @@ import { pause } from '../base/pause.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
+import { refusalOf } from '../chat/refused-messages.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
-import { fallbackChatChainSettings } from '../providers/models/pairs.ts';
+import { serviceOf } from '../providers/base-url.ts';
+import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
@@ -240,8 +242,9 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   try {
     return await askPersona(run, notice, offered).catch(async (error) => {
       const { code } = toClientApiError(error);
-      // The same model would decline again.
-      if (run.over.aborted || (code === 'MODEL_DECLINED' && !fallbackModel(run))) throw error;
+      // The same model would decline again, or be out of room again.
+      const isFinal = code === 'MODEL_DECLINED' || code === 'CONTEXT_TOO_LONG';
+      if (run.over.aborted || (isFinal && !fallbackModel(run))) throw error;
       console.warn(`[Agent] 续跑失败（${code}），重试一次`);
       await pauseRun(run, RETRY_PAUSE_MS);
       return askPersona(run, notice, offered, fallbackModel(run));
@@ -260,6 +263,13 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
 
 const fallbackModel = ({ conversationId }: AgentRun): ChatTarget | null =>
   fallbackChatChainSettings(findConversation(conversationId))[0] ?? null;
+
+/** The conversation's own model, unless its service refuses the user's request, which each step repeats. */
+function modelFor(run: AgentRun): ChatTarget | null {
+  const service = serviceOf(chatSettingsOf(findConversation(run.conversationId) ?? null));
+  const request = messageOf(run);
+  return request && refusalOf(request, service) ? fallbackModel(run) : null;
+}
 
 const pauseRun = ({ over }: AgentRun, ms: number) => unlessStopped(over, () => pause(ms));
 
@@ -281,7 +291,7 @@ async function askPersona(
   run: AgentRun,
   notice: string,
   offered = agentToolOptions(run),
-  model: ChatTarget | null = null,
+  model = modelFor(run),
 ): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
   const options = {
@@ -307,9 +317,11 @@ async function askPersona(
   return readReply(text, { ...options, followsSteps: true });
 }
 
+const messageOf = ({ conversationId, messageId }: AgentRun) =>
+  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId);
+
 /** The user's words that began the run. */
-const requestOf = ({ conversationId, messageId }: AgentRun) =>
-  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId)?.text ?? '';
+const requestOf = (run: AgentRun) => messageOf(run)?.text ?? '';
 
 const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
   taggedText,

@@ -1,7 +1,9 @@
 /** The persona's impression of the user, written by the model when the user requests it. */
 import { wholePage } from '../base/start.ts';
 import { cutText } from '../base/text.ts';
+import { serviceOf } from '../providers/base-url.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
+import { activeChatSettings } from '../providers/models/pairs.ts';
 import type { RequestMessage } from '../providers/types.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
@@ -11,6 +13,7 @@ import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/layouts.ts';
 import { personaName, userName } from './prompt/user-texts.ts';
+import { askWithLess, refusalOf } from './refused-messages.ts';
 import { memory } from './services.ts';
 
 const DIALOGUE_MESSAGES = 40;
@@ -37,12 +40,21 @@ async function writeImpression(): Promise<ImpressionResult> {
   // Her memory starts after the first frame.
   await wholePage();
   const messages = conversation ? await loadHistory(conversation) : [];
-  const dialogue = messages.filter((message) => !message.hidden).slice(-DIALOGUE_MESSAGES);
+  const model = activeChatSettings();
+  const dialogue = messages
+    .filter((message) => !message.hidden)
+    .slice(-DIALOGUE_MESSAGES)
+    .filter((message) => !refusalOf(message, serviceOf(model)));
   const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';
   if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
 
-  const reply = await callChatAPI(impressionMessages(conversation, dialogue, memories));
-  const impression = cutText(withoutQuotationMarks(reply.trim()), MAX_IMPRESSION);
+  const { answer } = await askWithLess(dialogue, async (leftOut) => {
+    const read = dialogue.filter((message) => !leftOut.has(message));
+    // A model that knows nothing of the user would make something up.
+    if (read.length === 0 && !memories) return '';
+    return callChatAPI(impressionMessages(conversation, read, memories), {}, model);
+  });
+  const impression = cutText(withoutQuotationMarks(answer.trim()), MAX_IMPRESSION);
   if (!impression.trim()) return { ok: false, reason: 'parse-fail' };
   state.userProfile.impression = impression;
   saveUserProfile();

@@ -56,6 +56,12 @@ export interface Thoughts {
   text: string;
 }
 
+/**
+ * Why a service doesn't get a message any more: for its content, or for its length. "summary": it stood beside such a
+ * message when a summary was refused, which says little about it, so only summaries do without it.
+ */
+export type Refusal = 'content' | 'length' | 'summary';
+
 export interface ChatMessage {
   id: string;
   role: 'user' | 'ai' | 'tool';
@@ -85,6 +91,8 @@ export interface ChatMessage {
   toolCallId?: string;
   /** Whether others have written the text of an operation's result. Missing where that isn't certain. */
   foreign?: boolean;
+  /** The services that have refused the message, by their hosts. */
+  refusedBy?: Partial<Record<string, Refusal>>;
 }
 
 export interface Conversation {

@@ -4,8 +4,8 @@ import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
-import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
-import { isAgentResult } from '../turn/agent-results.ts';
+import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
+import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 
@@ -16,38 +16,66 @@ const RESULTS_LENGTH = 60_000;
 const RESULT_START = 300;
 const SHORTENED = '…（较早的结果，后面的部分这里省略了；还用得着就再取一次。）';
 
+// For results that the model's service has refused. The model would take the step again and again to see them.
+const TOO_LONG = '…（后面的部分太长，放不下。不要原样再取一次；还用得着的话，只取其中一小段。）';
+const WITHHELD = `${AGENT_RESULT_HEADING}
+（这一步已经有结果了，但服务商不接受它的内容，所以你看不到。不要为了看到它再做一次；用户需要知道的话，就照实说这部分看不了。）`;
+
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
-type DialogueInputs = Pick<PromptInputs, 'text' | 'image' | 'conversation' | 'answered' | 'now'>;
+type DialogueInputs = Pick<PromptInputs, 'text' | 'image' | 'conversation' | 'answered' | 'now' | 'refusalOf'>;
 
 /** The last messages, and then the text to answer. */
-export function dialogueMessages({ text, image, conversation, answered, now }: DialogueInputs): RequestMessage[] {
+export function dialogueMessages(inputs: DialogueInputs): RequestMessage[] {
+  const { text, image, conversation, answered, now, refusalOf } = inputs;
   const time = (answered && timeOfMessage(answered)) || now.getTime();
   const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, image) };
-  return withDays([...getRecentHistoryMessages(text, conversation, answered), { message, time }], { unlessAllOf: now });
+  const history = getRecentHistoryMessages(text, conversation, answered, refusalOf);
+  return withDays([...history, { message, time }], { unlessAllOf: now });
 }
 
-/**
- * The newest messages, without the answered one, which the caller sends as the user's turn. That need not be the last:
- * the user may have written more since. Unless the caller names it, it is the last one if it has these words.
- */
+/** The newest messages as they are sent, without those that the service has refused. */
 export function getRecentHistoryMessages(
   text: string,
   conversation: Conversation | null,
   answered?: ChatMessage,
+  refusalOf: PromptInputs['refusalOf'] = () => undefined,
 ): DatedMessage[] {
-  const messages = conversation?.messages ?? [];
-  const last = messages.at(-1);
-  const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
-  const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
-  const recent = shortenResults(newestMessages(resultsBehindCalls(said)));
+  const sent = recentMessages(text, conversation, answered).flatMap((message) => {
+    const refusal = refusalOf(message);
+    return refusal ? whatIsLeftOf(message, refusal) : message;
+  });
+  const recent = shortenResults(sent);
   const paired = pairedCalls(recent);
   return recent.map((message) => ({
     message: historyMessage(message, paired),
     // Nobody has said a result, so it begins no day.
     time: isObservation(message) ? 0 : timeOfMessage(message),
   }));
+}
+
+/**
+ * The newest messages, without the answered one, which the caller sends as the user's turn. That need not be the last:
+ * the user may have written more since. Unless the caller names it, it is the last one if it has these words.
+ */
+export function recentMessages(text: string, conversation: Conversation | null, answered?: ChatMessage): ChatMessage[] {
+  const messages = conversation?.messages ?? [];
+  const last = messages.at(-1);
+  const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
+  const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
+  return newestMessages(resultsBehindCalls(said));
+}
+
+/** What a service still gets of a message that it has refused: nothing of its words, but which step has a result. */
+function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
+  if (isObservation(message)) {
+    if (refusal !== 'length') return [{ ...message, text: WITHHELD }];
+    const text = cutText(message.text, RESULT_START);
+    return [text === message.text ? message : { ...message, text: text + TOO_LONG }];
+  }
+  const toolCalls = (message.toolCalls ?? []).map((call) => ({ ...call, raw: '' }));
+  return toolCalls.length > 0 ? [{ ...message, text: '', thoughts: undefined, toolCalls }] : [];
 }
 
 /**
@@ -94,12 +122,6 @@ function shortenResults(messages: readonly ChatMessage[]): ChatMessage[] {
   };
   return messages.toReversed().map(shorten).toReversed();
 }
-
-const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
-  role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
-
-/** Whether a message is the result of an operation, asked for by a tool or by a tag. */
-const isObservation = (message: ChatMessage) => isResult(message) || isAgentResult(message);
 
 /**
  * Finds the calls that are directly followed by their results, and these results. Providers refuse requests with a call

@@ -1,13 +1,15 @@
 /** Gathers what the prompt of one role-play call is made of. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
+import { serviceOf } from '../../providers/base-url.ts';
 import { toolsAllowedFor } from '../../providers/chat/terms.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
-import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
+import type { CharacterCard, ChatMessage, Conversation, Refusal } from '../../state/records.ts';
+import { type LeftOut, refusalOf } from '../refused-messages.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
 import { hostActionTagGuide, type SearchWay } from './texts.ts';
 import { buildUserProfileSystemMessage, userName } from './user-texts.ts';
@@ -25,6 +27,8 @@ export interface PromptOptions {
   conversation?: Conversation | null;
   /** The message that is being answered; by default the last one. */
   answered?: ChatMessage;
+  /** What the prompt does without, beside what the model's service has refused before. */
+  leftOut?: LeftOut;
   imageDataUrl?: string;
   /** Whether the reply should contain a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
@@ -40,6 +44,8 @@ export interface PromptInputs {
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
+  /** Why the model's service doesn't get an earlier message. Without this, it gets all. */
+  refusalOf?(message: ChatMessage): Refusal | undefined;
   card: CharacterCard;
   /** The user's profile; may be empty. */
   profile: string;
@@ -72,6 +78,7 @@ export function gatherInputs(
     request = text,
     conversation = getCurrentConversation(),
     answered,
+    leftOut,
     imageDataUrl,
     includeVoiceJp = false,
     thirdPerson = false,
@@ -84,6 +91,7 @@ export function gatherInputs(
     text,
     conversation,
     answered,
+    refusalOf: (message) => leftOut?.get(message) ?? refusalOf(message, serviceOf(target)),
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),
     user: userName(),

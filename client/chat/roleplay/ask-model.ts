@@ -1,6 +1,10 @@
-/** Asks the persona's model, and asks once more when the reply reached the output limit. */
+/**
+ * Asks the persona's model: with less of the dialogue when its service refuses some of that, and once more when the
+ * reply reached the output limit.
+ */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
+import { serviceOf } from '../../providers/base-url.ts';
 import { callChatWriting, outputLimitFor, type WriteMessages } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
@@ -8,11 +12,19 @@ import {
   higherTokenLimit,
 } from '../../providers/chat/limits.ts';
 import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
-import { freshReplyInfo, type ChatTarget, type FunctionTool, type ReplyInfo } from '../../providers/types.ts';
+import {
+  freshReplyInfo,
+  type ChatTarget,
+  type FunctionTool,
+  type ReplyInfo,
+  type RequestMessage,
+} from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { withoutDayMarks } from '../prompt/day-marks.ts';
+import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
+import { askWithLess, isUnexplained, noteRefused, noteTaken, refusalIn, refusalOf } from '../refused-messages.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { isEmptyReply } from './empty-reply.ts';
 
@@ -25,7 +37,7 @@ export interface UnfinishedReply {
   info: ReplyInfo;
 }
 
-export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
+export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof PromptForm> {
   /** Whether the persona's model gets the picture itself, not a vision model's description. */
   directImage?: boolean;
   /** The output limit; by default that of role-play replies. */
@@ -45,6 +57,37 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
 }
 
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
+
+/** What a prompt has to go by that only the answers to earlier requests have shown. */
+export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut'>;
+
+/**
+ * Requests one reply in a dialogue. What the service refuses of the earlier messages, it no longer gets; if it refuses
+ * the answered message itself, the next one goes without that. `write` writes the prompt for `text`.
+ */
+export async function askInDialogue(
+  text: string,
+  write: (form: PromptForm) => RequestMessage[],
+  options: RoleplayCallOptions,
+  model: ChatTarget,
+): Promise<string> {
+  const { conversation = null, answered, onNotice } = options;
+  const service = serviceOf(model);
+  const earlier = recentMessages(text, conversation, answered).filter((message) => !refusalOf(message, service));
+  try {
+    const { answer, leftOut } = await askWithLess(earlier, (without) => {
+      if (without.size > 0) onNotice?.('前面有些话服务商不接受，正在去掉一些再试…', null);
+      return askModel((canCallTools) => write({ canCallTools, leftOut: without }), options, model);
+    });
+    noteRefused(service, leftOut);
+    if (answered) noteTaken(service, answered);
+    return answer;
+  } catch (error) {
+    const refusal = refusalIn(error) ?? (isUnexplained(error) ? 'content' : undefined);
+    if (refusal && answered) noteRefused(service, new Map([[answered, refusal]]));
+    throw error;
+  }
+}
 
 /**
  * Requests one reply. If it reached the output limit or held nothing for the user, it is requested once more with a higher

@@ -11,7 +11,7 @@ import { retellingPrompt, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from 
 import { personaName, userName } from '../prompt/user-texts.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
-import { askModel, type RoleplayCallOptions } from './ask-model.ts';
+import { askInDialogue, askModel, type PromptForm, type RoleplayCallOptions } from './ask-model.ts';
 import { notePictureRefused, notePictureTaken } from './image-verdict.ts';
 import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
 import { describePicture, keepDescription, withDescription } from './vision.ts';
@@ -65,7 +65,7 @@ async function prefetchForPrompt(query: RecallQuery) {
 }
 
 const generateReply = (text: string, options: RoleplayCallOptions, model: ChatTarget): Promise<string> =>
-  askModel((canCallTools) => buildRoleplayMessages(text, { ...options, model, canCallTools }), options, model);
+  askInDialogue(text, (form) => buildRoleplayMessages(text, { ...options, model, ...form }), options, model);
 
 /**
  * Requests a reply in two stages: first a narration in the third person, then its retelling in the persona's own voice,
@@ -105,9 +105,9 @@ async function narrate(text: string, options: RoleplayCallOptions, model: ChatTa
     onDelta: onDelta && ((chunk) => chunk.kind === 'reasoning' && onDelta({ ...chunk, phase: 1 })),
   };
   // The retelling brings the script. Should it fail, the narration is translated when it is spoken.
-  const write = (canCallTools: boolean) =>
-    buildRoleplayMessages(text, { ...narrator, model, canCallTools, includeVoiceJp: false });
-  const narration = (await askModel(write, narrator, model)).trim();
+  const write = (form: PromptForm) =>
+    buildRoleplayMessages(text, { ...narrator, model, ...form, includeVoiceJp: false });
+  const narration = (await askInDialogue(text, write, narrator, model)).trim();
   const acts = Boolean(replyInfo?.toolCalls.length);
   onPhase?.({
     index: 1,

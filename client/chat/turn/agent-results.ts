@@ -6,6 +6,13 @@ export const AGENT_RESULT_HEADING = '【AI 操作结果】';
 
 export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
 
+/** Whether a message holds what an operation has brought, for the model alone. */
+export const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
+  role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
+
+/** Whether a message is the result of an operation, asked for by a tool or by a tag. */
+export const isObservation = (message: ChatMessage) => isResult(message) || isAgentResult(message);
+
 const isHiddenResult = (message: ChatMessage) =>
   message.role === 'tool' || (message.hidden === true && isAgentResult(message));
 

@@ -1,11 +1,13 @@
 /** Notes down what a conversation leaves to remember. */
-import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { fullDate } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
+import { isLeftOutOfSummaries, noteRefused, refusalIn, refusalOf } from '../../chat/refused-messages.ts';
 import { isAgentResult } from '../../chat/turn/agent-results.ts';
+import { serviceOf } from '../../providers/base-url.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
@@ -44,6 +46,8 @@ const MAX_MESSAGE = 4000;
 /** The most characters of all messages together. A model that refuses the first amount gets the second. */
 const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
+/** Of so few messages, nobody looks for the one that the service refuses: each accepted part costs a request. */
+const SMALL_PART = 10;
 
 /** Summarises a conversation into the memory. Throws when the model can't be asked. */
 export async function requestMemorySummary(conversationId: string): Promise<SummaryResult> {
@@ -62,16 +66,19 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   // What was said since the last summary, and some of what it has read already.
   const count = Math.max(MEMORY_SUMMARY_LENGTH, 2 * state.settings.memoryEvery);
   const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
-  const dialogue = (await loadHistory(conversation)).filter(isSaid).slice(-count);
+  // The user may choose another model or persona meanwhile.
+  const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
+  const dialogue = (await loadHistory(conversation))
+    .filter(isSaid)
+    .slice(-count)
+    .filter((message) => !isLeftOutOfSummaries(message, serviceOf(model)));
   if (!dialogue.some(({ role }) => role === 'user')) return { ok: false, reason: 'empty' };
   // The memory may not be loaded yet, and what is noted down now would replace today's entry.
   if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
 
   console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);
-  // The user may choose another model or persona meanwhile.
-  const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
   const { persona } = writer;
-  const noted = await extract(dialogue, writer, model);
+  const noted = await extractFromAccepted(dialogue, writer, model);
   if (!noted) return { ok: false, reason: 'parse-fail' };
   const source = {
     conversationId: conversation.id,
@@ -95,6 +102,46 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
 }
 
 /**
+ * Notes down a dialogue, and where the service refuses it for its content, the halves of that part one by one. What is
+ * still refused in the end is missing, in later summaries, too.
+ */
+async function extractFromAccepted(
+  dialogue: readonly ChatMessage[],
+  writer: DiaryPersona,
+  model: ChatTarget,
+): Promise<Summary | null> {
+  const answers: (Summary | null)[] = [];
+  const refused: ChatMessage[] = [];
+  const parts = [dialogue];
+  let failure: unknown;
+  for (let part = parts.shift(); part; part = parts.shift()) {
+    try {
+      answers.push(await extract(part, writer, model));
+    } catch (error) {
+      if (refusalIn(error) !== 'content') throw error;
+      failure = error;
+      const middle = Math.ceil(part.length / 2);
+      if (part.length > SMALL_PART) parts.unshift(part.slice(0, middle), part.slice(middle));
+      else refused.push(...part);
+    }
+  }
+  // What all requests have in common may be the cause, such as the memory.
+  if (answers.length === 0) throw failure;
+  if (refused.length > 0) console.warn(`[记忆] 服务商不接受其中 ${refused.length} 条的内容，整理时略过`);
+  const service = serviceOf(model);
+  // What was too long for a dialogue still is.
+  const news = refused.filter((message) => !refusalOf(message, service));
+  noteRefused(service, new Map(news.map((message) => [message, 'summary'])));
+  const summaries = answers.filter((summary) => summary !== null);
+  return summaries.length > 0 ? joined(summaries) : null;
+}
+
+const joined = (summaries: readonly Summary[]): Summary =>
+  Object.fromEntries(
+    MEMORY_KINDS.map((kind) => [kind, summaries.flatMap((summary): unknown[] => summary[kind] ?? [])]),
+  );
+
+/**
  * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
  */
 async function extract(
@@ -114,8 +161,10 @@ async function extract(
   const replyInfo = freshReplyInfo();
   const reply = await callChatAPI(messages, { replyInfo }, model).catch((error: unknown) => {
     const shorter = messagesWithin(AMOUNTS[1]);
-    const isTooLong = error instanceof ClientApiError && TOO_LONG.includes(error.status);
-    if (!isTooLong || shorter.length === messages.length) throw error;
+    const refusal = refusalIn(error);
+    // Some services don't say what is wrong.
+    const mayBeTooLong = !refusal && error instanceof ClientApiError && TOO_LONG.includes(error.status);
+    if (!(refusal === 'length' || mayBeTooLong) || shorter.length === messages.length) throw error;
     messages = shorter;
     return callChatAPI(messages, { replyInfo }, model);
   });

@@ -1,0 +1,244 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { emptyMemoryCore } from '../../common/memory.ts';
+import { json, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
+import { emptyStore, values } from '../../test/memory-store.ts';
+import { message } from '../../test/messages.ts';
+import type { Speech } from '../../test/provider-dialects.ts';
+import { answersAs } from '../../test/real-services.ts';
+import { deepSeek } from '../../test/refusals.ts';
+import { provideAgent } from '../../test/services.ts';
+import { OPERATIONS } from '../agent/index.ts';
+import { agentToolOptions, carryOut } from '../agent/loop.ts';
+import { OstrelOps } from '../agent/ops.ts';
+import { agentPromptTexts } from '../agent/prompt-texts.ts';
+import { requestMemorySummary } from '../memory/summary/index.ts';
+import { state } from '../state/app-state.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
+import { freshSettings } from '../state/settings/defaults.ts';
+import { requestUserImpression } from './impression.ts';
+import { handleUserInput } from './turn/answer.ts';
+import { turnEvents } from './turn/turn.ts';
+
+const BAD = '那个词';
+const isBad = (body: string) => body.includes(BAD);
+
+/** Refuses whatever request has the word, wherever it stands; else answers as DeepSeek does. */
+const strict =
+  (speech: Speech = {}): Answer =>
+  (request, response) =>
+    isBad(request.body)
+      ? json(deepSeek('Content Exists Risk').body, 400)(request, response)
+      : answersAs('deepseek', speech)(request, response);
+
+/** Has room for the prompt and some thousand characters. */
+const narrow: Answer = (request, response) => {
+  const said = request.json.messages.filter(({ role }: { role: string }) => role !== 'system');
+  return JSON.stringify(said).length > 5000
+    ? json({ code: 'CONTEXT_TOO_LONG', message: 'The prompt is too long.' }, 400)(request, response)
+    : answersAs('deepseek')(request, response);
+};
+
+let provider: FakeProvider;
+let other: FakeProvider;
+let conversation: Conversation;
+let acting: Promise<void>;
+let failure: { code?: string } | undefined;
+turnEvents.add((event) => {
+  if (event.type === 'end') failure = event.failure as typeof failure;
+});
+
+beforeAll(async () => {
+  vi.stubGlobal('location', new URL('file:///index.html'));
+  for (const method of ['log', 'info', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  [provider, other] = await Promise.all([startFakeProvider(), startFakeProvider()]);
+  for (const operation of OPERATIONS) OstrelOps.define(operation);
+  provideAgent({
+    agentToolOptions,
+    promptTexts: agentPromptTexts,
+    carryOut: (...reply) => void (acting = carryOut(...reply)),
+  });
+});
+afterAll(() => Promise.all([provider.close(), other.close()]));
+
+beforeEach(() => {
+  emptyStore();
+  state.settings = { ...freshSettings(), agentAccess: 'full', apiKey: 'k', model: 'deepseek-flash' };
+  state.memoryCore = emptyMemoryCore();
+  ask(provider);
+  other.answer(answersAs('deepseek'));
+  provider.answer(strict());
+  talk(4);
+});
+
+const ask = ({ url }: FakeProvider) => void (state.settings.baseUrl = url);
+
+/** A conversation of so many messages, some of them with the word. */
+function talk(length: number, ...bad: number[]) {
+  const messages = Array.from({ length }, (_, at) =>
+    message(`m${at}`, at % 2 ? 'ai' : 'user', { text: `第${at}句${bad.includes(at) ? BAD : ''}` }),
+  );
+  conversation = { id: 'c', messages };
+  Object.assign(state, { conversations: [conversation], currentConversationId: 'c' });
+}
+
+/** Has a message answered, and returns how many requests that took; a minus says that there was no reply. */
+async function answer(said: ChatMessage): Promise<number> {
+  acting = Promise.resolve();
+  const before = provider.requests.length + other.requests.length;
+  await handleUserInput(said);
+  await acting;
+  const requests = provider.requests.length + other.requests.length - before;
+  return failure ? -requests : requests;
+}
+
+function say(text: string): Promise<number> {
+  const said = message(`u${conversation.messages.length}`, 'user', { text });
+  conversation.messages.push(said);
+  return answer(said);
+}
+
+/** What the last request had of the dialogue. */
+const sent = ({ requests } = provider): string[] =>
+  requests
+    .at(-1)!
+    .json.messages.filter(({ role }: { role: string }) => role !== 'system')
+    .map(({ content }: { content: string }) => content);
+
+test('a message that the service refuses fails, and the next ones go through at once', async () => {
+  expect(await say(BAD)).toBeLessThan(0);
+  expect(failure).toMatchObject({ code: 'MODEL_DECLINED', status: 400 });
+  expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
+  expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
+  // It is still there for the user, and for any other service.
+  expect(values.get('ostrel_open_conversations')).toContain(BAD);
+  ask(other);
+  expect(await say('还在吗')).toBe(1);
+  expect(sent(other)).toContain(BAD);
+});
+
+test('the same holds where nobody understands why the message was refused', async () => {
+  const puzzling = json({ error: { message: 'ERR-7' } }, 400);
+  provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('deepseek'))(request, response));
+  expect(await say(BAD)).toBeLessThan(0);
+  expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
+});
+
+test('a refused message that is sent again and passes counts as any other', async () => {
+  await say(BAD);
+  provider.answer(answersAs('deepseek'));
+  expect(await answer(conversation.messages.at(-1)!)).toBe(1);
+  await say('早');
+  expect(sent().slice(-3)).toEqual([BAD, '你好。', '早']);
+});
+
+test.each([
+  ['the older half', 2, 2, ['第6句', '第7句', '第8句', '第9句', '第10句', '第11句', '早']],
+  ['the newer half', 9, 3, ['早']],
+])('what another model has said is refused in %s of the dialogue', async (_, at, requests, read) => {
+  talk(12, at);
+  expect(await say('早')).toBe(requests);
+  expect(sent()).toEqual(read);
+  expect(await say('在吗')).toBe(1);
+});
+
+test('of a refused result she learns that the step is done, and she reads the others', async () => {
+  const pages: Record<string, string> = { a: '一篇游记', b: `一篇关于${BAD}的文章` };
+  OstrelOps.setExec('file_read', async ({ path }) => ({ ok: true, text: pages[String(path)]!, foreign: true }));
+  const read = (path: string) => strict({ toolCalls: [{ name: 'read_file', arguments: JSON.stringify({ path }) }] });
+  // The first answer to the second result is a refusal.
+  provider.answer(read('a'), read('b'), strict(), strict({ text: '第二篇看不了。' }));
+  expect(await say('读一下 a 和 b')).toBe(4);
+  expect(conversation.messages.at(-1)!.text).toBe('第二篇看不了。');
+  const results = () => provider.requests.at(-1)!.json.messages.filter(({ role }: { role: string }) => role === 'tool');
+  expect(results()).toEqual([
+    expect.objectContaining({ content: expect.stringContaining('游记') }),
+    expect.objectContaining({ content: expect.stringContaining('不要为了看到它再做一次') }),
+  ]);
+  expect(await say('那就算了')).toBe(1);
+  expect(results()).toHaveLength(2);
+});
+
+test('a fallback model that takes what the service refuses also takes the steps that follow', async () => {
+  const chatProviders = [provider, other].map(({ url }) => ({
+    id: url,
+    name: url,
+    apiFormat: 'openai-compatible',
+    baseUrl: url,
+    model: '',
+  }));
+  const [defaultChatModel, fallback] = chatProviders.map(({ id }) => ({ providerId: id, model: 'deepseek-flash' }));
+  Object.assign(state.settings, { chatProviders, defaultChatModel, fallbackChatModels: [fallback] });
+  OstrelOps.setExec('file_read', async () => ({ ok: true, text: '一篇游记' }));
+  other.requests.length = provider.requests.length = 0;
+  other.answer(
+    answersAs('deepseek', { toolCalls: [{ name: 'read_file', arguments: '{"path":"a"}' }] }),
+    answersAs('deepseek'),
+  );
+  await say(`读一下${BAD}`);
+  expect([provider, other].map(({ requests }) => requests.length)).toEqual([3, 2]);
+});
+
+test('a text that is too long for the model doesn’t keep the next message from it', async () => {
+  provider.answer(narrow);
+  expect(await say('长'.repeat(9000))).toBeLessThan(0);
+  expect(await say('早')).toBe(1);
+  expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早']);
+});
+
+test('a model that declines is asked once, and what was said stays', async () => {
+  provider.answer(answersAs('deepseek', { declines: 'No.' }));
+  expect(await say('讲个故事')).toBe(-1);
+  provider.answer(strict());
+  await say('早');
+  expect(sent()).toContain('讲个故事');
+});
+
+/** What the summaries have read so far, by the numbers of the messages. */
+function readBySummaries(): number[] {
+  const accepted = provider.requests.filter(({ body }) => !isBad(body) && body.includes('# 字段规范'));
+  return accepted.flatMap(({ body }) => [...body.matchAll(/第(\d+)句/g)].map(([, at]) => Number(at)));
+}
+
+test('a summary lacks the few messages around the one that is refused, and finds them once', async () => {
+  talk(80, 33);
+  provider.requests.length = 0;
+  provider.answer(strict({ text: '{"preference": ["用户养猫"], "diary": [{"content": "我们聊了猫"}]}' }));
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference: ['用户养猫'] } });
+  const all = Array.from({ length: 80 }, (_, at) => at);
+  const accepted = all.filter((at) => at < 30 || at >= 40);
+  expect(readBySummaries()).toEqual(accepted);
+  // Four are refused, which costs nothing, and three bring notes.
+  expect(provider.requests.filter(({ body }) => isBad(body))).toHaveLength(4);
+  expect(provider.requests).toHaveLength(7);
+
+  provider.requests.length = 0;
+  await requestMemorySummary('c');
+  expect(readBySummaries()).toEqual(accepted);
+  // The second one joins the notes with what there was.
+  expect(provider.requests).toHaveLength(2);
+});
+
+test('what a summary had to skip stays in the dialogue', async () => {
+  talk(40, 30);
+  await requestMemorySummary('c');
+  expect(conversation.messages.filter(({ refusedBy }) => refusedBy)).toHaveLength(10);
+  provider.answer(answersAs('deepseek'));
+  await say('早');
+  expect(sent()).toHaveLength(13);
+});
+
+test('a summary whose every part is refused fails, and nothing is held against the conversation', async () => {
+  talk(30);
+  state.memoryCore.promise = [BAD];
+  provider.answer(strict());
+  await expect(requestMemorySummary('c')).rejects.toMatchObject({ code: 'MODEL_DECLINED' });
+  expect(conversation.messages.filter(({ refusedBy }) => refusedBy)).toEqual([]);
+});
+
+test('the impression of the user comes from what the service accepts', async () => {
+  talk(40, 3);
+  provider.requests.length = 0;
+  expect(await requestUserImpression()).toEqual({ ok: true });
+  expect(provider.requests).toHaveLength(2);
+});
