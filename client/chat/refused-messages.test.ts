@@ -106,12 +106,15 @@ const sent = ({ requests } = provider): string[] =>
     .map(({ content }: { content: string }) => content);
 
 test('a message that the service refuses fails, and the next ones go through at once', async () => {
-  expect(await say(BAD)).toBeLessThan(0);
+  expect(await say(BAD)).toBe(-3);
   expect(failure).toMatchObject({ code: 'MODEL_DECLINED', status: 400 });
-  expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
+  expect(await say('早')).toBe(1);
+  // The page is loaded anew.
+  state.conversations = JSON.parse(values.get('ostrel_open_conversations')!);
+  conversation = state.conversations[0]!;
+  expect(await say('在吗')).toBe(1);
   expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
-  // It is still there for the user, and for any other service.
-  expect(values.get('ostrel_open_conversations')).toContain(BAD);
+  // It is still there, and any other service gets it.
   ask(other);
   expect(await say('还在吗')).toBe(1);
   expect(sent(other)).toContain(BAD);
