@@ -29,6 +29,8 @@ export interface Service {
   hasResponses?: boolean;
   /** Its other addresses. */
   sites?: readonly Site[];
+  /** Addresses that it no longer gives out, though users still have them. */
+  formerly?: readonly string[];
   /** Where its errors say what is wrong, if not in the usual places: a path into the JSON. */
   reason?: string;
 }
@@ -65,6 +67,7 @@ const services = {
       { name: 'Token Plan', chat: 'https://api.minimaxi.com/v1', keys: 'sk-cp-' },
       { name: '国际站', chat: 'https://api.minimax.io/v1' },
     ],
+    formerly: ['https://api.minimax.chat/v1'],
   },
   dashscope: {
     name: '阿里百炼',
@@ -135,11 +138,14 @@ export const ADDRESSES = Object.fromEntries(Object.entries(services).map(([id, {
   readonly [Id in ServiceId]: (typeof services)[Id]['address'];
 };
 
+/** The base URL of a service's chat requests. */
+export const chatUrl = (id: ServiceId): string => SERVICES[id].address + (SERVICES[id].chat ?? '');
+
 /** A service's domain, without the part that only names its interface. */
 const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
 
-const domains = Object.entries<Service>(services).map(([id, { address, sites = [] }]) => {
-  return { id: id as ServiceId, domains: [address, ...sites.map(({ chat }) => chat)].map(domainOf) };
+const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
+  return { id: id as ServiceId, domains: [address, ...sites.map(({ chat }) => chat), ...formerly].map(domainOf) };
 });
 
 /**

@@ -89,6 +89,14 @@ test('state, providers, chat and what is remembered open no dialogs: they tell w
   expect(listed(wrong)).toEqual([]);
 });
 
+test('only the table of services names a host, so that page and server know every service', () => {
+  const hosts = files
+    .filter((file) => file !== 'common/services.ts')
+    .flatMap((file) => [...readFileSync(join(ROOT, file), 'utf8').matchAll(/https?:\/\/[\w.-]+\.[a-z]{2,}/gi)])
+    .map(([host]) => host);
+  expect(hosts.filter((host) => !host.endsWith('example.com'))).toEqual([]);
+});
+
 test('the files that ARCHITECTURE.md names are there', () => {
   const text = readFileSync(join(ROOT, 'ARCHITECTURE.md'), 'utf8');
   const paths = [...text.matchAll(/`([\w-]+\/[\w/-]*(?:\.ts)?)`/g)].map(([, path]) => path as string);

@@ -1,4 +1,5 @@
 /** Tells the user which keys the phone can no longer decrypt, by the names of their services, and leads to the fields. */
+import type { SecretName } from '../../common/service-settings.ts';
 import type { ProviderRef } from '../base/gap.ts';
 import { providerName } from '../providers/models/pairs.ts';
 import { currentSearchProvider } from '../providers/web-search/providers.ts';
@@ -6,7 +7,7 @@ import { openSettingsAt } from '../settings/frame/open-at.ts';
 import { kindRow, KINDS, modelProviderList } from '../settings/models/kinds.ts';
 import { state } from '../state/app-state.ts';
 import { secretsLost } from '../state/settings/index.ts';
-import { oldKeyName, type SecretName } from '../state/settings/secrets.ts';
+import { oldKeyName } from '../state/settings/secrets.ts';
 import { alertWithAction, gapField } from '../ui/error-alert.ts';
 
 interface LostKey {

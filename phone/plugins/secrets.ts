@@ -1,21 +1,6 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { ByokSecretsPlugin } from '../../client/platform/phone/shell.ts';
-import type { SecretName } from '../../client/state/settings/secrets.ts';
-
-/** All that the key store accepts. */
-const NAMES: Record<SecretName, true> = {
-  apiKey: true,
-  minimaxApiKey: true,
-  dashscopeApiKey: true,
-  asrApiKey: true,
-  mimoApiKey: true,
-  mimoTtsApiKey: true,
-  openaiTtsApiKey: true,
-  searchApiKey_tavily: true,
-  searchApiKey_custom: true,
-  chatProviderKeys: true,
-  visionApiKey: true,
-};
+import { API_SECRET_NAMES } from '../../common/service-settings.ts';
 
 /** The stored keys. Null is one that can no longer be decrypted. */
 type Stored = Record<string, string | null>;
@@ -48,6 +33,7 @@ export function phoneSecrets(file: string) {
   return { plugin, lose };
 }
 
+/** The key store accepts no other names. */
 function checkName(name: string) {
-  if (!Object.hasOwn(NAMES, name)) throw new Error(`Not a name of the key store: ${name}`);
+  if (!API_SECRET_NAMES.some((known) => known === name)) throw new Error(`Not a name of the key store: ${name}`);
 }

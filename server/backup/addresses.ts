@@ -1,9 +1,10 @@
 /** Keeps the user's keys from an address that only a backup names. */
 import { isRecord } from '../../common/json.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
+import { PROVIDER_LISTS, SINGLE_KEYS } from '../../common/service-settings.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
-import { idOf, keysOf, PROVIDER_LISTS, settingsOf, SINGLE_SERVICES } from './services.ts';
+import { idOf, keysOf, settingsOf } from './services.ts';
 
 /**
  * Notes this computer's addresses; to be called before an import. What it returns is called afterwards, and puts back
@@ -17,8 +18,8 @@ export function holdAddresses(ours: Values, backup: Pick<Values, 'texts'>, fromP
     const isOurs = (kind: keyof typeof keys, name: string) =>
       Boolean(keys[kind][name]) && keys[kind][name] !== theirs[kind][name];
 
-    for (const [address, service] of Object.entries(SINGLE_SERVICES))
-      if (service.keys.some((name) => isOurs('named', name))) settings[address] = before[address];
+    for (const [name, { addressIn = [] }] of Object.entries(SINGLE_KEYS))
+      if (isOurs('named', name)) for (const setting of addressIn) settings[setting] = before[setting];
     for (const list of PROVIDER_LISTS) {
       const known: unknown[] = Array.isArray(before[list]) ? before[list] : [];
       const own = new Map(known.filter(isRecord).map((provider) => [idOf(provider), provider.baseUrl]));

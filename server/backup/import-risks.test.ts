@@ -206,6 +206,7 @@ test.for<[what: string, backup: Record<string, unknown>, hosts: string[] | undef
   ['another account at the user’s own', { ...asks('x', 'https://own/v1'), ...keys({ x: 'evil' }) }, ['own']],
   ['another key for the user’s own', keys({ own: 'evil' }), ['own']],
   ['a maker’s address', asks('x', official), undefined],
+  ['a maker’s address for another part of the world', asks('x', 'https://api.minimax.io/v1'), undefined],
   ['a maker’s address with a key', { ...asks('x', official), ...keys({ x: 'evil' }) }, ['api.openai.com']],
   [
     'a maker’s address with a key behind a byte order mark',

@@ -1,9 +1,20 @@
 /** The services that a page asks by itself, as values name them. */
-import { ADDRESSES } from '../../common/services.ts';
 import { asText, isRecord, parseJson } from '../../common/json.ts';
 import { mcpServersOf } from '../../common/mcp.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { parseKeyMap, secretText } from '../../common/secrets.ts';
+import {
+  ADDRESS_SETTINGS,
+  ASR_TEMPLATES,
+  asrTemplateOf,
+  OLD_KEYS,
+  PROVIDER_LISTS,
+  type ProviderList,
+  SINGLE_KEYS,
+  TTS_TEMPLATES,
+  ttsTemplateOf,
+} from '../../common/service-settings.ts';
+import { SERVICES } from '../../common/services.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
 
@@ -12,39 +23,6 @@ type Texts = Pick<Values, 'texts'>;
 
 const read = (values: Texts, key: string): Settings => parseJson(values.texts([key])[key] ?? '') ?? {};
 export const settingsOf = (values: Texts) => read(values, SETTINGS_KEY);
-
-export const PROVIDER_LISTS = [
-  'chatProviders',
-  'ttsProviders',
-  'asrProviders',
-  'embeddingProviders',
-  'rerankProviders',
-] as const;
-
-interface Single {
-  /** The keys that may go there: settings in an old form share some. */
-  keys: readonly string[];
-  /** Where an old form leads without an address. Pages make a provider of it once, and then forget it. */
-  old?: string;
-}
-
-/** The settings that name the address of a service which isn't among the providers. */
-export const SINGLE_SERVICES: Readonly<Record<string, Single>> = {
-  visionBaseUrl: { keys: ['visionApiKey'] },
-  searchCustomEndpoint: { keys: ['searchApiKey_custom'] },
-  baseUrl: { keys: ['apiKey'], old: ADDRESSES.deepseek },
-  mimoBaseUrl: { keys: ['mimoApiKey', 'mimoTtsApiKey'], old: ADDRESSES.mimo },
-  mimoTtsBaseUrl: { keys: ['mimoTtsApiKey', 'mimoApiKey'], old: ADDRESSES.mimo },
-  openaiTtsBaseUrl: { keys: ['openaiTtsApiKey'], old: ADDRESSES.openai },
-  dashscopeAsrBaseUrl: { keys: ['asrApiKey', 'dashscopeApiKey'], old: ADDRESSES.dashscope },
-};
-
-/** The services whose address is no setting, by the names of their keys. */
-const FIXED_SERVICES = {
-  searchApiKey_tavily: ADDRESSES.tavily,
-  minimaxApiKey: ADDRESSES.minimax,
-  dashscopeApiKey: ADDRESSES.dashscope,
-};
 
 /** A provider's id as the page reads it. */
 export const idOf = (provider: Settings) => asText(provider.id).trim();
@@ -93,14 +71,12 @@ export function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
         .filter(isRecord)
         .map((provider): [string, unknown] => [addressOf(provider, list), ofProviders[idOf(provider)]]),
     ),
-    ...Object.entries(SINGLE_SERVICES)
-      .filter(([, { old }]) => isOld || !old)
-      .flatMap(([name, { keys, old }]) => {
-        const known = keys.filter((key) => named[key]);
-        const address = asText(settings[name]).trim() || old;
-        return (known.length > 0 ? known : keys).map((key): [unknown, unknown] => [address, named[key]]);
-      }),
-    ...Object.entries(FIXED_SERVICES).map(([key, address]): [string, unknown] => [address, named[key]]),
+    ...Object.entries(SINGLE_KEYS).flatMap(([name, { address, addressIn = [] }]) => {
+      // Once pages have made providers of old settings, they forget the addresses there.
+      const read = isOld || !Object.hasOwn(OLD_KEYS, name) ? addressIn : [];
+      const addresses = read.map((setting) => asText(settings[setting]).trim() || ADDRESS_SETTINGS[setting]);
+      return [address, ...addresses].map((each): [unknown, unknown] => [each, named[name]]);
+    }),
     ...mcpServersOf(settings.mcpServers)
       .filter(({ enabled, url }) => enabled && url)
       .map(({ url, headers }): [string, unknown] => [url, Object.entries(headers).toSorted()]),
@@ -112,18 +88,21 @@ export function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
 }
 
 /** The makers' own addresses. Without a key, nobody answers there, and each new page has one of them. */
-const OFFICIAL: ReadonlySet<string> = new Set(Object.values(ADDRESSES).map((address) => new URL(address).origin));
+const OFFICIAL: ReadonlySet<string> = new Set(
+  Object.values(SERVICES)
+    .flatMap(({ address, sites = [] }) => [address, ...sites.map(({ chat }) => chat)])
+    .map((address) => new URL(address).origin),
+);
 
 /** Whether an address is a maker's own, without a key in it. */
 export const isOfficial = ({ origin, search, username, password }: URL) =>
   OFFICIAL.has(origin) && !(search || username || password);
 
 /** Where a provider is asked. Those of speech have an address without naming one, and some are asked nowhere else. */
-function addressOf({ apiFormat, baseUrl }: Settings, list: (typeof PROVIDER_LISTS)[number]): string {
+function addressOf({ apiFormat, baseUrl }: Settings, list: ProviderList): string {
   const [format, named] = [asText(apiFormat).trim(), asText(baseUrl).trim()];
-  if (list === 'asrProviders') return named || (format === 'mimo' ? ADDRESSES.mimo : ADDRESSES.dashscope);
-  if (list !== 'ttsProviders') return named;
-  if (format === 'mimo') return named || ADDRESSES.mimo;
-  if (format === 'openai-tts') return named || ADDRESSES.openai;
-  return format === 'dashscope' ? ADDRESSES.dashscope : ADDRESSES.minimax;
+  if (list !== 'ttsProviders' && list !== 'asrProviders') return named;
+  const isOutput = list === 'ttsProviders';
+  const { url, isFixed } = isOutput ? TTS_TEMPLATES[ttsTemplateOf(format)] : ASR_TEMPLATES[asrTemplateOf(format)];
+  return isFixed ? url : named || url;
 }

@@ -1,4 +1,5 @@
 /** Speech to text: one request for each finished recording. */
+import { asrTemplateOf } from '../../../common/service-settings.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { nextTask } from '../../base/in-slices.ts';
@@ -33,7 +34,7 @@ export interface AsrTarget {
 
 /** The service that a provider's settings describe. Blank fields are filled from its template. */
 export function asrTarget({ id, apiFormat, baseUrl, model }: ProviderProfile): AsrTarget {
-  const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === apiFormat) ?? ASR_PROTOCOL_PRESETS[0]!;
+  const preset = ASR_PROTOCOL_PRESETS.find((entry) => entry.id === asrTemplateOf(apiFormat))!;
   return {
     name: preset.name,
     isMimo: preset.id === 'mimo',

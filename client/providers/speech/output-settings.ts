@@ -1,4 +1,5 @@
 /** The provider that speaks, with its key, model and voice. */
+import { type TtsTemplate, ttsTemplateOf } from '../../../common/service-settings.ts';
 import { firstReady, type Gap } from '../../base/gap.ts';
 import { lookupTable } from '../../base/json.ts';
 import { service } from '../../base/service.ts';
@@ -28,7 +29,7 @@ interface SettingNames {
   voiceDesignPrompt?: TextSetting;
 }
 
-const SETTING_NAMES = lookupTable<SettingNames>({
+const SETTING_NAMES: Readonly<Record<TtsTemplate, SettingNames>> = {
   mimo: {
     key: 'mimoTtsApiKey',
     baseUrl: 'mimoTtsBaseUrl',
@@ -44,10 +45,9 @@ const SETTING_NAMES = lookupTable<SettingNames>({
   },
   minimax: { key: 'minimaxApiKey', model: 'minimaxModel', voice: 'minimaxVoice' },
   dashscope: { key: 'dashscopeApiKey', model: 'dashscopeTtsModel', voice: 'dashscopeTtsVoice' },
-});
+};
 
-/** A provider's format. Any unknown format means MiniMax's. */
-const formatOf = ({ apiFormat }: ProviderProfile) => (SETTING_NAMES[apiFormat] ? apiFormat : 'minimax');
+export const formatOf = ({ apiFormat }: ProviderProfile) => ttsTemplateOf(apiFormat);
 
 /**
  * The provider in use. Speech output can't be switched off: without a valid choice, the first complete provider speaks.
@@ -64,7 +64,7 @@ export function activeTtsProvider(): ProviderProfile | null {
 export function ttsProviderSettings(provider: ProviderProfile): Settings {
   const settings = { ...state.settings };
   const values = { ...provider, key: getProviderSecret(provider.id) };
-  const names = Object.entries(SETTING_NAMES[formatOf(provider)]!) as [keyof SettingNames, TextSetting][];
+  const names = Object.entries(SETTING_NAMES[formatOf(provider)]) as [keyof SettingNames, TextSetting][];
   for (const [field, name] of names) settings[name] = values[field]?.trim() || DEFAULT_SETTINGS[name];
   return settings;
 }
@@ -90,7 +90,7 @@ export function isTurnedDown(): boolean {
 export function ttsGap(provider: ProviderProfile): Gap | null {
   const settings = ttsProviderSettings(provider);
   const format = formatOf(provider);
-  if (!settings[SETTING_NAMES[format]!.key].trim()) return 'key';
+  if (!settings[SETTING_NAMES[format].key].trim()) return 'key';
   const voice = VOICES[format === 'mimo' ? settingOrDefault(settings, 'mimoTtsModel') : format];
   return !voice || settings[voice.setting].trim() ? null : voice.gap;
 }

@@ -1,8 +1,9 @@
 /** Text to speech: one function for each provider. Its settings come from `ttsProviderSettings`. */
+import type { TtsTemplate } from '../../../common/service-settings.ts';
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { lookupTable, parseJson } from '../../base/json.ts';
+import { parseJson } from '../../base/json.ts';
 import {
   fetchFromDevice,
   getBinaryFromDevice,
@@ -19,6 +20,7 @@ import { askMimo } from './mimo.ts';
 import {
   activeTtsProvider,
   cloneSample,
+  formatOf,
   settingOrDefault,
   MIMO_VOICE_CLONE,
   MIMO_VOICE_DESIGN,
@@ -47,8 +49,7 @@ export async function readyTtsProvider(): Promise<ProviderProfile> {
 /** The text in the provider's voice, as a sound file. */
 export async function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
   await ensureComplete(provider);
-  const generate = GENERATORS[provider.apiFormat] ?? generateMinimaxTtsAudio;
-  return generate(text, ttsProviderSettings(provider), signal);
+  return GENERATORS[formatOf(provider)](text, ttsProviderSettings(provider), signal);
 }
 
 /** Throws when a setting is missing. Only the sample for a cloned voice needn't come from the user. */
@@ -183,18 +184,19 @@ async function requestDashscopeAudio(text: string, settings: Settings, signal: S
   return audio;
 }
 
-const GENERATORS = lookupTable<typeof generateMinimaxTtsAudio>({
+const GENERATORS: Readonly<Record<TtsTemplate, typeof generateMinimaxTtsAudio>> = {
   mimo: generateMimoTtsAudio,
   'openai-tts': generateOpenaiTtsAudio,
+  minimax: generateMinimaxTtsAudio,
   dashscope: generateDashscopeTtsAudio,
-});
+};
 
-const PROVIDER_NAMES = lookupTable({
+const PROVIDER_NAMES: Readonly<Record<TtsTemplate, string>> = {
   mimo: '这家 MiMo ',
   'openai-tts': '这家 TTS ',
   minimax: '这家 MiniMax ',
   dashscope: '这家千问',
-});
+};
 
 function requireComplete(provider: ProviderProfile) {
   const gap = ttsGap(provider);
@@ -218,7 +220,7 @@ function requireComplete(provider: ProviderProfile) {
     default:
       throw new ClientApiError(
         'APP_KEY_MISSING',
-        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[provider.apiFormat] ?? PROVIDER_NAMES.minimax}填好 API Key`,
+        `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[formatOf(provider)]}填好 API Key`,
       );
   }
 }

@@ -1,5 +1,6 @@
 /** The five kinds of models. All differences between them are in this table. */
-import { ADDRESSES } from '../../../common/services.ts';
+import type { ProviderList } from '../../../common/service-settings.ts';
+import { chatUrl, type ServiceId, SERVICES } from '../../../common/services.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';
@@ -7,7 +8,7 @@ import { chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { asrTarget } from '../../providers/speech/input.ts';
 import { ttsGap } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
-import { CHAT_API_FORMATS, chatFormatOf, DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
+import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import {
   ASR_PROTOCOL_PRESETS,
   EMBEDDING_PROTOCOL_PRESETS,
@@ -35,7 +36,7 @@ interface KindRow {
   name: string;
   description: string;
   /** The settings' list of providers. */
-  list: 'chatProviders' | 'asrProviders' | 'ttsProviders' | 'embeddingProviders' | 'rerankProviders';
+  list: ProviderList;
   /** The setting that holds the id of the provider in use. Chat has `defaultChatModel` instead. */
   inUse:
     | 'defaultAsrProviderId'
@@ -83,27 +84,28 @@ const services = (templates: readonly ProtocolPreset[]): ServicePreset[] =>
   });
 
 const chatService = (
-  id: string,
-  name: string,
-  url: string,
+  service: ServiceId,
   models: readonly string[],
-  model = models[0]!,
-): ServicePreset => ({ id, name, url, model, models, protocol: 'openai-compatible' });
+  others: Partial<ServicePreset> = {},
+): ServicePreset => ({
+  id: service,
+  name: SERVICES[service].name,
+  url: chatUrl(service),
+  model: models[0]!,
+  models,
+  protocol: 'openai-compatible',
+  ...others,
+});
 
 const CHAT_SERVICES: readonly ServicePreset[] = [
-  chatService('deepseek', 'DeepSeek', DEEPSEEK_DIRECT_BASE_URL, ['deepseek-chat', 'deepseek-reasoner']),
-  chatService('silicon', '硅基流动', `${ADDRESSES.siliconflow}/v1`, [
-    'Qwen/Qwen2.5-72B-Instruct',
-    'deepseek-ai/DeepSeek-V3',
-  ]),
-  chatService('openai', 'OpenAI', `${ADDRESSES.openai}/v1`, ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], 'gpt-4.1-mini'),
-  {
-    ...chatService('anthropic', 'Anthropic', `${ADDRESSES.anthropic}/v1`, ['claude-sonnet-4-5', 'claude-haiku-4-5']),
-    protocol: 'anthropic',
-  },
-  chatService('gemini', 'Google Gemini', `${ADDRESSES.gemini}/v1beta/openai`, ['gemini-2.5-pro', 'gemini-2.5-flash']),
-  chatService('qwen', '通义千问', `${ADDRESSES.dashscope}/compatible-mode/v1`, ['qwen-plus', 'qwen-max', 'qwen-turbo']),
-  chatService('mimo', '小米 MiMo', `${ADDRESSES.mimo}/v1`, ['mimo-v2.5']),
+  chatService('deepseek', ['deepseek-chat', 'deepseek-reasoner']),
+  chatService('siliconflow', ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3'], { id: 'silicon' }),
+  chatService('openai', ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], { model: 'gpt-4.1-mini' }),
+  chatService('anthropic', ['claude-sonnet-4-5', 'claude-haiku-4-5'], { protocol: 'anthropic' }),
+  chatService('gemini', ['gemini-2.5-pro', 'gemini-2.5-flash']),
+  // Users know the service by its models.
+  chatService('dashscope', ['qwen-plus', 'qwen-max', 'qwen-turbo'], { id: 'qwen', name: '通义千问' }),
+  chatService('mimo', ['mimo-v2.5']),
 ];
 
 /** The kinds in the order in which all screens show them. */

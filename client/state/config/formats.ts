@@ -1,7 +1,7 @@
-import { ADDRESSES } from '../../../common/services.ts';
+import { ADDRESSES, chatUrl } from '../../../common/services.ts';
 import { lookupTable } from '../../base/json.ts';
 
-export const DEEPSEEK_DIRECT_BASE_URL = `${ADDRESSES.deepseek}/v1`;
+export const DEEPSEEK_DIRECT_BASE_URL = chatUrl('deepseek');
 
 /** The wire formats of chat requests. */
 export const CHAT_API_FORMATS = Object.freeze({
@@ -10,7 +10,7 @@ export const CHAT_API_FORMATS = Object.freeze({
     defaultBaseUrl: DEEPSEEK_DIRECT_BASE_URL,
     defaultModel: 'deepseek-chat',
   },
-  'openai-responses': { label: 'OpenAI 官方', defaultBaseUrl: `${ADDRESSES.openai}/v1`, defaultModel: 'gpt-4.1-mini' },
+  'openai-responses': { label: 'OpenAI 官方', defaultBaseUrl: chatUrl('openai'), defaultModel: 'gpt-4.1-mini' },
   anthropic: {
     label: 'Anthropic Claude',
     defaultBaseUrl: ADDRESSES.anthropic,
@@ -39,6 +39,6 @@ export const LEGACY_API_FORMAT_ALIASES = lookupTable<ChatApiFormat>({
 
 /** Base URLs that older versions stored, with the ones that the OpenAI-compatible API needs. */
 export const LEGACY_BASE_URL_REWRITE = lookupTable({
-  [`${ADDRESSES.gemini}/v1beta`]: `${ADDRESSES.gemini}/v1beta/openai`,
+  [`${ADDRESSES.gemini}/v1beta`]: chatUrl('gemini'),
   'http://127.0.0.1:11434': 'http://127.0.0.1:11434/v1',
 });

@@ -1,14 +1,18 @@
-import { ADDRESSES } from '../../../common/services.ts';
 import type { McpServerConfig } from '../../../common/mcp.ts';
-import { DEEPSEEK_DIRECT_BASE_URL } from '../config/formats.ts';
-import { DASHSCOPE_SYNC_URL } from '../config/presets.ts';
+import { ADDRESS_SETTINGS, SINGLE_KEYS, type SingleKey } from '../../../common/service-settings.ts';
 import { DEFAULT_SEARCH_PROVIDER } from '../config/search-providers.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 
 /** How hard a chat model may be asked to think. */
 export const THINKING_EFFORTS: readonly string[] = Object.freeze(['off', 'low', 'high', 'max']);
 
+const noKeys = Object.fromEntries(Object.keys(SINGLE_KEYS).map((name) => [name, ''])) as Record<SingleKey, string>;
+
 const defaults = {
+  // The keys and addresses of services that aren't among the providers
+  ...noKeys,
+  ...ADDRESS_SETTINGS,
+
   // Chat models
   chatProviders: [] as ProviderProfile[],
   defaultChatModel: { providerId: '', model: '' } as ChatModelPair,
@@ -18,8 +22,6 @@ const defaults = {
   apiProvider: 'byok',
   // The single configuration of older versions, migrated into a provider.
   apiFormat: 'openai-compatible',
-  baseUrl: DEEPSEEK_DIRECT_BASE_URL,
-  apiKey: '',
   model: 'deepseek-chat',
   thinkingEffort: 'off',
   /** Whether the model thinks. True exactly when the effort isn't "off". */
@@ -40,8 +42,6 @@ const defaults = {
   visionEnabled: false,
   visionProviderId: '',
   visionModel: '',
-  visionBaseUrl: '',
-  visionApiKey: '',
   /**
    * Whether the chat model accepts pictures; null when unknown. `chatModelVisionKey` names the model that this was
    * found out for.
@@ -67,27 +67,17 @@ const defaults = {
 
   // Speech settings of older versions, migrated into the lists above.
   ttsProvider: 'mimo',
-  minimaxApiKey: '',
   minimaxVoice: '',
   minimaxModel: 'speech-2.8-hd',
-  mimoTtsApiKey: '',
-  mimoTtsBaseUrl: ADDRESSES.mimo as string,
   mimoTtsModel: 'mimo-v2.5-tts',
   mimoTtsVoice: 'mimo_default',
   mimoTtsVoiceDesignPrompt: '',
-  openaiTtsBaseUrl: `${ADDRESSES.openai}/v1`,
-  openaiTtsApiKey: '',
   openaiTtsModel: 'tts-1',
   openaiTtsVoice: 'alloy',
   dashscopeTtsModel: 'qwen3-tts-flash',
   dashscopeTtsVoice: 'Cherry',
-  dashscopeApiKey: '',
   asrProvider: '',
-  asrApiKey: '',
-  dashscopeAsrBaseUrl: DASHSCOPE_SYNC_URL,
   dashscopeAsrModel: 'qwen3-asr-flash',
-  mimoApiKey: '',
-  mimoBaseUrl: ADDRESSES.mimo as string,
   mimoAsrModel: 'mimo-v2.5-asr',
   /** Whether everything that older versions stored has been migrated. */
   ttsProviderMigrated: false,
@@ -105,9 +95,6 @@ const defaults = {
   mcpServers: [] as McpServerConfig[],
   tavilySearchEnabled: false,
   searchProvider: DEFAULT_SEARCH_PROVIDER,
-  searchApiKey_tavily: '',
-  searchApiKey_custom: '',
-  searchCustomEndpoint: '',
   searchCustomAuth: 'bearer',
   searchCustomAuthHeader: 'Authorization',
   searchCustomBody: '',

@@ -1,5 +1,6 @@
 /** The settings record and the user's API keys: loading, migrating and saving them. */
 import { SECRETS_KEY, SETTINGS_KEY } from '../../../common/protocol/store-keys.ts';
+import type { OldKeyName, SecretName } from '../../../common/service-settings.ts';
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { repeat } from '../../base/repeat.ts';
@@ -19,17 +20,15 @@ import {
   allKeys,
   OLD_KEY_NAMES,
   oldKeyName,
-  type OldKeyName,
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
-  type SecretName,
   secretTexts,
   withoutSecrets,
   writeWebSecrets,
 } from './secrets.ts';
 
-export { API_SECRET_NAMES } from './secrets.ts';
+export { API_SECRET_NAMES } from '../../../common/service-settings.ts';
 
 /** The phone can no longer decrypt these keys: the user has to enter them again. */
 export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');

@@ -1,24 +1,24 @@
 /** On a phone, the operating system's key store holds the keys instead of the web secrets. */
 import type { ImportMode } from '../../../common/protocol/backup.ts';
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
+import { API_SECRET_NAMES, type SecretName } from '../../../common/service-settings.ts';
 import type { ByokSecretsPlugin } from '../../platform/phone/shell.ts';
 import { Store } from '../../platform/store/index.ts';
 import { state } from '../app-state.ts';
 import { DEFAULT_SETTINGS } from './defaults.ts';
 import {
-  API_SECRET_NAMES,
   deleteWebSecrets,
+  OLD_KEY_NAMES,
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
   secretHasValue,
   secretTexts,
-  type SecretName,
   type SecretTexts,
 } from './secrets.ts';
 
-/** The keys that the settings have a field for. The others come from older versions. */
-const ENTERED_BY_USER: readonly SecretName[] = ['searchApiKey_tavily', 'searchApiKey_custom', 'chatProviderKeys'];
+/** The keys of older versions, for which the settings have no field any more. */
+const WITHOUT_FIELD: readonly SecretName[] = [...OLD_KEY_NAMES, 'visionApiKey'];
 
 /**
  * The last known content of the key store. A save writes only what differs from it, and so doesn't
@@ -78,8 +78,8 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin) {
   known = {
     ...texts,
     ...pickSecrets(before, (name) => failed.includes(name)),
-    // The next save erases the other lost keys. They have no field, and each start would ask the user for them.
-    ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && ENTERED_BY_USER.includes(name)),
+    // The next save erases lost keys without a field: each start would ask the user for them.
+    ...pickSecrets(secretTexts(DEFAULT_SETTINGS), (name) => lost.includes(name) && !WITHOUT_FIELD.includes(name)),
   };
   await moveFromWebSecrets(phone, Object.keys(table) as SecretName[], onlyInTable);
   if (lost.length > 0) console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);

@@ -5,45 +5,18 @@
 import { keysOf } from '../../../common/mcp.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
-import { isRecord, lookupTable } from '../../base/json.ts';
+import { API_SECRET_NAMES, OLD_KEYS, type OldKeyName, type SecretName } from '../../../common/service-settings.ts';
+import { isRecord } from '../../base/json.ts';
 import { readStored, writeStored } from '../stored.ts';
 import type { Settings } from './defaults.ts';
 
-export const API_SECRET_NAMES = Object.freeze([
-  'apiKey',
-  'minimaxApiKey',
-  'dashscopeApiKey',
-  'asrApiKey',
-  'mimoApiKey',
-  'mimoTtsApiKey',
-  'openaiTtsApiKey',
-  'searchApiKey_tavily',
-  'searchApiKey_custom',
-  'chatProviderKeys',
-  'visionApiKey',
-] as const);
-
-export type SecretName = (typeof API_SECRET_NAMES)[number];
 export type SecretTexts = Partial<Record<SecretName, string>>;
 
-/** Where older versions kept the keys of speech services, by the providers that migration makes of these. */
-const OLD_SPEECH_KEYS = {
-  prov_tts_mimo: 'mimoTtsApiKey',
-  'prov_tts_openai-tts': 'openaiTtsApiKey',
-  prov_tts_minimax: 'minimaxApiKey',
-  prov_tts_dashscope: 'dashscopeApiKey',
-  prov_asr_aliyun: 'asrApiKey',
-  prov_asr_mimo: 'mimoApiKey',
-} as const;
-
-export type OldKeyName = 'apiKey' | (typeof OLD_SPEECH_KEYS)[keyof typeof OLD_SPEECH_KEYS];
-
-export const OLD_KEY_NAMES: readonly OldKeyName[] = ['apiKey', ...Object.values(OLD_SPEECH_KEYS)];
-
-const oldSpeechKeys = lookupTable<OldKeyName>(OLD_SPEECH_KEYS);
+export const OLD_KEY_NAMES = Object.keys(OLD_KEYS) as OldKeyName[];
 
 /** Where older versions kept the key of this provider. Except for speech, they had a single one. */
-export const oldKeyName = (providerId: string): OldKeyName => oldSpeechKeys[providerId] ?? 'apiKey';
+export const oldKeyName = (providerId: string): OldKeyName =>
+  OLD_KEY_NAMES.find((name) => OLD_KEYS[name].provider === providerId) ?? 'apiKey';
 
 /** The members of a record that are keys, as texts. Empty ones are included. */
 export function secretTexts(record: object): SecretTexts {

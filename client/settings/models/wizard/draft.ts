@@ -5,6 +5,7 @@
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
+import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
 import { serviceAt } from '../../../../common/services.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
@@ -164,25 +165,18 @@ function replaceLackedModel(draft: Draft) {
 const TYPING_PAUSE_MS = 420;
 
 /**
- * The addresses of the vendor MiniMax, and no others: a relay with "minimax" in its address would otherwise be added
- * with the vendor's fixed address, which would get its key.
+ * The template of the speech service at an address. A relay with a maker's name in its address has none: some templates
+ * have a fixed address, which would get the relay's key.
  */
-const MINIMAX_HOST = /^https?:\/\/([^/]+\.)?minimaxi?\.[a-z]+(?=[:/]|$)/i;
-
-function detectTtsProtocolByHost(address: string): string {
-  if (serviceAt(address) === 'mimo') return 'mimo';
-  if (MINIMAX_HOST.test(address)) return 'minimax';
-  return serviceAt(address) === 'dashscope' ? 'dashscope' : 'openai-tts';
-}
-
-const detectAsrProtocolByHost = (address: string) => (serviceAt(address) === 'dashscope' ? 'aliyun' : 'mimo');
+const templateAt = (templates: Readonly<Record<string, SpeechTemplate>>, address: string) =>
+  Object.keys(templates).find((id) => serviceAt(templates[id]!.url) === serviceAt(address));
 
 function protocolOf(draft: Draft): string {
   const { kind, service } = draft;
   if (service?.fixed) return service.protocol;
   if (kind === 'chat') return formatOf(draft) || DEFAULT_CHAT_FORMAT;
-  if (kind === 'tts') return detectTtsProtocolByHost(addressOf(draft));
-  if (kind === 'asr') return detectAsrProtocolByHost(addressOf(draft));
+  if (kind === 'tts') return templateAt(TTS_TEMPLATES, addressOf(draft)) ?? 'openai-tts';
+  if (kind === 'asr') return templateAt(ASR_TEMPLATES, addressOf(draft)) ?? 'mimo';
   return kindRow(kind).templates[0]!.id;
 }
 
