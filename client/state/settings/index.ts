@@ -15,7 +15,14 @@ import { readStored } from '../stored.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';
 import { migrateEmbeddedLegacySecrets, migrateSettings } from './migrations.ts';
 import { normalizeSettings } from './normalize.ts';
-import { clearPhoneSecrets, deletedKeys, loadPhoneSecrets, retryKeyMap, writePhoneSecrets } from './phone-secrets.ts';
+import {
+  clearPhoneSecrets,
+  deletedKeys,
+  isForAllShells,
+  loadPhoneSecrets,
+  retryKeyMap,
+  writePhoneSecrets,
+} from './phone-secrets.ts';
 import {
   allKeys,
   OLD_KEY_NAMES,
@@ -127,10 +134,12 @@ export async function saveApiSecrets(
   Object.assign(state.settings, restoreObjectSecrets(texts));
   if (!phone) return writeWebSecrets(texts);
   const refusals = await writePhoneSecrets(phone, texts);
-  // Keys that the phone refuses lie in the web secrets, from where a deleted one would come back.
+  // Keys that the phone refuses lie in the web secrets, from where a deleted one would come back. One whose name its
+  // shell is too old to know goes there, too.
   const table = readWebSecretsObject();
-  writeWebSecrets(pickSecrets(texts, (name) => name in table));
-  const refusal = refusals.find(({ name }) => !(name in table));
+  const unknown = refusals.map(({ name }) => name).filter((name) => !isForAllShells(name));
+  writeWebSecrets(pickSecrets(texts, (name) => name in table || unknown.includes(name)));
+  const refusal = refusals.find(({ name }) => !(name in table) && !unknown.includes(name));
   if (refusal) throw refusal.error;
 }
 

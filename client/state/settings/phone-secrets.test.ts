@@ -171,6 +171,19 @@ test('a refused key fails the save, but the others are stored', async () => {
   expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
 });
 
+test('a key whose name the phone’s shell is too old to know is kept in the web secrets, until a newer one takes it', async () => {
+  refused = ['visionApiKey'];
+  unreadable = { visionApiKey: 'UNKNOWN_NAME' };
+  await start();
+  await saveApiSecrets({ visionApiKey: 'v' });
+  await start();
+  expect([state.settings.visionApiKey, values.get(TABLE)]).toEqual(['v', '{"visionApiKey":"v"}']);
+  refused = [];
+  unreadable = {};
+  await start();
+  expect([state.settings.visionApiKey, keys.visionApiKey, values.get(TABLE)]).toEqual(['v', 'v', '{}']);
+});
+
 test('of two quick saves the newer one wins, even if the phone is slow with the first', async () => {
   await start();
   const setSecret = plugins.ByokSecrets!.setSecret;

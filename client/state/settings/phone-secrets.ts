@@ -20,6 +20,16 @@ import {
 /** The keys of older versions, for which the settings have no field any more. */
 const WITHOUT_FIELD: readonly SecretName[] = [...OLD_KEY_NAMES, 'visionApiKey'];
 
+/** The names that every phone shell takes. An older one refuses the keys of services that have come since. */
+const OF_ALL_SHELLS: readonly SecretName[] = [
+  ...OLD_KEY_NAMES,
+  'searchApiKey_tavily',
+  'searchApiKey_custom',
+  'chatProviderKeys',
+];
+
+export const isForAllShells = (name: SecretName) => OF_ALL_SHELLS.includes(name);
+
 /**
  * The last known content of the key store. A save writes only what differs from it, and so doesn't
  * overwrite a key that could not be read, until the user enters a new one.
@@ -83,8 +93,8 @@ export async function loadPhoneSecrets(phone: ByokSecretsPlugin) {
   };
   await moveFromWebSecrets(phone, Object.keys(table) as SecretName[], onlyInTable);
   if (lost.length > 0) console.warn(`[BYOK] 以下密钥无法解密，需要重新填写：${lost.join('、')}`);
-  // Older phone shells don't know this name. No migration needs it.
-  return { isComplete: unread.every((name) => name === 'visionApiKey'), lost };
+  // No migration needs a key that older shells don't know.
+  return { isComplete: !unread.some(isForAllShells), lost };
 }
 
 async function readPhoneSecrets(phone: ByokSecretsPlugin) {
