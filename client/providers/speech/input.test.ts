@@ -85,7 +85,10 @@ test.each([
   ['。 。', true],
   ['...', true],
   ['我想想', true],
-  ['嗯。', false],
+  ['嗯。', true],
+  ['哦……', true],
+  ['Hmm.', true],
+  ['嗯嗯，好。', false],
   ['我想想去哪里', false],
   ['Hello。', false],
 ])('“%s” counts as nothing: %s', (text, isNothing) => {

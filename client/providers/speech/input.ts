@@ -141,10 +141,11 @@ export function readTranscript(payload: any): string {
   return (Array.isArray(content) ? content.map((part) => part?.text ?? '').join(' ') : String(content)).trim();
 }
 
-/** Words that recognisers make of a breath or a cough. */
-const ASR_BAD_FINAL_TEXTS = new Set(['我想想', '嗯', '啊', '哦']);
+/** What recognisers make of silence, a breath or a cough, besides nothing at all. */
+const INTERJECTIONS = new Set(['', ...'嗯唔啊呃额哦噢喔哎诶欸唉', 'ah', 'oh', 'uh', 'um', 'mm', 'hmm']);
 
 export function isBadCloudFinalText(text: string): boolean {
-  const words = text.trim();
-  return /^[.，。！？；：、\s]*$/.test(words) || ASR_BAD_FINAL_TEXTS.has(words);
+  const words = text.replace(/[\s\p{P}]+/gu, '').toLowerCase();
+  // They also make this of it, but whoever says so gets a full stop.
+  return INTERJECTIONS.has(words) || text.trim() === '我想想';
 }
