@@ -16,6 +16,15 @@ export interface Site {
   keys?: string;
 }
 
+/** What a service speaks with at OpenAI's path `/audio/speech`. */
+export interface SpeechOffer {
+  /** Missing where the names that most services know are right. */
+  model?: string;
+  voice?: string;
+  /** The day on which the service ends it, such as "2027-01-06". */
+  ends?: string;
+}
+
 export interface Service {
   /** What users call it. */
   name: string;
@@ -27,6 +36,7 @@ export interface Service {
   thinking?: ThinkingSwitch;
   /** Whether it also offers OpenAI's Responses at the same base URL. */
   hasResponses?: boolean;
+  speech?: SpeechOffer;
   /** Its other addresses. */
   sites?: readonly Site[];
   /** Addresses that it no longer gives out, though users still have them. */
@@ -43,6 +53,7 @@ const services = {
     chat: '/v1',
     thinking: 'reasoning_effort',
     hasResponses: true,
+    speech: { ends: '2027-01-06' },
   },
   anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', chat: '/v1' },
   gemini: {
@@ -87,6 +98,7 @@ const services = {
     address: 'https://api.siliconflow.cn',
     chat: '/v1',
     thinking: 'enable_thinking',
+    speech: { model: 'FunAudioLLM/CosyVoice2-0.5B', voice: 'alex' },
     sites: [{ name: '国际站', chat: 'https://api.siliconflow.com/v1' }],
   },
   zhipu: {

@@ -19,6 +19,12 @@ const messages = Array.from({ length: MESSAGES }, (_, at) => ({
   timestamp: '20:15:00',
 }));
 
+/** Empty frames of 24 ms, as an MP3 file with 24 kHz and 32 kbit/s has them. */
+const SILENT_FRAME = Buffer.alloc(96);
+SILENT_FRAME.set([0xff, 0xf3, 0x44, 0xc4]);
+const SILENCE_MS = 2400;
+const SILENT_MP3 = Buffer.concat(Array(SILENCE_MS / 24).fill(SILENT_FRAME));
+
 const shows = (page: AnyPage, selector: string, text: string) =>
   page.until(
     (wanted, words) => [...document.querySelectorAll(wanted)].some((element) => element.textContent?.includes(words)),
@@ -255,6 +261,21 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await shows(page, '.message-item-user', '今天去海边吗');
       await page.until(() => document.querySelector('.ai-voice-player.is-playing') !== null);
       await page.until(() => document.querySelector('.ai-voice-player:not(.is-playing)') !== null);
+    });
+
+    test('plays a long reply, which has come in two MP3 files, to its end', async () => {
+      const reply = { id: 'r', role: 'ai', text: '雾散之前，先把茶喝完。'.repeat(250), timestamp: '' };
+      await server.write({ ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '', messages: [reply] }]) });
+      const page = await open();
+      provider.answer(stream([SILENT_MP3], 'end', 'audio/mpeg'));
+      await page.click('[data-conv-id="sea"]');
+      await page.click('.ai-voice-player');
+      await page.until(() => document.querySelector('.ai-voice-player.is-playing') !== null);
+      const start = Date.now();
+      await page.until(() => document.querySelector('.ai-voice-player:not(.is-playing)') !== null);
+      // A busy machine may notice the beginning late.
+      expect(Date.now() - start).toBeGreaterThan(1.2 * SILENCE_MS);
+      expect(provider.requests.filter(({ path }) => path === '/v1/audio/speech')).toHaveLength(2);
     });
 
     test('runs a plug-in', async () => {

@@ -1,4 +1,5 @@
 /** The addresses of requests to providers, and the headers that carry the key. */
+import { SERVICES, serviceAt } from '../../common/services.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { state } from '../state/app-state.ts';
 
@@ -31,6 +32,20 @@ export function stripChatFunctionSuffix(url: string): string {
 /** Adds the version segment that some services require and most users leave out. */
 export function withVersion(baseUrl: string): string {
   return /\/v\d+$/i.test(baseUrl) ? baseUrl : `${baseUrl}/v1`;
+}
+
+/**
+ * The endpoint at the site that takes the key, since keys of a plan or of another part of the world are refused at a
+ * service's usual address. The provider may name the site; else it shows in how the key begins.
+ */
+export function endpointForKey(endpoint: string, key: string, named = ''): string {
+  const service = serviceAt(endpoint);
+  if (!service) return endpoint;
+  const { address, sites = [] } = SERVICES[service];
+  const site =
+    sites.find(({ chat }) => named.startsWith(new URL(chat).origin)) ??
+    sites.find(({ keys }) => keys && key.startsWith(keys));
+  return site ? endpoint.replace(`${address}/`, `${new URL(site.chat).origin}/`) : endpoint;
 }
 
 /** What tells services apart, whatever else their address holds, such as a key. */

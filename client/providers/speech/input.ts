@@ -8,7 +8,7 @@ import { state } from '../../state/app-state.ts';
 import { ASR_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
-import { bearerHeaders, checkedAddress } from '../base-url.ts';
+import { bearerHeaders, checkedAddress, endpointForKey } from '../base-url.ts';
 import { askMimo } from './mimo.ts';
 import { WAV_URL_PREFIX, float32ToWavBase64 } from './wav.ts';
 
@@ -99,7 +99,8 @@ export async function sendRecording(
   const options = { timeoutMs: ASR_CLOUD_FINAL_TIMEOUT_MS };
   if (isMimo) return askMimo(baseUrl, key, buildMimoAsrRequestBody(model, wavBase64), options);
   const headers = { ...bearerHeaders(key), 'X-DashScope-DataInspection': 'enable' };
-  return postJsonFromDevice(checkedAddress(baseUrl), buildAliyunAsrRequestBody(model, wavBase64), headers, options);
+  const endpoint = endpointForKey(checkedAddress(baseUrl), key);
+  return postJsonFromDevice(endpoint, buildAliyunAsrRequestBody(model, wavBase64), headers, options);
 }
 
 /** The request for Alibaba's models. They come in two families, each with a format of its own. */

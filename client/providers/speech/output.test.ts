@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -72,6 +73,19 @@ test.each<[string, string, Partial<ProviderProfile>, Partial<Settings>, string, 
     { model: 'tts-1', input: '你好', voice: 'nova', response_format: 'mp3' },
   ],
   [
+    'SiliconFlow, whose voices carry the model’s name,',
+    'openai-tts',
+    { baseUrl: `${ADDRESSES.siliconflow}/v1`, model: 'FunAudioLLM/CosyVoice2-0.5B', voice: 'alex' },
+    {},
+    '/v1/audio/speech',
+    {
+      model: 'FunAudioLLM/CosyVoice2-0.5B',
+      input: '你好',
+      voice: 'FunAudioLLM/CosyVoice2-0.5B:alex',
+      response_format: 'mp3',
+    },
+  ],
+  [
     'MiniMax',
     'minimax',
     { voice: 'mine' },
@@ -100,6 +114,19 @@ test.each<[string, string, Partial<ProviderProfile>, Partial<Settings>, string, 
   expect(vendors.requests[0]).toMatchObject({ path, headers: { 'content-type': 'application/json' } });
   expect(vendors.requests[0]!.json).toEqual(body);
   expect(new TextDecoder().decode(audio.slice(0, 4))).toBe('RIFF');
+});
+
+test('DashScope’s other models speak at another address', async () => {
+  const { host } = new URL(vendors.url);
+  vendors.answer(json({ output: { audio: { url: `http://${host}/tone.wav` } } }), speaks());
+  await speak('dashscope', { model: 'cosyvoice-v3-flash', voice: 'longanyang' });
+  expect(vendors.requests[0]).toMatchObject({
+    path: '/api/v1/services/audio/tts/SpeechSynthesizer',
+    json: {
+      model: 'cosyvoice-v3-flash',
+      input: { text: '你好', voice: 'longanyang', format: 'mp3', sample_rate: 24_000 },
+    },
+  });
 });
 
 test.each([

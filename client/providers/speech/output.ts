@@ -1,21 +1,22 @@
 /** Text to speech: one function for each provider. Its settings come from `ttsProviderSettings`. */
 import type { TtsTemplate } from '../../../common/service-settings.ts';
+import { ADDRESSES } from '../../../common/services.ts';
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
-import { parseJson } from '../../base/json.ts';
 import {
   fetchFromDevice,
   getBinaryFromDevice,
   postJsonFromDevice,
   readBody,
-  throwProviderResponseError,
+  toResult,
   type EgressResult,
 } from '../../platform/egress/index.ts';
 import { DASHSCOPE_SYNC_URL, MINIMAX_TTS_HTTP } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { Settings } from '../../state/settings/defaults.ts';
-import { bearerHeaders, checkedAddress } from '../base-url.ts';
+import { bearerHeaders, checkedAddress, endpointForKey } from '../base-url.ts';
+import { voiceAt } from './compatible.ts';
 import { askMimo } from './mimo.ts';
 import {
   activeTtsProvider,
@@ -28,6 +29,7 @@ import {
   ttsProviderSettings,
 } from './output-settings.ts';
 import { speakInPieces } from './pieces.ts';
+import { compatibleRefusal, speechRefusal } from './refusals.ts';
 import { WAV_URL_PREFIX } from './wav.ts';
 
 type Signal = AbortSignal | null;
@@ -49,7 +51,9 @@ export async function readyTtsProvider(): Promise<ProviderProfile> {
 /** The text in the provider's voice, as a sound file. */
 export async function generateTtsAudio(text: string, provider: ProviderProfile, signal?: Signal): Promise<ArrayBuffer> {
   await ensureComplete(provider);
-  return GENERATORS[formatOf(provider)](text, ttsProviderSettings(provider), signal);
+  const { speak, longest } = SPEAKERS[formatOf(provider)];
+  const settings = ttsProviderSettings(provider);
+  return speakInPieces(text, longest, signal, (piece, stop) => speak(piece, settings, stop, provider));
 }
 
 /** Throws when a setting is missing. Only the sample for a cloned voice needn't come from the user. */
@@ -58,7 +62,7 @@ async function ensureComplete(provider: ProviderProfile) {
   requireComplete(provider);
 }
 
-async function generateMimoTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
+async function generateMimoTtsAudio(text: string, settings: Settings, signal: AbortSignal): Promise<ArrayBuffer> {
   const { description, voice } = mimoVoice(settings);
   const messages = [{ role: 'assistant', content: text }];
   if (description !== undefined) messages.unshift({ role: 'user', content: description });
@@ -87,35 +91,39 @@ function mimoVoice(settings: Settings): { description?: string; voice?: string }
   }
 }
 
-async function generateOpenaiTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  const endpoint = `${checkedAddress(settingOrDefault(settings, 'openaiTtsBaseUrl')).replace(/\/+$/, '')}/audio/speech`;
+async function generateOpenaiTtsAudio(text: string, settings: Settings, signal: AbortSignal): Promise<ArrayBuffer> {
+  const baseUrl = checkedAddress(settingOrDefault(settings, 'openaiTtsBaseUrl'));
+  const model = settingOrDefault(settings, 'openaiTtsModel');
   const body = {
-    model: settingOrDefault(settings, 'openaiTtsModel'),
+    model,
     input: text,
-    voice: settingOrDefault(settings, 'openaiTtsVoice'),
+    voice: voiceAt(baseUrl, model, settingOrDefault(settings, 'openaiTtsVoice')),
     response_format: 'mp3',
   };
   // The request is sent by `fetch` itself, since `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
   const response = await fetchFromDevice(
-    endpoint,
+    `${baseUrl.replace(/\/+$/, '')}/audio/speech`,
     { method: 'POST', headers, body: JSON.stringify(body) },
     TIMEOUT_MS,
     signal,
   );
   const audio = await readBody(response, TIMEOUT_MS);
   // A wrong address often answers with a web page and the status 200.
-  if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? '')) {
-    const detail = parseJson(await audio.text())?.error?.message;
-    throw unavailable(`通用 OpenAI TTS 失败（HTTP ${response.status}）${detail ? `：${detail}` : ''}`);
-  }
+  if (!response.ok || /json|text\//i.test(response.headers.get('content-type') ?? ''))
+    throw compatibleRefusal(toResult(response.ok, response.status, await audio.text()), baseUrl);
   // Even the shortest sound file is larger.
   if (audio.size < 200) throw unavailable('通用 OpenAI TTS 返回了空音频');
   return audio.arrayBuffer();
 }
 
-async function generateMinimaxTtsAudio(text: string, settings: Settings, signal?: Signal): Promise<ArrayBuffer> {
-  const audio = await requestMinimaxAudio(text, settings, { signal });
+async function generateMinimaxTtsAudio(
+  text: string,
+  settings: Settings,
+  signal: AbortSignal,
+  { baseUrl }: ProviderProfile,
+): Promise<ArrayBuffer> {
+  const audio = await requestMinimaxAudio(text, settings, { signal, baseUrl });
   if (!audio || audio.length % 2 !== 0 || /[^\da-f]/i.test(audio)) throw unavailable('MiniMax TTS 返回了空音频');
   const bytes = new Uint8Array(audio.length / 2);
   for (let at = 0; at < bytes.length; at += 1) bytes[at] = Number.parseInt(audio.slice(2 * at, 2 * at + 2), 16);
@@ -126,6 +134,8 @@ interface MinimaxOptions {
   language?: string;
   /** The error text when the provider gives none. */
   failure?: string;
+  /** The provider's own address, which counts if it is another site of MiniMax. */
+  baseUrl?: string;
   signal?: Signal;
 }
 
@@ -136,7 +146,7 @@ interface MinimaxOptions {
 export async function requestMinimaxAudio(
   text: string,
   settings: Settings,
-  { language = 'auto', failure = 'MiniMax 语音生成失败', signal }: MinimaxOptions = {},
+  { language = 'auto', failure = 'MiniMax 语音生成失败', baseUrl, signal }: MinimaxOptions = {},
 ): Promise<string> {
   const body = {
     model: settingOrDefault(settings, 'minimaxModel'),
@@ -151,9 +161,9 @@ export async function requestMinimaxAudio(
     },
     audio_setting: { sample_rate: 24_000, bitrate: 128_000, format: 'mp3', channel: 1 },
   };
-  const result = await postJsonFromDevice(MINIMAX_TTS_HTTP, body, bearerHeaders(settings.minimaxApiKey.trim()), {
-    signal,
-  });
+  const key = settings.minimaxApiKey.trim();
+  const endpoint = endpointForKey(MINIMAX_TTS_HTTP, key, baseUrl);
+  const result = await postJsonFromDevice(endpoint, body, bearerHeaders(key), { signal });
   return asText(payloadOf(result, failure).data?.audio);
 }
 
@@ -163,19 +173,18 @@ const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
   english: 'English',
 };
 
-/** DashScope refuses longer texts. */
-const DASHSCOPE_LONGEST = 600;
+/** All but Qwen-TTS speak at an address of their own. */
+const DASHSCOPE_SYNTHESIZER_URL = `${ADDRESSES.dashscope}/api/v1/services/audio/tts/SpeechSynthesizer`;
 
-const generateDashscopeTtsAudio = (text: string, settings: Settings, signal?: Signal) =>
-  speakInPieces(text, DASHSCOPE_LONGEST, signal, (piece, stop) => requestDashscopeAudio(piece, settings, stop));
-
-async function requestDashscopeAudio(text: string, settings: Settings, signal: Signal): Promise<ArrayBuffer> {
+async function generateDashscopeTtsAudio(text: string, settings: Settings, signal: AbortSignal): Promise<ArrayBuffer> {
+  const key = settings.dashscopeApiKey.trim();
   const voice = settings.dashscopeTtsVoice.trim();
-  const input = { text, voice, language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' };
-  const body = { model: settingOrDefault(settings, 'dashscopeTtsModel'), input };
-  const result = await postJsonFromDevice(DASHSCOPE_SYNC_URL, body, bearerHeaders(settings.dashscopeApiKey.trim()), {
-    signal,
-  });
+  const model = settingOrDefault(settings, 'dashscopeTtsModel');
+  const [address, options] = /^qwen\d*-tts/i.test(model)
+    ? [DASHSCOPE_SYNC_URL, { language_type: DASHSCOPE_LANGUAGES[settings.ttsLang] ?? 'Auto' }]
+    : [DASHSCOPE_SYNTHESIZER_URL, { format: 'mp3', sample_rate: 24_000 }];
+  const body = { model, input: { text, voice, ...options } };
+  const result = await postJsonFromDevice(endpointForKey(address, key), body, bearerHeaders(key), { signal });
   const { output } = payloadOf(result, '阿里千问语音生成失败');
   const url = asText(output?.audio?.url);
   if (!url) throw unavailable('阿里千问语音返回了空音频地址');
@@ -184,11 +193,18 @@ async function requestDashscopeAudio(text: string, settings: Settings, signal: S
   return audio;
 }
 
-const GENERATORS: Readonly<Record<TtsTemplate, typeof generateMinimaxTtsAudio>> = {
-  mimo: generateMimoTtsAudio,
-  'openai-tts': generateOpenaiTtsAudio,
-  minimax: generateMinimaxTtsAudio,
-  dashscope: generateDashscopeTtsAudio,
+interface Speaker {
+  speak(text: string, settings: Settings, signal: AbortSignal, provider: ProviderProfile): Promise<ArrayBuffer>;
+  /** The longest text for one request. */
+  longest: number;
+}
+
+const SPEAKERS: Readonly<Record<TtsTemplate, Speaker>> = {
+  // MiMo names no limit. Some five minutes of its uncompressed sound still come in time.
+  mimo: { speak: generateMimoTtsAudio, longest: 2000 },
+  'openai-tts': { speak: generateOpenaiTtsAudio, longest: 4096 },
+  minimax: { speak: generateMinimaxTtsAudio, longest: 10_000 },
+  dashscope: { speak: generateDashscopeTtsAudio, longest: 600 },
 };
 
 const PROVIDER_NAMES: Readonly<Record<TtsTemplate, string>> = {
@@ -231,7 +247,7 @@ function asText(value: unknown): string {
 
 /** The payload of a reply. Throws a failure, which MiniMax may send with the status 200. */
 function payloadOf(result: EgressResult, failure: string): any {
-  if (!result.ok || reportsFailure(result.payload)) throwProviderResponseError(result, failure);
+  if (!result.ok || reportsFailure(result.payload)) throw speechRefusal(result, failure);
   return result.payload ?? {};
 }
 

@@ -57,6 +57,24 @@ test('a long text is one sound in its order, from a few requests at once', async
   expect([samples.length, asked().toSorted().join(''), most]).toEqual([50, LONG, 4]);
 });
 
+test.each<[string, number, (body: any) => string]>([
+  ['mimo', 2000, ({ messages }) => messages.at(-1).content],
+  ['openai-tts', 4096, ({ input }) => input],
+  ['minimax', 10_000, ({ text }) => text],
+])('%s is asked for no more than it takes', async (apiFormat, longest, textOf) => {
+  const sentences = Array.from({ length: 1200 }, (_, at) => `第${at}夜。`);
+  await generateTtsAudio(sentences.join(''), { ...provider, apiFormat, voice: 'v' });
+  const pieces = vendors.requests.map(({ json: body }) => textOf(body));
+  expect(pieces.length).toBeGreaterThan(1);
+  expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThanOrEqual(longest);
+  expect(
+    pieces
+      .join('')
+      .match(/第\d+夜。/g)!
+      .toSorted(),
+  ).toEqual(sentences.toSorted());
+});
+
 test('after a stop, no further piece is paid for', async () => {
   vendors.answer(silence);
   const playback = new AbortController();
@@ -72,6 +90,10 @@ test('a rate limit costs a pause, and only the refused piece is asked for again'
   vendors.answer(json({ code: 'Throttling.RateQuota', message: 'Requests rate limit exceeded' }, 429), speaks());
   await speak();
   expect(asked()).toHaveLength(6);
+
+  // MiniMax says so with the status 200.
+  vendors.answer(json({ base_resp: { status_code: 1002, status_msg: 'rate limit' } }), speaks());
+  await expect(generateTtsAudio('好', { ...provider, apiFormat: 'minimax', voice: 'v' })).resolves.toBeDefined();
 });
 
 test('when a piece is refused, the others are given up', async () => {

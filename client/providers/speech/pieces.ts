@@ -42,8 +42,9 @@ async function speakStubbornly(piece: string, stop: AbortSignal, speak: SpeakPie
   try {
     return await speak(piece, stop);
   } catch (error) {
-    const { status = 0 } = error as { status?: number };
-    if (status !== 429 && status < 500) throw error;
+    const { status = 0, code } = error as Partial<ClientApiError>;
+    const mayPass = status === 429 || status >= 500 || code === 'RATE_LIMITED';
+    if (!mayPass) throw error;
     await unlessStopped(stop, () => pause(RETRY_PAUSE_MS));
     return speak(piece, stop);
   }
