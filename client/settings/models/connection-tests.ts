@@ -1,5 +1,7 @@
 /** The connection tests of the providers that don't chat. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
+import { asText } from '../../base/json.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { callEmbeddingAPI } from '../../providers/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
@@ -77,7 +79,7 @@ async function testMinimax(provider: ProviderProfile) {
   if (gap === 'key') throw new ClientApiError('APP_KEY_MISSING', '请先填写 MiniMax API Key');
   if (gap) throw new ClientApiError('BAD_REQUEST', '请先填写自己的 MiniMax 音色 ID', { gap });
   const plainly = { ...ttsProviderSettings(provider), ttsSpeed: 1, ttsVolume: 1 };
-  const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败' };
+  const options = { language: 'Japanese', failure: 'MiniMax 语音连接测试失败', baseUrl: provider.baseUrl };
   const audio = await requestMinimaxAudio('こんにちは、接続テストです。', plainly, options);
   if (!audio) throw new ClientApiError('UPSTREAM_UNAVAILABLE', 'MiniMax 返回了空音频');
 }
@@ -115,11 +117,9 @@ function statusOfAnswer({ isMimo, model }: AsrTarget, result: EgressResult): Tes
 }
 
 function reasonOf({ ok, status, payload }: EgressResult): string {
-  const { base_resp, message, error } = payload ?? {};
-  const words = [base_resp?.status_msg, message, error?.message, error].find(
-    (text) => text && typeof text === 'string',
-  );
-  return words ?? (ok && !payload ? '接口返回的不是有效 JSON' : `HTTP ${status}`);
+  // Alibaba's message says more than what is beside it.
+  const words = asText(payload?.message) || extractProviderErrorMessage(payload);
+  return words || (ok && !payload ? '接口返回的不是有效 JSON' : `HTTP ${status}`);
 }
 
 function failed(reason: string): TestStatus {

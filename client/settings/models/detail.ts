@@ -4,6 +4,7 @@
  */
 import { fetchOfferedModels } from '../../providers/models/model-list.ts';
 import { providerName } from '../../providers/models/pairs.ts';
+import { speechEndNote } from '../../providers/speech/compatible.ts';
 import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -110,7 +111,7 @@ function defaultBaseUrl(kind: ModelKind, provider: ProviderProfile): string {
 function drawSpeechOutput(provider: ProviderProfile) {
   const template = templateOf('tts', provider);
   byId('ttsBaseUrlRow').classList.toggle('hidden', !template?.editableBaseUrl);
-  byId('ttsProtocolHint').textContent = template?.hint ?? '';
+  byId('ttsProtocolHint').textContent = speechEndNote(provider.baseUrl) || (template?.hint ?? '');
   updateMimoTtsModelUI(provider.model);
 }
 

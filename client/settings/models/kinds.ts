@@ -5,6 +5,7 @@ import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';
 import { chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { fittedTemplate } from '../../providers/speech/compatible.ts';
 import { asrTarget } from '../../providers/speech/input.ts';
 import { ttsGap } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
@@ -146,7 +147,7 @@ const MODEL_KINDS = {
     list: 'ttsProviders',
     inUse: 'defaultTtsProviderId',
     idTag: 'tts',
-    services: services(TTS_PROTOCOL_PRESETS),
+    services: services(TTS_PROTOCOL_PRESETS.map((template) => fittedTemplate(template))),
     templates: TTS_PROTOCOL_PRESETS,
     protocolName: nameOf(TTS_PROTOCOL_PRESETS, 'TTS'),
     gap: ttsGap,
@@ -203,5 +204,11 @@ export const isPresetModel = (kind: ModelKind, model: string) =>
   kindRow(kind).services.some(({ models }) => models.includes(model)) ||
   (kind === 'chat' && Object.values(CHAT_API_FORMATS).some(({ defaultModel }) => defaultModel === model));
 
-export const templateOf = (kind: ModelKind, provider: ProviderProfile) =>
-  kindRow(kind).templates.find(({ id }) => id === provider.apiFormat) ?? null;
+/** The template of a provider, with what fits its address. */
+export function templateOf(
+  kind: ModelKind,
+  { apiFormat, baseUrl }: Pick<ProviderProfile, 'apiFormat' | 'baseUrl'>,
+): ProtocolPreset | null {
+  const template = kindRow(kind).templates.find(({ id }) => id === apiFormat);
+  return template ? fittedTemplate(template, baseUrl) : null;
+}

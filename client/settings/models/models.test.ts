@@ -277,6 +277,20 @@ test('an emptied field takes what the provider’s template says, where it has o
   expect(modelProviderList('embedding')[0]).toMatchObject({ name: '未命名', baseUrl: '', model: '' });
 });
 
+test('speech at another address asks for what that service has, and keeps what the user has typed', () => {
+  have();
+  const id = addProvider('tts', 'openai-tts', {});
+  const [provider] = modelProviderList('tts');
+  const at = (address: string) => {
+    editMember('tts', id, 'baseUrl', address);
+    return [provider!.model, provider!.voice];
+  };
+  expect(at('https://api.siliconflow.cn/v1')).toEqual(['FunAudioLLM/CosyVoice2-0.5B', 'alex']);
+  expect(at('http://localhost:8880/v1')).toEqual(['tts-1', 'alloy']);
+  editMember('tts', id, 'voice', 'af_heart');
+  expect(at('https://api.siliconflow.cn/v1')).toEqual(['FunAudioLLM/CosyVoice2-0.5B', 'af_heart']);
+});
+
 test('the whole state in one line', () => {
   expect(describeModelOverview()).toBe('2 个提供商 · 1 / 5 类已配置');
   state.settings.chatProviderKeys = {};

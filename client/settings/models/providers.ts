@@ -8,6 +8,7 @@ import { modelsNamed, type OfferedModel, useOf } from '../../providers/models/mo
 import { chatModelKey, UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
+import type { ProtocolPreset } from '../../state/config/presets.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
@@ -53,11 +54,10 @@ function fromTemplate(
   protocol: string,
   { name, baseUrl, model }: NewProvider,
 ): ProviderProfile | null {
-  const { templates, idTag } = kindRow(kind);
-  const template = templates.find(({ id }) => id === protocol);
+  const template = templateOf(kind, { apiFormat: protocol, baseUrl: baseUrl?.trim() ?? '' });
   if (!template) return null;
   return {
-    id: newProviderId(idTag),
+    id: newProviderId(kindRow(kind).idTag),
     name: name?.trim() || template.name,
     apiFormat: template.id,
     baseUrl: baseUrl?.trim() || template.baseUrl,
@@ -83,7 +83,15 @@ export function editMember(kind: ModelKind, id: string, member: ProviderMember, 
   if (member === 'key') return setProviderSecret(id, tidyKey(text));
   const whenEmpty =
     (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
+  const before = templateOf(kind, provider);
   provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
+  if (member === 'baseUrl') followAddress(provider, before, templateOf(kind, provider));
+}
+
+/** Replaces what came with the old address by what comes with the new one. What the user has typed stays. */
+function followAddress(provider: ProviderProfile, before: ProtocolPreset | null, now: ProtocolPreset | null) {
+  for (const member of ['model', 'voice'] as const)
+    if (provider[member] && provider[member] === before?.[member]) provider[member] = now?.[member] ?? '';
 }
 
 /** The URL in a text. If there is none, the text stays as it was typed. */

@@ -14,7 +14,7 @@ import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
-import { kindRow, type ModelKind, type ServicePreset } from '../kinds.ts';
+import { kindRow, type ModelKind, type ServicePreset, templateOf } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider, isWebAddress, offeredModelFor, tidyAddress, tidyKey } from '../providers.ts';
 
@@ -214,8 +214,18 @@ export function modelAddInput(field: DraftText, text: string, isPasted = false) 
 /** Call this when the user has finished typing the address. The field then shows the URL that was made of it. */
 export function settleAddress(draft: Draft) {
   const address = addressOf(draft);
-  changeDraft({ isAddressComplete: true, url: isWebAddress(address) ? address : draft.url });
+  changeDraft({
+    isAddressComplete: true,
+    ...(isWebAddress(address) && { url: address, model: modelAt(address, draft) }),
+  });
   void runModelAddDetect(draft);
+}
+
+/** The draft's model, or where it came with a service that has no list of models, the one that fits the address. */
+function modelAt(baseUrl: string, draft: Draft): string {
+  const { kind, model, isModelTyped } = draft;
+  if (!model || isModelTyped || modelAddSupportsFetch(draft)) return model;
+  return templateOf(kind, { apiFormat: protocolOf(draft), baseUrl })?.model || model;
 }
 
 /** Detects the wire format. Resolves when the service has answered for the current address and key. */

@@ -1,6 +1,7 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
 import { isNarrow } from '../../../base/layout.ts';
+import { speechEndNote } from '../../../providers/speech/compatible.ts';
 import { leaveForm, showToast } from '../../../ui/dialogs.ts';
 import { isComposingKey } from '../../../ui/keyboard.ts';
 import { closeLayer, openLayer } from '../../../ui/layers.ts';
@@ -208,7 +209,8 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
 function connectionStep(draft: Draft): TemplateResult {
   const isDisabled = Boolean(draft.service?.fixed);
   const { services, ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
-  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : `${ownAddressNote}。`;
+  const endNote = draft.kind === 'tts' ? speechEndNote(draft.url) : '';
+  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : endNote || `${ownAddressNote}。`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>

@@ -335,6 +335,19 @@ test.each<[ModelKind, string | undefined, string, string]>([
   expect(modelBindingCurrentId(kind)).toBe(added.id);
 });
 
+test.each([
+  ['openai-tts', '', 'FunAudioLLM/CosyVoice2-0.5B'],
+  ['mimo', '', 'FunAudioLLM/CosyVoice2-0.5B'],
+  ['openai-tts', 'fnlp/MOSS-TTSD-v0.5', 'fnlp/MOSS-TTSD-v0.5'],
+])('speech of %s, led to SiliconFlow with %j typed, asks for what is there', async (preset, typed, model) => {
+  const draft = begin('tts', preset);
+  modelAddInput('url', 'https://api.siliconflow.cn/v1');
+  if (typed) modelAddInput('model', typed);
+  settleAddress(draft);
+  await createModelFromAdd(draft);
+  expect(modelProviderList('tts')[0]).toMatchObject({ apiFormat: 'openai-tts', model, voice: 'alex' });
+});
+
 test('a chat model becomes the default only when asked to', async () => {
   for (const [name, setDefault] of [
     ['甲', true],
