@@ -267,6 +267,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       const reply = { id: 'r', role: 'ai', text: '雾散之前，先把茶喝完。'.repeat(250), timestamp: '' };
       await server.write({ ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '', messages: [reply] }]) });
       const page = await open();
+      provider.requests.length = 0;
       provider.answer(stream([SILENT_MP3], 'end', 'audio/mpeg'));
       await page.click('[data-conv-id="sea"]');
       await page.click('.ai-voice-player');
