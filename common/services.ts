@@ -34,8 +34,6 @@ export interface Service {
   chat?: string;
   /** By default "thinking". */
   thinking?: ThinkingSwitch;
-  /** Whether it also offers OpenAI's Responses at the same base URL. */
-  hasResponses?: boolean;
   speech?: SpeechOffer;
   /** Its other addresses. */
   sites?: readonly Site[];
@@ -52,7 +50,6 @@ const services = {
     address: 'https://api.openai.com',
     chat: '/v1',
     thinking: 'reasoning_effort',
-    hasResponses: true,
     speech: { ends: '2027-01-06' },
   },
   anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', chat: '/v1' },
