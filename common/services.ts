@@ -14,6 +14,8 @@ export interface Site {
   chat: string;
   /** How its keys begin, where that shows whose they are. */
   keys?: string;
+  /** Whether the service's main address says of its keys that the account is empty. */
+  seemsUnpaid?: boolean;
 }
 
 /** What a service speaks with at OpenAI's path `/audio/speech`. */
@@ -103,7 +105,7 @@ const services = {
     address: 'https://open.bigmodel.cn',
     chat: '/api/paas/v4',
     sites: [
-      { name: 'Coding Plan', chat: 'https://open.bigmodel.cn/api/coding/paas/v4' },
+      { name: 'Coding Plan', chat: 'https://open.bigmodel.cn/api/coding/paas/v4', seemsUnpaid: true },
       { name: '国际站', chat: 'https://api.z.ai/api/paas/v4' },
     ],
   },

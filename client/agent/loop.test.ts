@@ -339,6 +339,14 @@ test('a request that fails twice is never taken for the end of the task', async 
   expect(shown()).toEqual([expect.stringMatching(/^【AI 操作结果】\n续跑失败.*余额不足/)]);
 });
 
+test('a limit per minute is waited for, in sight of the user', async () => {
+  const limited = json({ error: { message: 'Rate limit reached. Please try again in 1.1s' } }, 429);
+  const acting = act('', [call()], limited, speaks({ text: '写好了。' }));
+  await vi.waitFor(() => expect(shownRun()?.action).toMatch(/等 2 秒再继续$/));
+  await acting;
+  expect(shown()).toEqual(['写好了。']);
+});
+
 test.each([
   ['is asked once', [], ['main'], [expect.stringMatching(/续跑失败.*模型拒绝回答：.*“No。”[^]*换一个模型/)]],
   ['gives way to the fallback model', [{ providerId: 'p', model: 'other' }], ['main', 'other'], ['写好了。']],

@@ -1,5 +1,5 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
-import { toClientApiError } from '../base/errors/client-api-error.ts';
+import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
 import { pause } from '../base/pause.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
@@ -246,8 +246,11 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
       const isFinal = code === 'MODEL_DECLINED' || code === 'CONTEXT_TOO_LONG';
       if (run.over.aborted || (isFinal && !fallbackModel(run))) throw error;
       console.warn(`[Agent] 续跑失败（${code}），重试一次`);
-      await pauseRun(run, RETRY_PAUSE_MS);
-      return askPersona(run, notice, offered, fallbackModel(run));
+      const fallback = fallbackModel(run);
+      const waitMs = fallback ? RETRY_PAUSE_MS : pauseBeforeRetry(error, RETRY_PAUSE_MS);
+      if (waitMs > RETRY_PAUSE_MS) run.showAction(`服务商限制了用量，等 ${Math.ceil(waitMs / 1000)} 秒再继续`);
+      await pauseRun(run, waitMs);
+      return askPersona(run, notice, offered, fallback);
     });
   } catch (error) {
     if (run.over.aborted) throw error;

@@ -3,22 +3,40 @@ import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { isPictureRefusal } from '../base/errors/reply-errors.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
-import { chatNotice, type ChatNotice } from '../chat/services.ts';
+import { chatNotice, type ChatNotice, type TurnKey } from '../chat/services.ts';
+import { handleUserInput } from '../chat/turn/answer.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
+import { switchChatModel } from '../providers/models/successor.ts';
+import { findConversation } from '../state/app-state.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
 
 export function startChatNotices() {
   chatNotice.add(showNotice);
   turnEvents.add((event) => {
-    if (event.type === 'end' && event.outcome === 'failed') showFailure(event.failure);
+    if (event.type === 'end' && event.outcome === 'failed') showFailure(event.failure, event);
   });
 }
 
-function showFailure(failure: unknown) {
+function showFailure(failure: unknown, turn: TurnKey) {
   if (failure instanceof VisionFailure) showNotice(failure.alert);
   else if (isAboutPicture(failure)) showNotice({ ...getClientErrorPresentation(failure), isAboutVision: true });
+  else if (failure instanceof ClientApiError && failure.successor) offerSuccessor(failure, turn);
   else showClientApiError(failure);
+}
+
+/** Offers another model for one that is gone. With it, the message is sent again. */
+function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: TurnKey) {
+  const { successor: model, provider } = failure;
+  const { title, message } = getClientErrorPresentation(failure);
+  void alertWithAction(message, title, `换成 ${model}`, () => {
+    const conversation = findConversation(conversationId);
+    if (!conversation || !provider) return;
+    switchChatModel(conversation, { providerId: provider.id, model });
+    const last = conversation.messages.at(-1);
+    // The user may have written again meanwhile.
+    if (last?.id === messageId) void handleUserInput(last, conversation);
+  });
 }
 
 const isAboutPicture = (failure: unknown) =>

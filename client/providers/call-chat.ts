@@ -120,7 +120,10 @@ export async function requestChat(
   };
   const { wire, endpoint, result, ...asked } = await onAgreedTerms(target, thinking, ask);
   if (!result.ok || reportsFailure(result.payload))
-    throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint));
+    throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint), {
+      address: endpoint,
+      key,
+    });
   if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);

@@ -14,6 +14,11 @@ interface ClientApiErrorDetails {
   field?: Gap | null;
   /** The provider that was to be asked, where the caller can't know. */
   provider?: ProviderRef;
+  /** What the service said, in its own words. */
+  words?: string;
+  /** What else the user can do, where the code alone doesn't tell. */
+  advice?: string;
+  retryAfterMs?: number;
 }
 
 /** What the user has to change after a refusal. */
@@ -36,6 +41,12 @@ export class ClientApiError extends Error {
   /** The field in which the user can mend it: the empty one, or the one that was refused. */
   readonly field: Gap | null;
   provider: ProviderRef | undefined;
+  readonly words: string;
+  readonly advice: string;
+  /** How long the service wants to be left alone before the next request; 0 if it hasn't said. */
+  readonly retryAfterMs: number;
+  /** The model that the service has in place of one that it lacks. */
+  successor = '';
   /** Whether the error has been logged in detail. Error handlers must not log it again. */
   providerLogged = false;
 
@@ -47,6 +58,9 @@ export class ClientApiError extends Error {
       gap = code === 'APP_KEY_MISSING' ? 'key' : null,
       field = REFUSED_FIELDS[code] ?? null,
       provider,
+      words = '',
+      advice = '',
+      retryAfterMs = 0,
     } = details;
     super(message);
     this.code = code;
@@ -56,6 +70,9 @@ export class ClientApiError extends Error {
     this.gap = gap;
     this.field = gap ?? field;
     this.provider = provider;
+    this.words = words;
+    this.advice = advice;
+    this.retryAfterMs = retryAfterMs;
   }
 }
 
@@ -82,5 +99,15 @@ export function toClientApiError(error: unknown): ClientApiError {
 
   const status = Number(failure?.status) || 0;
   const code = inferApiErrorCode(status, null, message);
-  return new ClientApiError(code === 'REQUEST_FAILED' ? 'UNKNOWN_ERROR' : code, message, { status });
+  if (code === 'REQUEST_FAILED') return new ClientApiError('UNKNOWN_ERROR', message, { status });
+  return new ClientApiError(code, message, { status, words: message });
+}
+
+/** The longest time for which a failed request waits to be sent again. */
+const LONGEST_PAUSE_MS = 60_000;
+
+/** The pause before the same model is asked again: as long as its service wants, within reason. */
+export function pauseBeforeRetry(failure: unknown, usualMs: number): number {
+  const { retryAfterMs } = toClientApiError(failure);
+  return retryAfterMs > LONGEST_PAUSE_MS ? usualMs : Math.max(retryAfterMs, usualMs);
 }

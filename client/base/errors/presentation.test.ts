@@ -58,6 +58,23 @@ test.each([
   },
 );
 
+test.each<[code: string, words: string, details: object, title: string, advice: RegExp]>([
+  ['APP_KEY_INVALID', 'no', {}, 'Key 无效', /更换新的 Key。$/],
+  ['APP_KEY_INVALID', 'no', { advice: '这是别家的 Key', field: 'baseUrl' }, 'Key 无效', /^这是别家的 Key$/],
+  ['MINIMAX_QUOTA_EXHAUSTED', 'no', { advice: '也可能是地址' }, '服务额度已耗尽', /额度不足[^]*也可能是地址$/],
+  ['MINIMAX_QUOTA_EXHAUSTED', 'disable the "use free tier only" mode', {}, '要先改账号设置', /到它的网站上改好/],
+  ['MODEL_NOT_FOUND', 'No endpoints found matching your data policy', {}, '要先改账号设置', /到它的网站上改好/],
+  ['RATE_LIMITED', 'slow', {}, '请求过于频繁', /稍后再试。$/],
+  ['CONTEXT_TOO_LONG', 'long', {}, '内容太长', /分几次发/],
+  ['CONTEXT_TOO_LONG', 'long', { imageHint: true }, '内容太长', /小一点的图片/],
+  ['SERVICE_ENDED', 'gone', {}, '服务已停止', /换一个服务商。$/],
+])('below the advice stand the service’s own words: %s, “%s”', (code, words, details, title, advice) => {
+  const presentation = getClientErrorPresentation(new ClientApiError(code, words, { words, ...details }));
+  const [own, ...others] = presentation.message.split('\n\n').reverse();
+  expect([presentation.title, own]).toEqual([title, `服务商返回：${words}`]);
+  expect(others.reverse().join('\n\n')).toMatch(advice);
+});
+
 test('the alert for a refused request with a picture is about the picture', () => {
   const error = new ClientApiError('BAD_REQUEST', 'no', { imageHint: true });
   expect(getClientErrorPresentation(error).message).toMatch(PICTURES);

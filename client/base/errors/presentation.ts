@@ -2,7 +2,7 @@ import { gapNeed, type ProviderRef } from '../gap.ts';
 import { isOnServersComputer } from '../servers-computer.ts';
 import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
-import { isPictureRefusal } from './reply-errors.ts';
+import { isPictureRefusal, needsAccountSetting } from './reply-errors.ts';
 
 interface ErrorPresentation {
   title: string;
@@ -14,23 +14,39 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   const error = toClientApiError(failure);
   const hearsSpeech = (provider ?? error.provider)?.kind === 'asr';
   const detail = cutText(error.message.trim(), 200);
+  const reason = error.words && `服务商返回：${cutText(error.words, 200)}`;
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
   // Services say so with all kinds of statuses.
-  if (error.imageHint && isPictureRefusal(error)) return { title: '当前模型看不了图片', message: READS_ONLY_WORDS };
+  if (error.imageHint && isPictureRefusal(error))
+    return { title: '当前模型看不了图片', message: paragraphs(READS_ONLY_WORDS, reason) };
+  if (reason && needsAccountSetting(error)) return { title: '要先改账号设置', message: paragraphs(BARRED, reason) };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
     case 'APP_KEY_INVALID':
       return {
         title: 'Key 无效',
-        message: paragraphs('当前 Key 错误或已失效，请在设置中更换新的 Key。', hearsSpeech && OTHER_SPEECH_FORMAT),
+        message: paragraphs(
+          // The key itself may be right.
+          error.field === 'key' && '当前 Key 错误或已失效，请在设置中更换新的 Key。',
+          error.advice,
+          hearsSpeech && OTHER_SPEECH_FORMAT,
+          reason,
+        ),
       };
     case 'MINIMAX_QUOTA_EXHAUSTED':
-      return { title: '服务额度已耗尽', message: '当前服务商账号余额或额度不足，请登录服务商控制台检查。' };
+      return {
+        title: '服务额度已耗尽',
+        message: paragraphs('当前服务商账号余额或额度不足，请登录服务商控制台检查。', error.advice, reason),
+      };
     case 'RATE_LIMITED':
     case 'UPSTREAM_RATE_LIMITED':
-      return { title: '请求过于频繁', message: '请求过于频繁，请稍后再试。' };
+      return { title: '请求过于频繁', message: paragraphs('请求过于频繁，请稍后再试。', reason) };
+    case 'CONTEXT_TOO_LONG':
+      return { title: '内容太长', message: paragraphs(error.imageHint ? PICTURE_TOO_LARGE : TOO_LONG, reason) };
+    case 'SERVICE_ENDED':
+      return { title: '服务已停止', message: paragraphs('这项服务已经停止提供，请换一个服务商。', reason) };
     case 'NETWORK_ERROR':
       return { title: '网络连接失败', message: UNREACHABLE };
     case 'PROVIDER_UNREACHABLE':
@@ -45,7 +61,9 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         message: paragraphs(
           '地址和 Key 都是通的，但这个服务商没有你要的模型。',
           detail && `接口返回：${detail}`,
-          '点「获取模型」从列表里挑一个，或按服务商文档填写正确的模型名。',
+          error.successor
+            ? `它现在有「${error.successor}」，和你选的最接近。换成它，这条消息会自动重新发送。`
+            : '点「获取模型」从列表里挑一个，或按服务商文档填写正确的模型名。',
         ),
       };
     case 'REQUEST_TIMEOUT':
@@ -54,7 +72,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
       return {
         title: '请求内容有误',
         message: paragraphs(
-          '本次请求内容有误（HTTP 400）。',
+          `本次请求内容有误（HTTP ${error.status || 400}）。`,
           detail && `服务商返回：${detail}`,
           hearsSpeech ? OTHER_SPEECH_FORMAT : badRequestHint(error, detail),
         ),
@@ -99,6 +117,14 @@ function badRequestHint({ imageHint }: ClientApiError, detail: string): string {
   if (imageHint || /image|vision|multimodal|多模态|图片/i.test(detail)) return PICTURE_REFUSED;
   return REQUEST_REFUSED;
 }
+
+const BARRED =
+  '账号里有个设置挡住了这次请求。服务商的原话里写着是哪一个：到它的网站上改好，再重新发送，或者换一个模型。';
+
+const TOO_LONG =
+  '这次发出去的内容，比这个模型一次能读的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
+
+const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
 
 const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务商没有返回 CORS 响应头 —— 浏览器会直接丢掉响应，报错就是一句 "Failed to fetch"，看不出真实原因。
 

@@ -1,65 +1,15 @@
 import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
+import { getApiErrorText } from './reply-words.ts';
+
+export { extractProviderErrorMessage, getApiErrorText } from './reply-words.ts';
 
 // Each provider reports errors in its own form, hence `any`.
-
-// The longest message that is read. Some error responses are megabytes long.
-const MAX_MESSAGE = 2000;
-const MAX_SEARCHED = 20_000;
 
 /** Whether a reply is an error, which may come with status 200 or as an event of a stream. */
 export function reportsFailure(payload: any): boolean {
   return Boolean(payload?.error || payload?.type === 'error' || payload?.base_resp?.status_code);
 }
-
-/** The provider's own error message, to show to the user. Empty without one. */
-export function extractProviderErrorMessage(payload: any): string {
-  // Google wraps errors in an array.
-  const { base_resp, error, message, detail, msg } = [payload].flat()[0] ?? {};
-  const places = [
-    base_resp?.status_msg,
-    error?.message,
-    error,
-    message,
-    detail?.error?.message,
-    detail?.message,
-    detail,
-    msg,
-  ];
-  return cutText(places.find((text) => typeof text === 'string' && text.trim())?.trim() ?? '', MAX_MESSAGE);
-}
-
-/** All texts and codes of an error response, to match patterns against. */
-export function getApiErrorText(payload: any, rawText = ''): string {
-  const { message, error, code, base_resp, detail } = payload ?? {};
-  return [
-    message,
-    typeof error === 'string' ? error : error?.message,
-    error?.code,
-    code,
-    base_resp?.status_msg,
-    base_resp?.status_code,
-    typeof detail === 'string' ? detail : detail?.error?.message,
-    detail?.error?.code,
-    rawText,
-  ]
-    .map(asText)
-    .filter(Boolean)
-    .join(' ')
-    .slice(0, MAX_SEARCHED);
-}
-
-const MODEL_MISSING = /model_not_found|model.{0,24}not.{0,12}(available|exist|found)|no such model|invalid model/;
-const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
-const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|insufficient|balance|credit|billing|payment|(?<!rate.?)limit.?exceed|resource.?exhaust|arrearage|余额不足|欠费/;
-/** The provider's check of the content let the request or its answer not pass. */
-const CONTENT_BLOCKED =
-  /content exists risk|data_?inspection_?failed|considered high risk|content_filter|不安全或敏感内容/;
-const REGION_EXCLUDED =
-  /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/;
-const TOO_FREQUENT = /rate.?limit|too many requests|请求过于频繁/;
 
 /** DashScope's codes for what users can mend, whose messages are in English. */
 const DASHSCOPE_CODES = lookupTable<string>({
@@ -70,30 +20,118 @@ const DASHSCOPE_CODES = lookupTable<string>({
   DataInspectionFailed: 'MODEL_DECLINED',
 });
 
+/** MiniMax's numbers, which come with the status 200. */
+const MINIMAX_CODES = lookupTable<string>({
+  1002: 'RATE_LIMITED',
+  1004: 'APP_KEY_INVALID',
+  1008: 'MINIMAX_QUOTA_EXHAUSTED',
+  1026: 'MODEL_DECLINED',
+  1027: 'MODEL_DECLINED',
+  1039: 'RATE_LIMITED',
+  1041: 'RATE_LIMITED',
+  2045: 'RATE_LIMITED',
+  2049: 'APP_KEY_INVALID',
+});
+
+/**
+ * How services, in lower case, say what paying, waiting or another key wouldn't change. The first that fits counts. Gaps
+ * are short, since a long error text would take seconds to search.
+ */
+const MEANINGS: readonly [code: string, words: RegExp][] = [
+  // The provider's check of the content let the request or its answer not pass.
+  [
+    'MODEL_DECLINED',
+    /content exists risk|data_?inspection_?failed|considered high risk|(prompt|input) was flagged|censorship/,
+  ],
+  [
+    'MODEL_DECLINED',
+    /content.?(filter|management|policy)|prohibited_content|(new_|inappropriate |unsafe )(sensitive|content)/,
+  ],
+  ['MODEL_DECLINED', /violat\w+ (\w+ )?usage (guideline|polic)|sensitive (content|info)|敏感(内容|信息|词)|内容安全/],
+  [
+    'REGION_EXCLUDED',
+    /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/,
+  ],
+  [
+    'MODEL_NOT_FOUND',
+    /model_not_found|model.{0,60}not.{0,12}(available|exist|found)|no such model|not found the model/,
+  ],
+  [
+    'MODEL_NOT_FOUND',
+    /(invalid|unknown|unsupported|not support(ed)?) model|not a valid model|supported api model names/,
+  ],
+  ['MODEL_NOT_FOUND', /model.{0,60}(been|is|was) (deprecated|decommissioned|retired|discontinued|disabled|no longer)/],
+  ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
+  ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
+  [
+    'CONTEXT_TOO_LONG',
+    /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
+  ],
+  ['CONTEXT_TOO_LONG', /input (token count|length)|(input|content)': string too long|tokens_limit_reached/],
+  ['CONTEXT_TOO_LONG', /maximum (prompt|model) length|model token limit|exceeds max length|reduce the length/],
+  ['CONTEXT_TOO_LONG', /超长|(输入|上下文|内容|文本|消息).{0,12}(过长|超过|超出|超限)|超[出过].{0,12}长度/],
+];
+
+const KEY_REJECTED =
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
+/** Limits that are over within minutes, though services name ways to pay for more beside them. */
+const TOO_FREQUENT =
+  /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
+const QUOTA_USED_UP =
+  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|欠费/;
+/** Limits of a day, and those that allow nothing at all. */
+const USED_UP_FOR_LONG = /per.?day|\b[rt]pd\b|limit: 0\b/;
+
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
-  // Numeric codes differ between providers. Their meaning is in the text.
-  const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
-  const known = DASHSCOPE_CODES[code];
+  const code = codeName(payload);
+  // Our own server's refusals.
+  if (code && payload.ok === false) return code;
+  const known = DASHSCOPE_CODES[code] ?? MINIMAX_CODES[payload?.base_resp?.status_code];
   if (known) return known;
-  // Mistral has numbers in place of a code, and xAI whole sentences.
-  const isName = /^[a-z][\w.-]*$/i.test(code);
-  // This code opens the login page: only our own server may cause that, never the body of a response.
-  if (isName && code !== 'LOCAL_SERVER_UNAUTHORIZED') return code;
+
+  // The rest of the response may quote the conversation.
+  const words = getApiErrorText(payload, payload ? '' : rawText).toLowerCase();
+  const meaning = MEANINGS.find(([, pattern]) => pattern.test(words));
+  if (meaning) return meaning[0];
+  // Anthropic's whole message is "model: " and its name.
+  if (status === 404 && words.startsWith('model:')) return 'MODEL_NOT_FOUND';
+  if (status === 413) return 'CONTEXT_TOO_LONG';
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
-  const minimax = payload?.base_resp?.status_code;
-  if (CONTENT_BLOCKED.test(text)) return 'MODEL_DECLINED';
-  if (REGION_EXCLUDED.test(text)) return 'REGION_EXCLUDED';
-  // Anthropic's whole message is "model: " and its name.
-  if (MODEL_MISSING.test(text) || (status === 404 && text.startsWith('model:'))) return 'MODEL_NOT_FOUND';
-  if (status === 401 || minimax === 1004 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
-  if (status === 402 || minimax === 1008 || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
-  if (status === 429 || minimax === 1002 || TOO_FREQUENT.test(text)) return 'RATE_LIMITED';
+  if (status === 401 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
+  const isUsedUp = USED_UP_FOR_LONG.test(text);
+  if (TOO_FREQUENT.test(text) && !isUsedUp) return 'RATE_LIMITED';
+  if (status === 402 || isUsedUp || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
+  if (status === 429) return 'RATE_LIMITED';
+  if (status === 410) return 'SERVICE_ENDED';
   if (status >= 500) return 'UPSTREAM_UNAVAILABLE';
-  if (status === 400) return 'BAD_REQUEST';
-  return 'REQUEST_FAILED';
+  return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
+
+/** A code that is a name; else empty. Many services have numbers there, Mistral as a text, and xAI whole sentences. */
+function codeName(payload: any): string {
+  const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';
+  // This code opens the login page: only our own server may cause that, never the body of a response.
+  return /^[a-z][\w.-]*$/i.test(code) && code !== 'LOCAL_SERVER_UNAUTHORIZED' ? code : '';
+}
+
+const RETRY_DELAY =
+  /(?:retry|try again)\w*\W{1,8}(?:(?:in|after)\W)?((?:\d+(?:\.\d+)?\s?(?:ms|[hms])[a-z]*\s?)+)|(\d+\s?秒)后/i;
+const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
+
+/** How long the service wants to be left alone, as in "try again in 7m12.5s"; 0 if it doesn't say. */
+export function retryDelayIn(text: string): number {
+  const [, delay, seconds] = RETRY_DELAY.exec(text) ?? [];
+  const parts = (delay ?? seconds ?? '').toLowerCase().matchAll(/(\d+(?:\.\d+)?)\s?(ms|[hms秒])/g);
+  return [...parts].reduce((total, [, amount, unit]) => total + Number(amount) * UNITS_MS[unit!]!, 0);
+}
+
+/** How services say that the user must first change something in their account, on the service's own page. */
+const SETTING_NEEDED = /data policy|not activated the model|free tier only|未开通/i;
+
+/** Whether a request can only succeed after a change in the user's account. */
+export const needsAccountSetting = ({ message }: Error) => SETTING_NEEDED.test(message);
 
 /** How services say that a model takes no pictures. */
 const NO_PICTURES =
@@ -104,10 +142,4 @@ export function isPictureRefusal(error: unknown): boolean {
   // A model that declines may say that it can't describe this picture.
   const { code, message } = error as Error & { code?: string };
   return code !== 'MODEL_DECLINED' && NO_PICTURES.test(message);
-}
-
-/** A code as text. Codes are strings or numbers, and 0 means success. */
-function asText(value: unknown): string {
-  if (typeof value === 'string') return value;
-  return typeof value === 'number' && value !== 0 ? String(value) : '';
 }

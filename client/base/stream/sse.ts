@@ -1,7 +1,11 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
-import { extractProviderErrorMessage, inferApiErrorCode, reportsFailure } from '../errors/reply-errors.ts';
+import {
+  extractProviderErrorMessage,
+  inferApiErrorCode,
+  reportsFailure,
+  retryDelayIn,
+} from '../errors/reply-errors.ts';
 import { parseJson } from '../json.ts';
-import { cutText } from '../text.ts';
 import { readPieces, type ByteReader } from './read-stream.ts';
 
 /** One server-sent event. */
@@ -62,7 +66,9 @@ export function readPayload({ event, data }: SseEvent): any {
 
 /** A failure that the provider reports in the middle of a stream, in its own words. */
 export function providerFailure(report: string): ClientApiError {
+  const payload = parseJson(report);
   // The provider had accepted the request, so a failure without a known cause counts as a server error.
-  const code = inferApiErrorCode(500, null, report);
-  return new ClientApiError(code, extractProviderErrorMessage(parseJson(report)) || cutText(report.trim(), 300));
+  const code = inferApiErrorCode(500, payload, report);
+  const words = extractProviderErrorMessage(payload, report);
+  return new ClientApiError(code, words, { status: 200, words, retryAfterMs: retryDelayIn(report) });
 }

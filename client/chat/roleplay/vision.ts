@@ -58,8 +58,6 @@ export function withDescription(text: string, description: string): string {
   return words ? `${words}\n${note}` : note;
 }
 
-const ACCOUNT_EMPTY = /quota|exhausted|insufficient|funds|balance|free tier|credit|payment/i;
-
 /** The vision model could not describe the user's picture. `alert` tells the user what to do about it. */
 export class VisionFailure extends ClientApiError {
   readonly alert: ChatNotice;
@@ -93,7 +91,7 @@ function adviceOn(error: ClientApiError, visionModel: string): ChatNotice {
       isAboutVision: true,
     };
   }
-  if (ACCOUNT_EMPTY.test(reason)) {
+  if (error.code === 'MINIMAX_QUOTA_EXHAUSTED') {
     return {
       title: '服务商额度不足',
       message: `服务商提示：${cutText(reason, 220)}

@@ -4,6 +4,7 @@ import { finalMessage, planNextAttempt } from './answer.ts';
 
 const busy = new ClientApiError('UPSTREAM_UNAVAILABLE', '忙');
 const limited = new ClientApiError('RATE_LIMITED', '');
+const limitedFor = (retryAfterMs: number) => new ClientApiError('RATE_LIMITED', '慢', { retryAfterMs });
 const connectionLost = new TypeError('terminated');
 const refused = new ClientApiError('BAD_REQUEST', '不行');
 const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有返回，已停止等待。'), {
@@ -13,6 +14,16 @@ const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有�
 test.each<[string, Error, number, number, string, number] | [string, Error, number, number, null]>([
   ['the same model again', busy, 1, 0, '默认模型失败（忙），正在自动重试…', 1000],
   ['the same after a rate limit', limited, 1, 0, '默认模型失败（RATE_LIMITED），正在自动重试…', 2000],
+  ['the same when its minute is over', limitedFor(34_070), 1, 0, '默认模型失败（慢），等 35 秒后自动重试…', 34_070],
+  ['the same at once where that takes too long', limitedFor(432_000), 1, 0, '默认模型失败（慢），正在自动重试…', 2000],
+  [
+    'a fallback without a wait for the first',
+    limitedFor(34_070),
+    1,
+    1,
+    '默认模型失败（慢），正在切换回退模型（第 1 / 1 个）…',
+    2000,
+  ],
   ['the same after a broken connection', connectionLost, 1, 0, '默认模型失败（terminated），正在自动重试…', 1000],
   ['never a third time', busy, 2, 0, null],
   ['nothing that can’t succeed', refused, 1, 0, null],

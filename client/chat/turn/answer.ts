@@ -1,10 +1,12 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
-import { toClientApiError } from '../../base/errors/client-api-error.ts';
+import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { fallbackChatChainSettings } from '../../providers/models/pairs.ts';
+import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
+import { findSuccessor } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
@@ -103,6 +105,7 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
 async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
+  let first: unknown;
   for (let failures = 0; ;) {
     try {
       // The first attempt goes to the conversation's own model, and so does the second where there is no fallback.
@@ -113,9 +116,15 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
       if (turn.isStop(error)) return unfinishedReply(options, error);
       options.unfinished = null;
       failures += 1;
+      first ??= error;
       const next = planNextAttempt(error, failures, fallbacks.length);
-      if (!next)
-        throw Object.assign(error as Error, { message: finalMessage(error as Error, failures, fallbacks.length) });
+      if (!next) {
+        // Other failures may pass, while a model that is gone stays gone.
+        const told = (isModelGone(first) ? first : error) as Error;
+        // The single configuration of older versions has no provider whose model could be replaced.
+        if (isModelGone(first) && first.provider) first.successor = await lookForSuccessor(turn, options);
+        throw Object.assign(told, { message: finalMessage(told, failures, fallbacks.length) });
+      }
 
       const { code, message } = toClientApiError(error);
       console.warn(`[Chat] 请求失败（${code}），${next.step}：`, message);
@@ -123,6 +132,15 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
       await unlessStopped(turn.signal, () => pause(next.waitMs));
     }
   }
+}
+
+const isModelGone = (failure: unknown): failure is ClientApiError =>
+  failure instanceof ClientApiError && failure.code === 'MODEL_NOT_FOUND' && !needsAccountSetting(failure);
+
+/** Asks the service of the conversation's model what it has in its place, which costs nothing. */
+function lookForSuccessor(turn: Turn, { conversation = null }: TurnOptions): Promise<string> {
+  turn.emit({ type: 'notice', text: '这个模型用不了了，正在看这家服务还有哪些模型…' });
+  return unlessStopped(turn.signal, () => findSuccessor(chatSettingsOf(conversation)));
 }
 
 /** The part of a stopped reply that the user has read. It stays in the conversation, but its tool calls are dropped. */
@@ -165,9 +183,15 @@ export function planNextAttempt(failure: unknown, failures: number, fallbackMode
   const retries = fallbackModels || (RETRYABLE_CHAT_CODES.includes(code) ? 1 : 0);
   if (failures > retries) return null;
 
-  const step = fallbackModels ? `切换回退模型（第 ${failures} / ${fallbackModels} 个）` : '自动重试';
   const reason = failures === 1 ? `默认模型失败（${shortened(describeFailure(failure))}），` : '上一套配置失败，';
-  return { step, notice: `${reason}正在${step}…`, waitMs: code === 'RATE_LIMITED' ? 2000 : 1000 };
+  const usualMs = code === 'RATE_LIMITED' ? 2000 : 1000;
+  if (fallbackModels) {
+    const step = `切换回退模型（第 ${failures} / ${fallbackModels} 个）`;
+    return { step, notice: `${reason}正在${step}…`, waitMs: usualMs };
+  }
+  const waitMs = pauseBeforeRetry(failure, usualMs);
+  const when = waitMs > usualMs ? `等 ${Math.ceil(waitMs / 1000)} 秒后` : '正在';
+  return { step: '自动重试', notice: `${reason}${when}自动重试…`, waitMs };
 }
 
 /** The message of the turn's failure, once all attempts have failed. */

@@ -374,6 +374,19 @@ test.each([
   ]);
 });
 
+test.each<[string, Record<string, string>, string, number]>([
+  ['in a header', { 'retry-after': '20' }, 'Slow down', 20_000],
+  ['in its words', {}, 'Please try again in 1.5s', 1500],
+  ['nowhere', {}, 'Slow down', 0],
+])('how long the provider wants to be left alone stands %s', async (_, headers, message, retryAfterMs) => {
+  provider.answer(json({ error: { message } }, 429, headers));
+  const { postJsonFromDevice, throwProviderResponseError } = await fromFile();
+  const result = await postJsonFromDevice(provider.url, {});
+  expect(() => throwProviderResponseError(result, '')).toThrow(
+    expect.objectContaining({ code: 'RATE_LIMITED', retryAfterMs, words: message }),
+  );
+});
+
 test.each([
   ['', 'baseUrl'],
   ['Not Found', 'baseUrl'],

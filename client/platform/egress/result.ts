@@ -1,5 +1,12 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { extractProviderErrorMessage, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
+import {
+  extractProviderErrorMessage,
+  getApiErrorText,
+  inferApiErrorCode,
+  retryDelayIn,
+} from '../../base/errors/reply-errors.ts';
+import { parseErrorReply } from '../../base/errors/reply-words.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
@@ -12,15 +19,25 @@ export interface EgressResult {
   rawText: string;
   /** The body as JSON; null when it is empty or not JSON. Its shape is the provider's, hence `any`. */
   payload: any;
+  /** How long the provider wants to be left alone, if a header says so. */
+  retryAfterMs?: number;
 }
 
 export function toResult(ok: boolean, status: number, rawText: string): EgressResult {
-  return { ok, status, rawText, payload: parseJson(rawText) };
+  return { ok, status, rawText, payload: ok ? parseJson(rawText) : parseErrorReply(rawText) };
 }
 
 export async function readResult(response: Response, idleTimeoutMs: number): Promise<EgressResult> {
   const body = await readBody(response, idleTimeoutMs);
-  return toResult(response.ok, response.status, await body.text());
+  const result = toResult(response.ok, response.status, await body.text());
+  return { ...result, retryAfterMs: retryAfterIn(response) };
+}
+
+/** The header holds seconds or a date. */
+function retryAfterIn({ headers }: Response): number | undefined {
+  const value = headers.get('retry-after') ?? '';
+  const delay = Number(value) * 1000 || Date.parse(value) - Date.now();
+  return delay > 0 ? delay : undefined;
 }
 
 /** Reads the whole body. Throws a time-out when the provider falls silent in the middle of it. */
@@ -43,19 +60,35 @@ const RATE_LIMIT_HINT =
 const NO_SUCH_ADDRESS =
   /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|invalid url|cannot post/i;
 
-/** Throws a provider's failed reply as the shared error, and logs it in one line. */
-export function throwProviderResponseError({ status, payload, rawText }: EgressResult, fallbackMessage: string): never {
-  const words = extractProviderErrorMessage(payload);
+/**
+ * Throws a provider's failed reply as the shared error, and logs it in one line. With what the request was `sentWith`, the
+ * user also reads where a refused key may belong.
+ */
+export function throwProviderResponseError(
+  { status, payload, rawText, retryAfterMs }: EgressResult,
+  fallbackMessage: string,
+  sentWith?: Credentials,
+): never {
+  const reason = extractProviderErrorMessage(payload, rawText);
   const code = inferApiErrorCode(status, payload, rawText);
-  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(words);
+  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
   // Such words don't help. The caller's may say what to change about the address.
-  let message = (!isWrongAddress && words) || fallbackMessage.trim();
-  if (status === 429 && code === 'RATE_LIMITED' && !/稍后|重试|频率|限流/.test(message)) message += RATE_LIMIT_HINT;
+  const words = isWrongAddress ? '' : reason;
+  const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
+  let message = words || fallbackMessage.trim();
+  if (status === 429 && code === 'RATE_LIMITED' && !delay && !/稍后|重试|频率|限流/.test(message))
+    message += RATE_LIMIT_HINT;
 
   const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
-  const error = new ClientApiError(code, message, { status, ...(isWrongAddress && { field: 'baseUrl' }) });
+  const error = new ClientApiError(code, message, {
+    status,
+    words,
+    retryAfterMs: delay,
+    ...(sentWith && adviseOnSite(code, sentWith)),
+    ...(isWrongAddress && { field: 'baseUrl' }),
+  });
   error.providerLogged = true;
   throw error;
 }

@@ -128,10 +128,10 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`, { gap });
 
   const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
-  const headers = bearerHeaders(getProviderSecret(provider.id).trim());
-  const result = await postJsonFromDevice(url, { model, ...body }, headers, { timeoutMs: 60_000 });
+  const key = getProviderSecret(provider.id).trim();
+  const result = await postJsonFromDevice(url, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
   if (!result.ok || reportsFailure(result.payload))
-    throwProviderResponseError(result, failureText(`${name}请求失败`, name, result.status, url));
+    throwProviderResponseError(result, failureText(`${name}请求失败`, name, result.status, url), { address: url, key });
   return result.payload;
 }
 

@@ -14,9 +14,17 @@ const UNFIT =
 export const renewedName = (model: string) =>
   /^deepseek-(chat|reasoner|coder)$/i.test(model) ? 'deepseek-flash' : model;
 
+/** How services call their cheap, their middle and their expensive models. */
+const CLASSES = [
+  /\b(flash|mini|small|turbo|fast|instant|air|haiku|luna)\b/,
+  /\b(medium|sonnet)\b/,
+  /\b(pro|plus|max|large|ultra|opus|fable|terra|sol|astra)\b/,
+];
+const EXPENSIVE = 2;
+
 /**
- * The model that comes closest to the wanted one: the same model under a longer name, else one that is fit for use and
- * shares the most words of its name, and of these the newest. Undefined if there are no models.
+ * The model that comes closest to the wanted one: the same model under a longer name, else one that is fit for use, of its
+ * family and its price, and of these the newest. Undefined if there are no models.
  */
 export function closestModel(wanted: string, models: readonly string[]): string | undefined {
   const name = renewedName(wanted).toLowerCase();
@@ -25,14 +33,28 @@ export function closestModel(wanted: string, models: readonly string[]): string 
 }
 
 /** What speaks for a model, the weightiest first. */
-const rankOf = (model: string, wanted: string): number[] => [
-  Number(model.replace(TRIMMINGS, '') === wanted.replace(TRIMMINGS, '')),
-  Number(!UNFIT.test(model)),
-  likeness(wordsOf(model), wordsOf(wanted)),
-  versionOf(model),
-  // A dated model is switched off sooner than the one that its line's plain name stands for.
-  Number(!/\d{4}/.test(model)),
-];
+function rankOf(model: string, wanted: string): number[] {
+  const [name, wantedName] = [model, wanted].map((each) => each.replace(TRIMMINGS, '')) as [string, string];
+  const isFamily = wordsOf(name)[0] === wordsOf(wantedName)[0];
+  return [
+    Number(name === wantedName),
+    Number(!UNFIT.test(model)),
+    Number(isFamily),
+    Number(costsLike(name, isFamily ? wantedName : '')),
+    // The versions of different families say nothing about which one is better.
+    isFamily ? versionOf(model) : sizeOf(model),
+    likeness(wordsOf(model), wordsOf(wanted)),
+    versionOf(model),
+    // A dated model is switched off sooner than the one that its line's plain name stands for.
+    Number(!/\d{4}/.test(model)),
+  ];
+}
+
+/** Whether a model's name tells the price of the wanted one. If that tells none, any but an expensive model will do. */
+function costsLike(model: string, wanted: string): boolean {
+  const [found, expected] = [model, wanted].map((name) => CLASSES.findIndex((words) => words.test(name)));
+  return expected === -1 ? found !== EXPENSIVE : found === expected;
+}
 
 function compareRanks(a: readonly number[], b: readonly number[]): number {
   const at = a.findIndex((value, index) => value !== b[index]);
@@ -53,3 +75,6 @@ function versionOf(name: string): number {
   const [version = '0'] = /\d+([.-]\d+)?/.exec(name.replace(NO_VERSION, '')) ?? [];
   return Number(version.replace('-', '.'));
 }
+
+/** The billions of parameters in a name such as "gpt-oss-120b"; 0 without them. */
+const sizeOf = (name: string): number => Number(/(\d+)b\b/.exec(name)?.[1] ?? 0);

@@ -104,6 +104,14 @@ test.each<[string, string, string, Answer[], string, number]>([
       '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）',
     1,
   ],
+  [
+    'with a key that belongs elsewhere',
+    'openai-compatible',
+    'tp-1',
+    [refusal(401, 'bad key')],
+    'bad key\n· 这是 小米 MiMo Token Plan 的 Key，要用它自己的接口地址：https://token-plan-cn.xiaomimimo.com/v1',
+    1,
+  ],
   ['twice, told by the first', 'anthropic', 'key', [refusal(403, 'first'), refusal(500, 'second')], 'first', 2],
   ['in a way that another attempt can’t mend', 'anthropic', 'key', [refusal(503, 'busy')], 'busy', 1],
   [

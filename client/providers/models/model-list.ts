@@ -1,5 +1,6 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { adviseOnSite } from '../../base/errors/key-sites.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
@@ -71,10 +72,12 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
       return models;
     }
     const lacksKey = !secret && [401, 403].includes(result.status);
+    const field = fieldToChange(result);
+    const place = field === 'key' && secret ? adviseOnSite('APP_KEY_INVALID', { address: url, key: secret }) : {};
     failure ??= new ClientApiError(
       lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
-      describeFailure(result, url, endpoint, lacksKey),
-      { field: fieldToChange(result) },
+      [describeFailure(result, url, endpoint, lacksKey), place.advice].filter(Boolean).join('\n· '),
+      { field: place.field ?? field },
     );
     // Another address or another header for the key helps only with these statuses.
     if (![401, 403, 404].includes(result.status)) break;
@@ -96,7 +99,7 @@ function describeFailure(
 ): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
-    const words = extractProviderErrorMessage(payload);
+    const words = extractProviderErrorMessage(payload, rawText);
     if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
     if (!lacksKey) return words || `HTTP ${status}`;
     return (

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { adviseOnSite } from './key-sites.ts';
+
+const ZHIPU = 'https://open.bigmodel.cn/api';
+
+test.each<[string, code: string, address: string, key: string, advice: RegExp | null, field?: 'baseUrl']>([
+  [
+    'a plan’s key at the main address',
+    'APP_KEY_INVALID',
+    'https://api.xiaomimimo.com/v1/chat/completions',
+    'tp-1',
+    /小米 MiMo Token Plan 的 Key.*https:\/\/token-plan-cn\.xiaomimimo\.com\/v1$/,
+    'baseUrl',
+  ],
+  [
+    'the same at another service',
+    'APP_KEY_INVALID',
+    'https://relay.test/v1',
+    'sk-sp-1',
+    /阿里百炼 Token Plan/,
+    'baseUrl',
+  ],
+  ['a plan’s key where it belongs', 'APP_KEY_INVALID', 'https://api.minimaxi.com/anthropic', 'sk-cp-1', null],
+  [
+    'a key that may be of the other site',
+    'APP_KEY_INVALID',
+    'https://api.siliconflow.cn/v1',
+    'sk-1',
+    /：https:\S+com\/v1$/,
+  ],
+  ['the reverse', 'APP_KEY_INVALID', 'https://api.siliconflow.com/v1', 'sk-1', /硅基流动：https:\S+cn\/v1$/],
+  ['an empty account, or a plan’s key', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/paas/v4`, '1.a', /Coding Plan：\S+coding/],
+  ['an empty plan', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/coding/paas/v4/chat/completions`, '1.a', null],
+  ['an empty account', 'MINIMAX_QUOTA_EXHAUSTED', 'https://api.siliconflow.cn/v1', 'sk-1', null],
+  ['a service with one address', 'APP_KEY_INVALID', 'https://api.deepseek.com/v1', 'sk-1', null],
+  ['another failure', 'BAD_REQUEST', 'https://api.xiaomimimo.com/v1', 'tp-1', null],
+])('where a key may belong: %s', (_, code, address, key, advice, field) => {
+  const found = adviseOnSite(code, { address, key });
+  expect(found).toEqual(advice ? { advice: expect.stringMatching(advice), ...(field && { field }) } : {});
+  expect(found.advice ?? '').not.toContain(key);
+});
