@@ -29,11 +29,13 @@ function showFailure(failure: unknown, turn: TurnKey) {
 function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: TurnKey) {
   const { successor: model, provider } = failure;
   const { title, message } = getClientErrorPresentation(failure);
-  void alertWithAction(message, title, `换成 ${model}`, () => {
+  // A button has no room for a long name, which the message has anyway.
+  const action = model.length > 24 ? '换成它' : `换成 ${model}`;
+  void alertWithAction(message, title, action, () => {
     const conversation = findConversation(conversationId);
     if (!conversation || !provider) return;
     switchChatModel(conversation, { providerId: provider.id, model });
-    const last = conversation.messages.at(-1);
+    const last = conversation.messages.findLast(({ role }) => role === 'user');
     // The user may have written again meanwhile.
     if (last?.id === messageId) void handleUserInput(last, conversation);
   });

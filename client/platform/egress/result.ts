@@ -1,12 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
-import {
-  extractProviderErrorMessage,
-  getApiErrorText,
-  inferApiErrorCode,
-  retryDelayIn,
-} from '../../base/errors/reply-errors.ts';
-import { parseErrorReply } from '../../base/errors/reply-words.ts';
+import { inferApiErrorCode, retryDelayIn } from '../../base/errors/reply-errors.ts';
+import { extractProviderErrorMessage, getApiErrorText, parseErrorReply } from '../../base/errors/reply-words.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
