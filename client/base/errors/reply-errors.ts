@@ -109,6 +109,20 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
 
+const OTHER_CAUSES: readonly string[] = [
+  'APP_KEY_INVALID',
+  'MINIMAX_QUOTA_EXHAUSTED',
+  'RATE_LIMITED',
+  'REGION_EXCLUDED',
+  'MODEL_NOT_FOUND',
+  'SERVICE_ENDED',
+  'MODEL_DECLINED',
+  'CONTEXT_TOO_LONG',
+];
+
+/** Whether a failure's code names a cause that the form of the request has no part in. */
+export const hasOtherCause = (code: string): boolean => OTHER_CAUSES.includes(code);
+
 /** A code that is a name; else empty. Many services have numbers there, Mistral as a text, and xAI whole sentences. */
 function codeName(payload: any): string {
   const code = typeof payload?.code === 'string' ? cutText(payload.code.trim(), 100) : '';

@@ -1,6 +1,7 @@
 /** Reads why a service has refused a chat request, as far as its words tell. */
 import {
   getApiErrorText,
+  hasOtherCause,
   inferApiErrorCode,
   isPictureRefusal,
   reportsFailure,
@@ -19,17 +20,6 @@ export interface Refusal {
 /** Statuses about keys, money, addresses or haste. */
 const NOT_ABOUT_FORM: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
 
-/** What no other form of the request would change. */
-const OTHER_CAUSES: readonly string[] = [
-  'APP_KEY_INVALID',
-  'MINIMAX_QUOTA_EXHAUSTED',
-  'RATE_LIMITED',
-  'REGION_EXCLUDED',
-  'MODEL_NOT_FOUND',
-  'MODEL_DECLINED',
-  'CONTEXT_TOO_LONG',
-];
-
 /** The refusal in an answer; null if the model has replied, or has failed for a reason that the request has no part in. */
 export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refusal | null {
   if (ok && !reportsFailure(payload)) return null;
@@ -39,7 +29,7 @@ export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refus
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
   if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
-  const isElsewhere = OTHER_CAUSES.includes(cause) || isPictureRefusal(new Error(words));
+  const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words));
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
