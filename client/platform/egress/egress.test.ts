@@ -188,7 +188,11 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
     stream(['data: {"error":{"message":"no streams"}}\n\n']),
     { result: plainReply, requests: 2 },
   ],
-  ['falls silent before the first text', stream([], 'silence'), { result: plainReply, requests: 2 }],
+  [
+    'falls silent before the first text',
+    stream([], 'silence'),
+    { error: { name: 'StreamIdleTimeout' }, requests: 1 },
+  ],
   [
     'breaks off after text',
     stream([text('a')], 'break off'),

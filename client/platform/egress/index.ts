@@ -6,6 +6,7 @@ import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
+import { StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../edition.ts';
 import type { ByokHttpReply } from '../phone/shell.ts';
@@ -57,13 +58,16 @@ export async function requestChatJson(
   } catch (error) {
     // A request isn't repeated after a stop, after a full time-out, or when the new reply would replace text that the
     // user is reading.
-    const isTimeout = error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT';
-    if (isTimeout || isAbortError(error)) throw error;
+    if (isTimeout(error) || isAbortError(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, body, headers, options);
   }
 }
+
+/** Whether a provider has been silent for too long, before its headers or after them. */
+const isTimeout = (error: unknown) =>
+  error instanceof StreamIdleTimeout || (error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT');
 
 /** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
 const ONLY_STREAMS = /only support stream|for non-streaming calls/;
