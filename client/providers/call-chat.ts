@@ -8,7 +8,12 @@ import type { ToolCall } from '../state/records.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
 import { sendAsDemanded } from './chat/demands.ts';
 import { wireFormatOf } from './chat/formats.ts';
-import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
+import {
+  CHAT_TIMEOUT_DEFAULT_MS,
+  CHAT_TIMEOUT_THINKING_MS,
+  patienceWith,
+  resolveOutputTokenLimit,
+} from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
 import { sendWithoutRefusedFields } from './chat/refusals.ts';
 import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
@@ -52,7 +57,8 @@ export async function callChatWriting(
     );
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
-  const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
+  const usualTimeoutMs = options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS;
+  const timeoutMs = patienceWith(target, options.timeoutMs ?? usualTimeoutMs);
   const writeMerged = () => {
     const merged = mergeLeadingSystemMessages(write());
     const roles = merged.map((message) => message.role).join(',');
@@ -102,11 +108,18 @@ export async function requestChat(
   }
 
   const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
-  const { signal, stream, timeoutMs, tools, replyInfo } = options;
+  const { signal, stream, timeoutMs, onProgress, tools, replyInfo } = options;
   const source = `${target.baseUrl}|${target.model}|${Boolean(options.thinking)}`;
   const onDelta = options.onDelta && streamWithOpeningTag(source, target.model, options.onDelta);
   const send = (body: RequestBody) =>
-    requestChatJson(endpoint, body, wire.headers(key), { signal, onDelta, stream, timeoutMs, format: wire });
+    requestChatJson(endpoint, body, wire.headers(key), {
+      signal,
+      onDelta,
+      onProgress,
+      stream,
+      timeoutMs,
+      format: wire,
+    });
 
   const { result, sent } = await sendAsDemanded(write, target, Boolean(options.thinking), (writeFitted) =>
     sendWithoutRefusedFields(() => requestBody(wire, writeFitted(), options, target), target, send, wire),

@@ -56,6 +56,8 @@ export interface ChatCallOptions {
   timeoutMs?: number;
   signal?: AbortSignal | null;
   onDelta?: OnDelta | null;
+  /** Called with each piece of a streamed reply, also with those of a tool call. */
+  onProgress?: (() => void) | undefined;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
   /** Whether the reply may be streamed; false turns streaming off. */

@@ -6,6 +6,7 @@ import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   higherTokenLimit,
+  patienceWith,
 } from '../../providers/chat/limits.ts';
 import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
 import {
@@ -38,6 +39,8 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model'> {
   maxTokens?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
+  /** Called with each piece of the reply, also with those of a tool call. */
+  onProgress?: (() => void) | undefined;
   /**
    * Called when the request is repeated, with the reason. Text streamed so far is void, except for that of an
    * unfinished reply.
@@ -105,8 +108,14 @@ async function send(write: () => RequestMessage[], options: RoleplayCallOptions,
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   try {
     const written = await withChatDeadline(
-      (signal) => callChatWriting(write, { ...request, signal }, model),
-      CHAT_CALL_HARD_DEADLINE_MS,
+      (signal, heard) => {
+        const onProgress = () => {
+          heard();
+          options.onProgress?.();
+        };
+        return callChatWriting(write, { ...request, signal, onProgress }, model);
+      },
+      patienceWith(model, CHAT_CALL_HARD_DEADLINE_MS),
       options.signal,
     );
     const reply = withoutDayMarks(written);
@@ -128,11 +137,11 @@ function chatSamplingOpts(): { temperature?: number; topP?: number } {
 }
 
 /**
- * Runs an operation for at most `ms` milliseconds, then aborts it and rejects. Its stream thus can't write into the
- * next attempt. `failure` gets the minutes and returns the error's message.
+ * Runs an operation until nothing has been heard of it for `ms` milliseconds, then aborts it and rejects. Its stream thus
+ * can't write into the next attempt. `failure` gets the minutes and returns the error's message.
  */
 export async function withChatDeadline<T>(
-  operation: (signal: AbortSignal) => Promise<T>,
+  operation: (signal: AbortSignal, heard: () => void) => Promise<T>,
   ms: number,
   signal?: AbortSignal | null,
   failure = (minutes: number) => `对话请求超过 ${minutes} 分钟没有返回，已停止等待。`,
@@ -142,16 +151,19 @@ export async function withChatDeadline<T>(
   if (signal?.aborted) stop();
   signal?.addEventListener('abort', stop);
 
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const deadline = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => {
-      // A plain `Error` isn't retried by the turn: the user has waited long enough.
-      fail(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
-      stop();
-    }, ms);
-  });
+  const late = Promise.withResolvers<never>();
+  const expire = () => {
+    // A plain `Error` isn't retried by the turn: the user has waited long enough.
+    late.reject(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
+    stop();
+  };
+  let timer = setTimeout(expire, ms);
+  const heard = () => {
+    clearTimeout(timer);
+    timer = setTimeout(expire, ms);
+  };
   try {
-    return await Promise.race([operation(request.signal), deadline]);
+    return await Promise.race([operation(request.signal, heard), late.promise]);
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', stop);

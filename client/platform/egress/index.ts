@@ -27,6 +27,8 @@ interface StreamOptions extends PostOptions {
   format: StreamFormat;
   /** Receives text and reasoning as they arrive. */
   onDelta?: OnDelta | null;
+  /** Called with each piece of the reply, whatever it holds. */
+  onProgress?: (() => void) | undefined;
 }
 
 interface ChatRequestOptions extends StreamOptions {
@@ -98,13 +100,19 @@ async function streamJsonFromDevice(
   url: string,
   body: object,
   headers: Record<string, string>,
-  { format, timeoutMs = 120_000, signal, onDelta }: StreamOptions,
+  { format, timeoutMs = 120_000, signal, onDelta, onProgress }: StreamOptions,
 ): Promise<EgressResult> {
   const post = jsonPost({ ...body, stream: true }, headers);
   const response = await fetchFromDevice(url, post, timeoutMs, signal);
   if (!response.ok || !isEventStream(response)) return readResult(response, timeoutMs);
 
-  const { payload } = await consumeStream(response, format, onDelta, timeoutMs);
+  // The signs of life that some services send in place of a reply are no progress.
+  const readEvent: StreamFormat['readEvent'] = (event) => {
+    const chunks = format.readEvent(event);
+    if (chunks.length > 0) onProgress?.();
+    return chunks;
+  };
+  const { payload } = await consumeStream(response, { ...format, readEvent }, onDelta, timeoutMs);
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
 }
 
