@@ -139,6 +139,7 @@ export async function requestChat(
   const info = {
     ...reply,
     service: wire.returnsThoughts ? serviceOf(target) : '',
+    promptTokens: Number(result.payload.usage?.prompt_tokens) || 0,
     toolsSkipped: Boolean(tools?.length) && !sent.tools,
   };
   if (replyInfo) Object.assign(replyInfo, info);

@@ -40,10 +40,20 @@ export interface ReplyInfo {
   refusal: string;
   /** The service that the reasoning may go back to, by its host; empty when it doesn't go back. */
   service: string;
+  /** The size of the prompt as the service counts it; 0 if it doesn't say. */
+  promptTokens: number;
 }
 
 export function freshReplyInfo(): ReplyInfo {
-  return { toolCalls: [], finishReason: '', toolsSkipped: false, reasoning: '', refusal: '', service: '' };
+  return {
+    toolCalls: [],
+    finishReason: '',
+    toolsSkipped: false,
+    reasoning: '',
+    refusal: '',
+    service: '',
+    promptTokens: 0,
+  };
 }
 
 export interface ChatCallOptions {

@@ -1,5 +1,6 @@
 /** The wire format "chat completions", which most providers, gateways and local model servers speak. */
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
+import { isLocalAddress } from '../../base/gap.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { serviceAt } from '../../../common/services.ts';
@@ -25,6 +26,7 @@ export const openAICompatible: WireFormat = {
     top_p: options.topP,
     max_tokens: options.maxTokens ?? undefined,
     tools: options.tools?.length ? options.tools : undefined,
+    stream_options: isLocalAddress(target.baseUrl) ? { include_usage: true } : undefined,
   }),
   thinkingFields: (thinking, effort, target) => ({
     // DeepSeek thinks unless it is told not to. OpenAI itself refuses that switch.
@@ -50,8 +52,10 @@ export const openAICompatible: WireFormat = {
 
   /** Reads an event by its content, since the events of this format have no names. */
   readEvent(event) {
-    const choice = readPayload(event)?.choices?.[0];
-    if (!choice) return [];
+    const payload = readPayload(event);
+    const choice = payload?.choices?.[0];
+    const promptTokens = Number(payload?.usage?.prompt_tokens) || 0;
+    if (!choice) return promptTokens ? [{ kind: 'usage', promptTokens }] : [];
     const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
     const chunks: StreamChunk[] = [
       ...textChunk('reasoning', reasoning_content ?? reasoning),
@@ -64,7 +68,7 @@ export const openAICompatible: WireFormat = {
     return chunks;
   },
 
-  composeReply({ text, reasoning, refusal, toolCalls, finishReason }) {
+  composeReply({ text, reasoning, refusal, toolCalls, finishReason, promptTokens }) {
     const calls = collectToolCalls(toolCalls);
     return {
       choices: [
@@ -79,6 +83,7 @@ export const openAICompatible: WireFormat = {
           finish_reason: finishReason || (calls.length > 0 ? 'tool_calls' : 'stop'),
         },
       ],
+      ...(promptTokens > 0 && { usage: { prompt_tokens: promptTokens } }),
     };
   },
 

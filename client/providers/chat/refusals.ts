@@ -92,7 +92,7 @@ function asBadRequest(result: EgressResult): EgressResult {
 }
 
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
-const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream_options'];
 
 const COMPLAINT =
   /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|restricted to|非法|不支持/;
@@ -108,7 +108,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   ],
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
-  [/\b(temperature|top_p)\b/, COMPLAINT],
+  [/\b(temperature|top_p|stream_options)\b/, COMPLAINT],
   [/\b(enable_thinking|reasoning|output_config)\b/, COMPLAINT],
 ];
 
