@@ -1,6 +1,6 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { reportsFailure } from '../base/errors/reply-errors.ts';
-import { connectionGap, type Gap } from '../base/gap.ts';
+import { connectionGap, type Gap, isLocalAddress } from '../base/gap.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
@@ -69,8 +69,10 @@ export async function callChatWriting(
     return await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
   } catch (error) {
     // The error names the provider, since later nobody knows which of the user's models was asked.
-    if (error instanceof ClientApiError && target.providerId)
-      error.provider ??= { kind: 'chat', id: target.providerId };
+    if (error instanceof ClientApiError) {
+      if (target.providerId) error.provider ??= { kind: 'chat', id: target.providerId };
+      error.isOwnMachine = isLocalAddress(target.baseUrl);
+    }
     throw error;
   }
 }

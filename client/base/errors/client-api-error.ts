@@ -36,6 +36,8 @@ export class ClientApiError extends Error {
   /** The field in which the user can mend it: the empty one, or the one that was refused. */
   readonly field: Gap | null;
   provider: ProviderRef | undefined;
+  /** Whether the service runs on the user's own machines, where they decide how it is set up. */
+  isOwnMachine = false;
   /** Whether the error has been logged in detail. Error handlers must not log it again. */
   providerLogged = false;
 

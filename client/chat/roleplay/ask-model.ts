@@ -21,6 +21,7 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import { withoutDayMarks } from '../prompt/day-marks.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import type { TurnPhase } from '../turn/trace.ts';
+import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
@@ -106,6 +107,8 @@ async function send(write: () => RequestMessage[], options: RoleplayCallOptions,
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
+  let messages: RequestMessage[] = [];
+  const writeNoted: typeof write = (...given) => (messages = write(...given));
   try {
     const written = await withChatDeadline(
       (signal, heard) => {
@@ -113,7 +116,7 @@ async function send(write: () => RequestMessage[], options: RoleplayCallOptions,
           heard();
           options.onProgress?.();
         };
-        return callChatWriting(write, { ...request, signal, onProgress }, model);
+        return callChatWriting(writeNoted, { ...request, signal, onProgress }, model);
       },
       patienceWith(model, CHAT_CALL_HARD_DEADLINE_MS),
       options.signal,
@@ -124,6 +127,8 @@ async function send(write: () => RequestMessage[], options: RoleplayCallOptions,
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;
+  } finally {
+    checkPromptSize(model, messages, replyInfo.promptTokens);
   }
 }
 

@@ -24,7 +24,7 @@ const OWN_MACHINE_TIMEOUT_MS = 30 * 60_000;
 
 /** How long a service may be silent: as long as usual, or much longer if it runs on the user's own machines. */
 export const patienceWith = ({ baseUrl }: { baseUrl: string }, usualMs: number): number =>
-  isLocalAddress(baseUrl.trim()) ? Math.max(usualMs, OWN_MACHINE_TIMEOUT_MS) : usualMs;
+  isLocalAddress(baseUrl) ? Math.max(usualMs, OWN_MACHINE_TIMEOUT_MS) : usualMs;
 
 /**
  * The lowest limit that leaves room for the thinking budget in a model's name, such as "-thinking-8000". Some gateways
