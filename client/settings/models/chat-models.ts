@@ -1,4 +1,5 @@
 /** The models of the open chat provider: those the user has configured, and those that the provider offers. */
+import { isLocalAddress } from '../../base/gap.ts';
 import { fetchModelList } from '../../providers/models/model-list.ts';
 import { chatModelKey } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -71,7 +72,8 @@ export function startChatModels(card: HTMLElement) {
 
 const note = (text: string) => html`<p class="cpc-models-empty">${text}</p>`;
 
-function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown {
+function configuredModels(provider: ProviderProfile): unknown {
+  const { id, selectedModels = [] } = provider;
   if (selectedModels.length === 0) return note('还没有已配置模型，从下方可选模型里点「＋」加入。');
   return repeat(
     selectedModels,
@@ -84,7 +86,7 @@ function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown
           type="button"
           class="btn btn-plain btn-sm cpc-test-model"
           data-cpc-model=${model}
-          @click=${({ currentTarget }: Event) => testModel(currentTarget as HTMLButtonElement, id, model)}
+          @click=${({ currentTarget }: Event) => testModel(currentTarget as HTMLButtonElement, provider, model)}
           >检测</button
         >
         <button
@@ -155,8 +157,9 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
     }
   });
 
-const testModel = (button: HTMLButtonElement, id: string, model: string) =>
-  askByButton(button, '测试中…', 'chat', id, async (provider) => {
+const testModel = (button: HTMLButtonElement, { id, baseUrl }: ProviderProfile, model: string) =>
+  // A model on the user's own machine may read for minutes.
+  askByButton(button, isLocalAddress(baseUrl) ? '正在读设定…' : '测试中…', 'chat', id, async (provider) => {
     const { title, text } = await testChatModel(provider, model);
     return () => void showCustomAlert(text, title, { plain: true });
   });
