@@ -1,6 +1,6 @@
 /** The wire format "chat completions", which most providers, gateways and local model servers speak. */
-import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { isLocalAddress } from '../../base/gap.ts';
+import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
 import { serviceAt } from '../../../common/services.ts';

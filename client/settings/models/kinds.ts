@@ -1,9 +1,9 @@
 /** The five kinds of models. All differences between them are in this table. */
 import { ADDRESSES } from '../../../common/services.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';
-import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { asrTarget } from '../../providers/speech/input.ts';
 import { ttsGap } from '../../providers/speech/output-settings.ts';
