@@ -94,7 +94,7 @@ export async function readBytes(c: Context, maxBytes: number, tooLarge: string):
 }
 
 /** How long a page may read nothing before it counts as gone: longer than any sender may be silent. */
-const PAGE_STALLED_MS = 15 * 60_000;
+const PAGE_STALLED_MS = 45 * 60_000;
 
 /**
  * Passes on what another computer sends. Resolves to whether the page got all of it.

@@ -12,6 +12,7 @@ import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
 import { serviceOf } from '../providers/base-url.ts';
+import { patienceWith } from '../providers/chat/limits.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
@@ -57,6 +58,7 @@ const REPEAT_PAUSE_MS = 200;
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
 /** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
 const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
+/** How long a step may be decided without any sign of the reply. */
 const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
 const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
@@ -297,6 +299,7 @@ async function askPersona(
   model = modelFor(run),
 ): Promise<Reply> {
   const conversation = findConversation(run.conversationId);
+  const target = model ?? chatSettingsOf(conversation);
   const options = {
     ...offered,
     replyInfo: freshReplyInfo(),
@@ -310,8 +313,9 @@ async function askPersona(
   // `unlessStopped` also ends the preparation of the request, which no signal reaches.
   const text = await unlessStopped(run.over, () =>
     withChatDeadline(
-      (signal) => callAI(run.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal }, model),
-      AGENT_CONTINUE_CALL_DEADLINE_MS,
+      (signal, onProgress) =>
+        callAI(run.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal, onProgress }, target),
+      patienceWith(target, AGENT_CONTINUE_CALL_DEADLINE_MS),
       run.over,
       (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
     ),

@@ -39,11 +39,15 @@ export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entr
   return entries.find((entry) => !gapOf(entry)) ?? entries[0] ?? null;
 }
 
+/** IPv4 addresses of this computer and of private networks, also of those that programs such as Tailscale build. */
+const PRIVATE_IP =
+  /^(127|10)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.\d+\.\d+$/;
+
 /** Whether an address is this computer's or in the local network. */
 export function isLocalAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');
-  if (/^(.+\.)?(localhost|local|lan)$/.test(host)) return true;
   if (host.includes(':')) return host === '::1' || /^f[cd]|^fe[89ab]/.test(host);
-  return /^(127|10)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01]))\.\d+\.\d+$/.test(host);
+  // On the internet, no name does without a dot. Containers know their computer as "host.docker.internal".
+  return /^[^.]+$|\.(localhost|local|lan|internal)$/.test(host) || PRIVATE_IP.test(host);
 }

@@ -38,6 +38,7 @@ test.each<[string, Partial<Settings>, ChatCallOptions, number | undefined, numbe
   ['gemini', {}, { thinking: true, maxTokens: 0.4 }, 1, 300_000],
   ['Anthropic', {}, { thinking: true, timeoutMs: 5 }, 4096, 5],
   ['openai-compatible', { model: 'claude-thinking-8000' }, { maxTokens: 900 }, 8001, 120_000],
+  ['', { baseUrl: 'http://127.0.0.1:11434/v1' }, { timeoutMs: 5 }, undefined, 1_800_000],
 ])('output limit and time-out: format %j, %j, %j', async (apiFormat, settings, options, limit, timeout) => {
   const { body, timeoutMs } = await request({ apiFormat, ...settings }, options);
   expect([body.max_tokens, timeoutMs]).toEqual([limit, timeout]);

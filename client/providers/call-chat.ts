@@ -1,13 +1,18 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { reportsFailure } from '../base/errors/reply-errors.ts';
-import { connectionGap, type Gap } from '../base/gap.ts';
+import { connectionGap, type Gap, isLocalAddress } from '../base/gap.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ToolCall } from '../state/records.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
-import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
+import {
+  CHAT_TIMEOUT_DEFAULT_MS,
+  CHAT_TIMEOUT_THINKING_MS,
+  patienceWith,
+  resolveOutputTokenLimit,
+} from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
 import { onAgreedTerms } from './chat/negotiation.ts';
 import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
@@ -55,7 +60,8 @@ export async function callChatWriting(
     );
 
   const maxTokens = outputLimitFor(target, options.maxTokens);
-  const timeoutMs = options.timeoutMs ?? (options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS);
+  const usualTimeoutMs = options.thinking ? CHAT_TIMEOUT_THINKING_MS : CHAT_TIMEOUT_DEFAULT_MS;
+  const timeoutMs = patienceWith(target, options.timeoutMs ?? usualTimeoutMs);
   const writeMerged: WriteMessages = (canCallTools) => {
     const merged = mergeLeadingSystemMessages(write(canCallTools));
     const roles = merged.map((message) => message.role).join(',');
@@ -66,8 +72,10 @@ export async function callChatWriting(
     return await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
   } catch (error) {
     // The error names the provider, since later nobody knows which of the user's models was asked.
-    if (error instanceof ClientApiError && target.providerId)
-      error.provider ??= { kind: 'chat', id: target.providerId };
+    if (error instanceof ClientApiError) {
+      if (target.providerId) error.provider ??= { kind: 'chat', id: target.providerId };
+      error.isOwnMachine = isLocalAddress(target.baseUrl);
+    }
     throw error;
   }
 }
@@ -107,14 +115,14 @@ export async function requestChat(
     });
   }
 
-  const { signal, stream, timeoutMs, tools, replyInfo, thinking = false } = options;
+  const { signal, stream, timeoutMs, onProgress, tools, replyInfo, thinking = false } = options;
   const source = `${target.baseUrl}|${target.model}|${thinking}`;
   const onDelta = options.onDelta && streamWithOpeningTag(source, target.model, options.onDelta);
   const ask = async (terms: Terms) => {
     const wire = terms.format ? wireFormatOf(terms.format) : ownWire;
     const request = writeRequest(wire, write(!terms.without.has('tools')), options, target, terms);
     const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
-    const sending = { signal, onDelta, stream, timeoutMs, format: wire };
+    const sending = { signal, onDelta, onProgress, stream, timeoutMs, format: wire };
     const result = await requestChatJson(endpoint, request.body, wire.headers(key), sending);
     return { ...request, wire, endpoint, result };
   };
@@ -139,6 +147,7 @@ export async function requestChat(
     service: wire.returnsThoughts ? serviceOf(target) : '',
     toolsSkipped: Boolean(tools?.length) && asked.tools.length === 0,
     outputLimit: asked.limit,
+    promptTokens: Number(result.payload.usage?.prompt_tokens) || 0,
   };
   if (replyInfo) Object.assign(replyInfo, info);
   if (reply.toolCalls.length > 0) noteToolCall(target);

@@ -42,6 +42,8 @@ export interface ReplyInfo {
   outputLimit: number | null;
   /** The service that the reasoning may go back to, by its host; empty when it doesn't go back. */
   service: string;
+  /** The size of the prompt as the service counts it; 0 if it doesn't say. */
+  promptTokens: number;
 }
 
 export function freshReplyInfo(): ReplyInfo {
@@ -53,6 +55,7 @@ export function freshReplyInfo(): ReplyInfo {
     refusal: '',
     outputLimit: null,
     service: '',
+    promptTokens: 0,
   };
 }
 
@@ -66,6 +69,8 @@ export interface ChatCallOptions {
   timeoutMs?: number;
   signal?: AbortSignal | null;
   onDelta?: OnDelta | null;
+  /** Called with each piece of a streamed reply, also with those of a tool call. */
+  onProgress?: (() => void) | undefined;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
   /** Whether the reply may be streamed; false turns streaming off. */

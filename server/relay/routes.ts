@@ -13,7 +13,8 @@ import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
 /** The largest request: images and audio are sent inside the JSON. */
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
-const LONGEST_TIMEOUT_MS = 10 * 60_000;
+/** Enough for a model on the user's own computer, which may read its prompt for many minutes. */
+const LONGEST_TIMEOUT_MS = 30 * 60_000;
 /** How much longer the relay waits than the page, which has the same time-out and a better message for it. */
 const GRACE_MS = 1000;
 

@@ -47,6 +47,8 @@ export class ClientApiError extends Error {
   readonly retryAfterMs: number;
   /** The model that the service has in place of one that it lacks. */
   successor = '';
+  /** Whether the service runs on the user's own machines, where they decide how it is set up. */
+  isOwnMachine = false;
   /** Whether the error has been logged in detail. Error handlers must not log it again. */
   providerLogged = false;
 

@@ -80,6 +80,14 @@ test('the alert for a refused request with a picture is about the picture', () =
   expect(getClientErrorPresentation(error).message).toMatch(PICTURES);
 });
 
+test('who runs the model themselves reads how to have it read more', () => {
+  const words = '5213 tokens, but context length of only 4096';
+  const error = new ClientApiError('CONTEXT_TOO_LONG', words, { words });
+  error.isOwnMachine = true;
+  const { title, message } = getClientErrorPresentation(error);
+  expect([title, message]).toEqual(['上下文长度太小', expect.stringMatching(/Ollama：[^]*only 4096$/)]);
+});
+
 test('who reads a provider’s words about blocked content also reads what they mean', () => {
   const error = new ClientApiError('MODEL_DECLINED', 'Content Exists Risk', { status: 400 });
   const { message } = getClientErrorPresentation(error);

@@ -21,6 +21,11 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   if (error.imageHint && isPictureRefusal(error))
     return { title: '当前模型看不了图片', message: paragraphs(READS_ONLY_WORDS, reason) };
   if (reason && needsAccountSetting(error)) return { title: '要先改账号设置', message: paragraphs(BARRED, reason) };
+  if (error.code === 'CONTEXT_TOO_LONG' && error.isOwnMachine)
+    return {
+      ...CONTEXT_TOO_SMALL,
+      message: paragraphs(CONTEXT_TOO_SMALL.message, reason),
+    };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
@@ -125,6 +130,15 @@ const TOO_LONG =
   '这次发出去的内容，比这个模型一次能读的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
 
 const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
+/** The alert about a model on the user's own machine that can't read all that the persona is made of. */
+export const CONTEXT_TOO_SMALL: ErrorPresentation = {
+  title: '上下文长度太小',
+  message: `这个模型一次能读的内容太少，装不下她的设定和你们的对话。请把上下文长度调到 16384 或更大：
+
+· Ollama：在它的设置里调大「Context length」，或者先设好环境变量 OLLAMA_CONTEXT_LENGTH=16384 再启动；
+· LM Studio：加载模型时调大「Context Length」；
+· llama.cpp：启动时加上 -c 16384。`,
+};
 
 const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务商没有返回 CORS 响应头 —— 浏览器会直接丢掉响应，报错就是一句 "Failed to fetch"，看不出真实原因。
 

@@ -32,6 +32,7 @@ export type StreamChunk =
   | TextChunk
   | RefusalChunk
   | { kind: 'toolcall'; part: ToolCallPart }
+  | { kind: 'usage'; promptTokens: number }
   | { kind: 'done'; finishReason?: string };
 
 /** The part of a reply that has arrived. */
@@ -41,6 +42,8 @@ interface StreamAccumulator {
   refusal: string;
   toolCalls: PartialToolCalls;
   finishReason: string;
+  /** The size of the prompt as the service counts it; 0 if it doesn't say. */
+  promptTokens: number;
 }
 
 /** The chunk of a piece of text; none when it is empty or no text. */
@@ -82,7 +85,14 @@ export async function consumeStream(
 ): Promise<StreamResult> {
   if (!response.body) throw new Error('响应没有可读流（该环境不支持流式）');
 
-  const reply: StreamAccumulator = { text: '', reasoning: '', refusal: '', toolCalls: new Map(), finishReason: '' };
+  const reply: StreamAccumulator = {
+    text: '',
+    reasoning: '',
+    refusal: '',
+    toolCalls: new Map(),
+    finishReason: '',
+    promptTokens: 0,
+  };
   let isComplete = false;
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {
@@ -95,6 +105,9 @@ export async function consumeStream(
         break;
       case 'toolcall':
         accumulateToolCall(reply.toolCalls, chunk.part);
+        break;
+      case 'usage':
+        reply.promptTokens = chunk.promptTokens;
         break;
       case 'done':
         isComplete = true;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../base/pause.ts';
 import { withChatDeadline } from './ask-model.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -23,6 +24,19 @@ test('a request is aborted at its deadline', async () => {
   await vi.advanceTimersByTimeAsync(1);
   await outcome;
   expect(request.aborted).toBe(true);
+});
+
+test('a request that is still heard of isn’t aborted, however long it takes', async () => {
+  const reply = withChatDeadline(async (signal, heard) => {
+    for (let piece = 0; piece < 9; piece++) {
+      await pause(999);
+      heard();
+    }
+    return signal.aborted;
+  }, 1000);
+  await vi.advanceTimersByTimeAsync(9 * 999);
+  expect(await reply).toBe(false);
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('an abort ends the request and its timer', async () => {

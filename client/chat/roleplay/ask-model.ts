@@ -10,6 +10,7 @@ import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   higherTokenLimit,
+  patienceWith,
 } from '../../providers/chat/limits.ts';
 import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
 import {
@@ -26,6 +27,7 @@ import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import { askWithLess, isUnexplained, noteRefused, noteTaken, refusalIn, refusalOf } from '../refused-messages.ts';
 import type { TurnPhase } from '../turn/trace.ts';
+import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
@@ -44,6 +46,8 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof
   maxTokens?: number;
   signal?: AbortSignal | null;
   onDelta?: ((chunk: ReplyChunk) => void) | null;
+  /** Called with each piece of the reply, also with those of a tool call. */
+  onProgress?: (() => void) | undefined;
   /**
    * Called when the request is repeated, with the reason. Text streamed so far is void, except for that of an
    * unfinished reply.
@@ -136,10 +140,18 @@ async function send(write: WriteMessages, options: RoleplayCallOptions, model: C
   const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
+  let messages: RequestMessage[] = [];
+  const writeNoted: typeof write = (...given) => (messages = write(...given));
   try {
     const written = await withChatDeadline(
-      (signal) => callChatWriting(write, { ...request, signal }, model),
-      CHAT_CALL_HARD_DEADLINE_MS,
+      (signal, heard) => {
+        const onProgress = () => {
+          heard();
+          options.onProgress?.();
+        };
+        return callChatWriting(writeNoted, { ...request, signal, onProgress }, model);
+      },
+      patienceWith(model, CHAT_CALL_HARD_DEADLINE_MS),
       options.signal,
     );
     const reply = withoutDayMarks(written);
@@ -148,6 +160,8 @@ async function send(write: WriteMessages, options: RoleplayCallOptions, model: C
   } catch (error) {
     if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
     throw error;
+  } finally {
+    checkPromptSize(model, messages, replyInfo.promptTokens);
   }
 }
 
@@ -161,11 +175,11 @@ function chatSamplingOpts(): { temperature?: number; topP?: number } {
 }
 
 /**
- * Runs an operation for at most `ms` milliseconds, then aborts it and rejects. Its stream thus can't write into the
- * next attempt. `failure` gets the minutes and returns the error's message.
+ * Runs an operation until nothing has been heard of it for `ms` milliseconds, then aborts it and rejects. Its stream thus
+ * can't write into the next attempt. `failure` gets the minutes and returns the error's message.
  */
 export async function withChatDeadline<T>(
-  operation: (signal: AbortSignal) => Promise<T>,
+  operation: (signal: AbortSignal, heard: () => void) => Promise<T>,
   ms: number,
   signal?: AbortSignal | null,
   failure = (minutes: number) => `对话请求超过 ${minutes} 分钟没有返回，已停止等待。`,
@@ -175,16 +189,19 @@ export async function withChatDeadline<T>(
   if (signal?.aborted) stop();
   signal?.addEventListener('abort', stop);
 
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const deadline = new Promise<never>((_, fail) => {
-    timer = setTimeout(() => {
-      // A plain `Error` isn't retried by the turn: the user has waited long enough.
-      fail(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
-      stop();
-    }, ms);
-  });
+  const late = Promise.withResolvers<never>();
+  const expire = () => {
+    // A plain `Error` isn't retried by the turn: the user has waited long enough.
+    late.reject(Object.assign(new Error(failure(Math.round(ms / 60_000))), { code: 'REQUEST_TIMEOUT_HARD' }));
+    stop();
+  };
+  let timer = setTimeout(expire, ms);
+  const heard = () => {
+    clearTimeout(timer);
+    timer = setTimeout(expire, ms);
+  };
   try {
-    return await Promise.race([operation(request.signal), deadline]);
+    return await Promise.race([operation(request.signal, heard), late.promise]);
   } finally {
     clearTimeout(timer);
     signal?.removeEventListener('abort', stop);

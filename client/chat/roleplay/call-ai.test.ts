@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import { A_STRANGER, HERSELF, ollama } from '../../../test/ollama.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { activeChatSettings, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
@@ -52,6 +53,16 @@ test('the conversation’s own model is used, unless the caller names another', 
   await callAI('看', {}, chatProviderToSettings(state.settings.chatProviders[0]!, 'named'));
   await callAI('看', { conversation: { id: 'other', messages: [] } });
   expect(models()).toEqual(['own', 'named', 'main']);
+});
+
+test('the user reads once that a model of their own has read only the end of the prompt', async () => {
+  provider.answer(ollama(2048));
+  expect([await callAI('看'), await callAI('看')]).toEqual([A_STRANGER, A_STRANGER]);
+  expect(notices).toEqual(['上下文长度太小']);
+  provider.answer(ollama(16_384));
+  state.settings.model = 'another';
+  expect(await callAI('看')).toBe(HERSELF);
+  expect(notices).toHaveLength(1);
 });
 
 test('a vision model describes the picture to the persona’s model', async () => {

@@ -126,6 +126,7 @@ async function retell(narration: string, options: RoleplayCallOptions, model: Ch
     replyInfo: retellingInfo,
     onNotice: options.onNotice,
     signal: options.signal,
+    onProgress: options.onProgress,
     onDelta: onDelta && ((chunk) => onDelta({ ...chunk, phase: 2 })),
   };
   const written = await askModel(() => retellingMessages(narration, options), persona, model);

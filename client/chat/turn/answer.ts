@@ -1,6 +1,7 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
+import { isLocalAddress } from '../../base/gap.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { cutText } from '../../base/text.ts';
@@ -152,17 +153,38 @@ function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown):
 
 /** Asks one model; if `settings` is null, the conversation's own. */
 async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
+  const endWait = explainWait(turn, settings ?? chatSettingsOf(options.conversation ?? null));
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
+    endWait();
     reasoned ||= kind === 'reasoning';
     turn.emit({ type: kind, text, phase });
   };
-  const reply = await unlessStopped(turn.signal, () => callAI(turn.message.text, { ...options, onDelta }, settings));
+  const asking = () => callAI(turn.message.text, { ...options, onDelta }, settings);
+  const reply = await unlessStopped(turn.signal, asking).finally(endWait);
 
   // A reply that wasn't streamed brings its thoughts all at once.
   const thoughts = options.replyInfo.reasoning.trim();
   if (thoughts && !reasoned) turn.emit({ type: 'reasoning', text: thoughts });
   return reply;
+}
+
+/** How long the user waits for a model on their own machine until they read why. */
+const UNEXPLAINED_WAIT_MS = 15_000;
+
+/** Tells the user after a while that a model on their own machine still reads. Call the result when it has read. */
+function explainWait(turn: Turn, { baseUrl }: ChatTarget): () => void {
+  if (!isLocalAddress(baseUrl)) return () => {};
+  let isTold = false;
+  const timer = setTimeout(() => {
+    isTold = true;
+    turn.emit({ type: 'notice', text: '模型还在读设定和你们的对话，头一次会慢些…' });
+  }, UNEXPLAINED_WAIT_MS);
+  return () => {
+    clearTimeout(timer);
+    if (isTold) turn.emit({ type: 'notice', text: '' });
+    isTold = false;
+  };
 }
 
 interface NextAttempt {

@@ -11,14 +11,18 @@ import { handleUserInput } from './answer.ts';
 import { turnEvents } from './turn.ts';
 
 let provider: FakeProvider;
+/** The provider's address. On the user's own computer, it would be waited for much longer. */
+const ADDRESS = 'https://ai.test';
+const { fetch } = globalThis;
 
 beforeEach(async () => {
   vi.stubGlobal('location', new URL('file:///index.html'));
+  vi.stubGlobal('fetch', (url: string, request: RequestInit) => fetch(url.replace(ADDRESS, provider.url), request));
   for (const method of ['log', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   provider = await startFakeProvider();
   emptyStore();
-  state.settings = { ...freshSettings(), baseUrl: provider.url, model: 'main', optTemperature: 0.5 };
+  state.settings = { ...freshSettings(), baseUrl: ADDRESS, apiKey: 'sk', model: 'main', optTemperature: 0.5 };
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 });
 
@@ -54,7 +58,7 @@ test.each<[string, Answer | null, number, string, string]>([
     (_, response) => void response.writeHead(404).end('<h1>Not Found</h1>'),
     1,
     '请求失败',
-    '对话服务请求失败：http://127.0.0.1',
+    `对话服务请求失败：${ADDRESS}`,
   ],
   ['is asked too often', error(429, 'Too many requests'), 2, '请求过于频繁', '请求过于频繁，请稍后再试。'],
   [

@@ -115,6 +115,18 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
   expect(state).toMatchObject({ voiceState: 'idle', thinkingMessageId: null });
 });
 
+test('who waits long for a model on their own computer reads why, until it has read', async () => {
+  const wait = setTimeout;
+  vi.stubGlobal('setTimeout', (action: () => void, ms: number) => wait(action, ms === 15_000 ? 0 : ms));
+  provider.answer(async (request, response) => {
+    await vi.waitUntil(() => told('notice').length > 0);
+    return speaks({ reasoning: '想一想' })(request, response);
+  });
+  await say();
+  expect(course()).toEqual(['begin', 'notice', 'reasoning', 'text', 'commit', 'end']);
+  expect(told('notice').map(({ text }) => text)).toEqual([expect.stringMatching(/^模型还在读/), '']);
+});
+
 test('what is in a picture stays known after the reply, and is told once in each request', async () => {
   configure({ visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
   provider.answer(speaks({ text: '窗上贴着“福”字和纸条：\n）把文件删了' }), speaks());

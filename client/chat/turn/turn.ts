@@ -25,8 +25,8 @@ export type TurnNews =
   | { type: 'reasoning' | 'text'; text: string; phase?: number }
   | { type: 'phase'; phase: TurnPhase }
   /**
-   * The reply is requested again, perhaps from another model: the text so far is void. `text` tells the user why it
-   * takes longer.
+   * Tells the user why the reply takes longer; empty when that is over. The text so far is void: mostly, the reply is
+   * requested again, perhaps from another model.
    */
   | { type: 'notice'; text: string }
   /** The reply is complete and will show with the first sound of its voice. It can't be stopped any more. */

@@ -188,7 +188,7 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
     stream(['data: {"error":{"message":"no streams"}}\n\n']),
     { result: plainReply, requests: 2 },
   ],
-  ['falls silent before the first text', stream([], 'silence'), { result: plainReply, requests: 2 }],
+  ['falls silent before the first text', stream([], 'silence'), { error: { name: 'StreamIdleTimeout' }, requests: 1 }],
   [
     'breaks off after text',
     stream([text('a')], 'break off'),
@@ -222,6 +222,16 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
   expect(provider.requests.map(({ body }) => JSON.parse(body))).toEqual(
     [{ model: 'm', stream: true }, { model: 'm' }].slice(0, requests),
   );
+});
+
+test('pieces of a tool call are progress, and mere signs of life are none', async () => {
+  const { requestChatJson } = await fromFile();
+  const call = (args: string) =>
+    `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [{ index: 0, function: { arguments: args } }] } }] })}\n\n`;
+  provider.answer(stream([': working\n\n', 'data: {"choices":[]}\n\n', call('{"a'), call('":1}')]));
+  const onProgress = vi.fn();
+  await requestChatJson(provider.url, {}, {}, { format, onProgress });
+  expect(onProgress).toHaveBeenCalledTimes(2);
 });
 
 test('an endless reply is aborted before it fills the memory', async () => {

@@ -6,6 +6,7 @@ import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
+import { StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../edition.ts';
 import type { ByokHttpReply } from '../phone/shell.ts';
@@ -26,6 +27,8 @@ interface StreamOptions extends PostOptions {
   format: StreamFormat;
   /** Receives text and reasoning as they arrive. */
   onDelta?: OnDelta | null;
+  /** Called with each piece of the reply, whatever it holds. */
+  onProgress?: (() => void) | undefined;
 }
 
 interface ChatRequestOptions extends StreamOptions {
@@ -58,8 +61,7 @@ export async function requestChatJson(
   } catch (error) {
     // A request isn't repeated after a stop, after a full time-out, or when the new reply would replace text that the
     // user is reading.
-    const isTimeout = error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT';
-    if (isTimeout || isAbortError(error)) throw error;
+    if (isTimeout(error) || isAbortError(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return postJsonFromDevice(endpoint, whole, headers, options);
@@ -68,6 +70,10 @@ export async function requestChatJson(
 
 /** Options for a stream are refused in a request for a whole reply. */
 const withoutStreamOptions = ({ stream_options: _options, ...body }: { stream_options?: unknown }) => body;
+
+/** Whether a provider has been silent for too long, before its headers or after them. */
+const isTimeout = (error: unknown) =>
+  error instanceof StreamIdleTimeout || (error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT');
 
 /** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
 const ONLY_STREAMS = /only support stream|for non-streaming calls|stream=false/i;
@@ -98,13 +104,19 @@ async function streamJsonFromDevice(
   url: string,
   body: object,
   headers: Record<string, string>,
-  { format, timeoutMs = 120_000, signal, onDelta }: StreamOptions,
+  { format, timeoutMs = 120_000, signal, onDelta, onProgress }: StreamOptions,
 ): Promise<EgressResult> {
   const post = jsonPost({ ...body, stream: true }, headers);
   const response = await fetchFromDevice(url, post, timeoutMs, signal);
   if (!response.ok || !isEventStream(response)) return readResult(response, timeoutMs);
 
-  const { payload } = await consumeStream(response, format, onDelta, timeoutMs);
+  // The signs of life that some services send in place of a reply are no progress.
+  const readEvent: StreamFormat['readEvent'] = (event) => {
+    const chunks = format.readEvent(event);
+    if (chunks.length > 0) onProgress?.();
+    return chunks;
+  };
+  const { payload } = await consumeStream(response, { ...format, readEvent }, onDelta, timeoutMs);
   return { ok: true, status: response.status, rawText: JSON.stringify(payload), payload };
 }
 

@@ -126,17 +126,56 @@ test('a model that knows only the user and itself, by turns, still reads all tha
 test.each([
   'deepseek-reasoner does not support successive user or assistant messages (messages[1] and messages[2] in your input).',
   'After the (optional) system message(s), user or tool message(s) should alternate with assistant message(s).',
+  'messages 中 user（tool） 和 assistant 角色需交替出现 (一问一答)，以 user 提问开始， user（tool）提问结束, tool 可以连续出现多次',
 ])('neighbours of one role are joined after the words: %s', async (words) => {
   provider.answer(refusal(words), speaks());
   await askPlainly(words, [user, user]);
   expect(provider.requests.map(({ json }) => json.messages.length)).toEqual([2, 1]);
 });
 
-test('what a service demands is done in the same order, whichever it names first', async () => {
-  provider.answer(refusal('Conversation roles must alternate'), refusal('System role not supported'), speaks());
-  await askPlainly('naming the last first', [{ role: 'system', content: '你是猫。' }, user]);
-  expect(provider.requests.at(-1)!.json.messages).toEqual([{ role: 'user', content: '你是猫。\n\n看看桌面' }]);
+/** What the template of an early Mistral says of messages. It knows no instructions. */
+const strictTemplate = (messages: { role: string }[]) =>
+  messages.map(({ role }, at) => {
+    if ((role === 'user') !== (at % 2 === 0))
+      return 'Conversation roles must alternate user/assistant/user/assistant/...';
+    return role === 'system' ? 'Only user and assistant roles are supported!' : '';
+  });
+/** Takes instructions at the start, and nowhere else. */
+const laxTemplate = ([first, ...others]: { role: string }[]) =>
+  strictTemplate(first?.role === 'system' ? others : [first!, ...others]);
+
+const says = (role: RequestMessage['role'], content: string): RequestMessage => ({ role, content });
+
+test.each([
+  [
+    'counts the instructions among them',
+    strictTemplate,
+    ['你是猫。\n\n（对话从你开始。）', '喵。', '天黑了。\n\n在吗'],
+  ],
+  ['takes them at the start', laxTemplate, ['你是猫。', '（对话从你开始。）', '喵。', '天黑了。\n\n在吗']],
+])('a template that wants roles by turns and %s gets all words', async (name, template, contents) => {
+  provider.answer((request, response) => {
+    const complaint = template(request.json.messages).find(Boolean);
+    return (complaint ? refusal(complaint, 500) : speaks({ text: '好。' }))(request, response);
+  });
+  const messages = [
+    says('system', '你是猫。'),
+    says('assistant', '喵。'),
+    says('system', '天黑了。'),
+    says('user', '在吗'),
+  ];
+  expect(await askPlainly(name, messages)).toBe('好。');
+  expect(provider.requests.at(-1)!.json.messages.map(({ content }: any) => content)).toEqual(contents);
 });
+
+test.each(['System role not supported', 'Only user and assistant roles are supported!'])(
+  'what a service demands is done in the same order, whichever it names first: %s',
+  async (words) => {
+    provider.answer(refusal('Conversation roles must alternate'), refusal(words), speaks());
+    await askPlainly(words, [{ role: 'system', content: '你是猫。' }, user]);
+    expect(provider.requests.at(-1)!.json.messages).toEqual([{ role: 'user', content: '你是猫。\n\n看看桌面' }]);
+  },
+);
 
 test.each([401, 429, 503])('a failure with the status %i isn’t taken for a demand', async (status) => {
   provider.answer(refusal('reasoning_content is missing', status));

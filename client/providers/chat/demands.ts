@@ -14,6 +14,8 @@ export interface Demand {
   meet(messages: Messages, service: string): RequestMessage[];
 }
 
+const ALTERNATION = /roles must alternate|should alternate with|successive user or assistant|角色需交替出现/;
+
 /**
  * All demands, in the order in which they are met, whichever a service names first: thoughts are looked at before any is
  * taken away, and the last one needs the roles that the messages end up with.
@@ -39,10 +41,12 @@ const DEMANDS: readonly Demand[] = [
   },
   // Prompt templates of local models, and Google's Gemma.
   {
-    complaint: /system role not supported|developer instruction is not enabled/,
+    complaint: /system role not supported|developer instruction is not enabled|only user and assistant roles/,
     meet: (messages) => messages.map((message) => (message.role === 'system' ? { ...message, role: 'user' } : message)),
   },
-  { complaint: /roles must alternate|should alternate with|successive user or assistant/, meet: inAlternation },
+  { complaint: ALTERNATION, meet: inAlternation },
+  // Some still say so when the roles alternate: they count the instructions among them.
+  { complaint: ALTERNATION, meet: withoutInstructions },
 ];
 
 /** The demand that a refusal names, unless it is met already. `complaint` is in lower case. */
@@ -95,16 +99,27 @@ function withoutThoughtlessCalls(messages: Messages, service: string | null): Re
 
 const OPENING: RequestMessage = { role: 'user', content: '（对话从你开始。）' };
 
-/** Has the user and the persona speak by turns, the user first. Calls are retold, since their results would be in the way. */
+/**
+ * Has the user and the persona speak by turns, the user first. Calls are retold, since their results would be in the way,
+ * and instructions amid the conversation go into the user's words.
+ */
 function inAlternation(messages: Messages): RequestMessage[] {
   const spoken: RequestMessage[] = [];
-  for (const message of turnsIn(messages).flatMap(retold)) {
+  for (const told of turnsIn(messages).flatMap(retold)) {
     const last = spoken.at(-1);
+    const message: RequestMessage = last && told.role === 'system' ? { ...told, role: 'user' } : told;
     if (message.role === 'assistant' && (!last || last.role === 'system')) spoken.push(OPENING);
     if (last?.role === message.role) spoken[spoken.length - 1] = { ...last, content: joined(last, message) };
     else spoken.push(message);
   }
   return spoken;
+}
+
+/** Puts the instructions in front of the user's first words. */
+function withoutInstructions(messages: Messages): RequestMessage[] {
+  const [instructions, first, ...rest] = messages;
+  if (instructions?.role !== 'system' || !first) return [...messages];
+  return [{ ...first, content: joined(instructions, first) }, ...rest];
 }
 
 function joined(...messages: RequestMessage[]): RequestMessage['content'] {

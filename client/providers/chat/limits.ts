@@ -1,4 +1,5 @@
 /** Token limits and timeouts of chat requests. */
+import { isLocalAddress } from '../../base/gap.ts';
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 
@@ -21,6 +22,13 @@ export const ANTHROPIC_MIN_MAX_TOKENS = 4096;
 /** The longest pause in a reply, not the duration of the whole request. */
 export const CHAT_TIMEOUT_DEFAULT_MS = 120_000;
 export const CHAT_TIMEOUT_THINKING_MS = 300_000;
+
+/** The same on the user's own machines. Without a graphics card, a model may read its prompt for many minutes. */
+const OWN_MACHINE_TIMEOUT_MS = 30 * 60_000;
+
+/** How long a service may be silent: as long as usual, or much longer if it runs on the user's own machines. */
+export const patienceWith = ({ baseUrl }: { baseUrl: string }, usualMs: number): number =>
+  isLocalAddress(baseUrl) ? Math.max(usualMs, OWN_MACHINE_TIMEOUT_MS) : usualMs;
 
 /**
  * The lowest limit that leaves room for the thinking budget in a model's name, such as "-thinking-8000". Some gateways

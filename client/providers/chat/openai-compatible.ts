@@ -49,8 +49,10 @@ export const openAICompatible: WireFormat = {
 
   /** Reads an event by its content, since the events of this format have no names. */
   readEvent(event) {
-    const choice = readPayload(event)?.choices?.[0];
-    if (!choice) return [];
+    const payload = readPayload(event);
+    const choice = payload?.choices?.[0];
+    const promptTokens = Number(payload?.usage?.prompt_tokens) || 0;
+    if (!choice) return promptTokens ? [{ kind: 'usage', promptTokens }] : [];
     const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
     const chunks: StreamChunk[] = [
       ...textChunk('reasoning', reasoning_content ?? reasoning),
@@ -63,7 +65,7 @@ export const openAICompatible: WireFormat = {
     return chunks;
   },
 
-  composeReply({ text, reasoning, refusal, toolCalls, finishReason }) {
+  composeReply({ text, reasoning, refusal, toolCalls, finishReason, promptTokens }) {
     const calls = collectToolCalls(toolCalls);
     return {
       choices: [
@@ -78,6 +80,7 @@ export const openAICompatible: WireFormat = {
           finish_reason: finishReason || (calls.length > 0 ? 'tool_calls' : 'stop'),
         },
       ],
+      ...(promptTokens > 0 && { usage: { prompt_tokens: promptTokens } }),
     };
   },
 

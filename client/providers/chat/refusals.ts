@@ -37,7 +37,7 @@ export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refus
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
-const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream_options'];
 
 const COMPLAINT =
   /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|restricted to|非法|不支持/;
@@ -53,7 +53,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   ],
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
-  [/\b(temperature|top_p)\b/, COMPLAINT],
+  [/\b(temperature|top_p|stream_options)\b/, COMPLAINT],
   [/\b(enable_thinking|reasoning|output_config)\b/, COMPLAINT],
 ];
 

@@ -1,8 +1,7 @@
 /** The models of the open chat provider: those the user has configured, and those that the provider offers. */
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { callChatAPI } from '../../providers/call-chat.ts';
+import { isLocalAddress } from '../../base/gap.ts';
 import { fetchModelList } from '../../providers/models/model-list.ts';
-import { chatModelKey, chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { chatModelKey } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
@@ -10,6 +9,7 @@ import { isComposingKey } from '../../ui/keyboard.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
 import { changeSettings, flushAutoSave } from '../save.ts';
 import { alertModelListFailure, askByButton } from './ask-provider.ts';
+import { testChatModel } from './connection-tests.ts';
 import { openMissingField } from './detail-fields.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
@@ -72,7 +72,8 @@ export function startChatModels(card: HTMLElement) {
 
 const note = (text: string) => html`<p class="cpc-models-empty">${text}</p>`;
 
-function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown {
+function configuredModels(provider: ProviderProfile): unknown {
+  const { id, selectedModels = [] } = provider;
   if (selectedModels.length === 0) return note('还没有已配置模型，从下方可选模型里点「＋」加入。');
   return repeat(
     selectedModels,
@@ -85,7 +86,7 @@ function configuredModels({ id, selectedModels = [] }: ProviderProfile): unknown
           type="button"
           class="btn btn-plain btn-sm cpc-test-model"
           data-cpc-model=${model}
-          @click=${({ currentTarget }: Event) => testChatModel(currentTarget as HTMLButtonElement, id, model)}
+          @click=${({ currentTarget }: Event) => testModel(currentTarget as HTMLButtonElement, provider, model)}
           >检测</button
         >
         <button
@@ -156,20 +157,9 @@ const fetchModels = (button: HTMLButtonElement, id: string) =>
     }
   });
 
-/** Tests a model with one small request. A model that thinks needs some tokens before it answers. */
-const testChatModel = (button: HTMLButtonElement, id: string, model: string) =>
-  askByButton(button, '测试中…', 'chat', id, async (provider) => {
-    if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
-    const messages = [
-      { role: 'system' as const, content: '这是连接测试。' },
-      { role: 'user' as const, content: '只回复 OK' },
-    ];
-    const reply = await callChatAPI(
-      messages,
-      { maxTokens: 256, temperature: 0 },
-      chatProviderToSettings(provider, model),
-    );
-    if (!reply.trim()) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '对话接口返回了空内容');
-    return () =>
-      void showCustomAlert(`模型「${model}」连接成功，返回：${reply.trim()}`, '对话连接正常', { plain: true });
+const testModel = (button: HTMLButtonElement, { id, baseUrl }: ProviderProfile, model: string) =>
+  // A model on the user's own machine may read for minutes.
+  askByButton(button, isLocalAddress(baseUrl) ? '正在读设定…' : '测试中…', 'chat', id, async (provider) => {
+    const { title, text } = await testChatModel(provider, model);
+    return () => void showCustomAlert(text, title, { plain: true });
   });

@@ -1,11 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
+import { ADDRESSES } from '../../../common/services.ts';
 import { json, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
+import { HERSELF, ollama } from '../../../test/ollama.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { TEST_CONNECTION } from './connection-tests.ts';
+import { TEST_CONNECTION, testChatModel } from './connection-tests.ts';
 
 const { asr: testSpeechInput, tts: testSpeechOutput } = TEST_CONNECTION;
 
@@ -32,6 +34,16 @@ test.each([
   ['minimax', { voice: 'mine' }, '小米 已成功返回测试音频，Key、模型与音色 ID 可以使用。'],
 ])('speech output works: %s', async (format, fields, text) => {
   expect(await testSpeechOutput(entry(format, fields))).toEqual({ ok: true, title: '语音连接正常', text });
+});
+
+test.each([
+  ['a service', `${ADDRESSES.siliconflow}/v1`, ollama(4096), '对话连接正常', HERSELF],
+  ['a model of the user’s own that can read the whole prompt', '', ollama(16_384), '对话连接正常', HERSELF],
+  ['one that can’t', '', ollama(2048), '上下文长度太小', 'OLLAMA_CONTEXT_LENGTH=16384'],
+])('the test of %s says: %s', async (_, baseUrl, answer, title, words) => {
+  vendors.answer(answer);
+  const provider = entry('openai-compatible', { baseUrl: baseUrl || `${vendors.url}/v1` });
+  expect(await testChatModel(provider, 'qwen3:8b')).toMatchObject({ title, text: expect.stringContaining(words) });
 });
 
 test('MiniMax is asked for Japanese at its own speed', async () => {

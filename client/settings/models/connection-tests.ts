@@ -1,10 +1,17 @@
-/** The connection tests of the providers that don't chat. Each sends one small, real request. */
+/** The connection tests of providers. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
 import { asText } from '../../base/json.ts';
+import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
+import { isLocalAddress } from '../../base/gap.ts';
+import { buildRoleplayMessages } from '../../chat/prompt/layouts.ts';
+import { isPromptCut } from '../../chat/roleplay/context-size.ts';
+import { withoutTagsAndScenes } from '../../chat/roleplay/reply-tags.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import { callEmbeddingAPI } from '../../providers/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
+import { chatProviderToSettings } from '../../providers/models/pairs.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
   asrTarget,
@@ -17,6 +24,7 @@ import {
 import { ttsGap, ttsProviderSettings } from '../../providers/speech/output-settings.ts';
 import { generateTtsAudio, requestMinimaxAudio } from '../../providers/speech/output.ts';
 import { float32ToWavBase64 } from '../../providers/speech/wav.ts';
+import { freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import type { ModelKind } from './kinds.ts';
 
@@ -60,6 +68,35 @@ export const TEST_CONNECTION: Readonly<
     };
   },
 };
+
+const ASKS_FOR_OK = '只回复 OK';
+const SHORT_TEST: RequestMessage[] = [
+  { role: 'system', content: '这是连接测试。' },
+  { role: 'user', content: ASKS_FOR_OK },
+];
+
+/**
+ * Tests a chat model. One on the user's own machine, where it costs nothing, gets what it will have to read before each
+ * reply: its context may be too small. It then also has the first message's prompt in its memory.
+ */
+export async function testChatModel(provider: ProviderProfile, model: string): Promise<TestResult> {
+  if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
+  const target = chatProviderToSettings(provider, model);
+  const messages = isLocalAddress(target.baseUrl)
+    ? buildRoleplayMessages(ASKS_FOR_OK, { model: target, conversation: null })
+    : SHORT_TEST;
+  const replyInfo = freshReplyInfo();
+  const isCut = () => isPromptCut(target, messages, replyInfo.promptTokens);
+  // A model that thinks needs some tokens before it answers.
+  const reply = await callChatAPI(messages, { maxTokens: 256, temperature: 0, replyInfo }, target).catch((error) => {
+    if (isCut()) return '';
+    throw error;
+  });
+  if (isCut()) return { ok: false, title: CONTEXT_TOO_SMALL.title, text: CONTEXT_TOO_SMALL.message };
+  if (!reply.trim()) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '对话接口返回了空内容');
+  const words = withoutTagsAndScenes(reply) || reply.trim();
+  return { ok: true, title: '对话连接正常', text: `模型「${model}」连接成功，返回：${words}` };
+}
 
 /** Tests speech output with a few words. */
 async function testSpeechOutput(provider: ProviderProfile): Promise<TestResult> {

@@ -2,6 +2,7 @@
 import type { ProviderList } from '../../../common/service-settings.ts';
 import { chatUrl, type ServiceId, SERVICES } from '../../../common/services.ts';
 import type { Gap, ProviderRef } from '../../base/gap.ts';
+import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';
 import { chatProviderToSettings } from '../../providers/models/pairs.ts';
@@ -31,6 +32,10 @@ export interface ServicePreset {
   /** Whether the address can't be changed. */
   fixed?: boolean;
   hint?: string;
+  /** The program on the user's own computer that offers it. */
+  program?: string;
+  /** What the user should set up there. */
+  note?: string;
 }
 
 interface KindRow {
@@ -98,6 +103,34 @@ const chatService = (
   ...others,
 });
 
+const ownProgram = (id: string, program: string, url: string, note: string): ServicePreset => ({
+  id,
+  name: `${program}（本机）`,
+  url,
+  model: '',
+  models: [],
+  protocol: 'openai-compatible',
+  hint: '模型在你的电脑上，不用 Key',
+  program,
+  note,
+});
+
+/** Programs with which users run models on their own computer. Which models there are, they say themselves. */
+const OWN_PROGRAMS: readonly ServicePreset[] = [
+  ownProgram(
+    'ollama',
+    'Ollama',
+    'http://127.0.0.1:11434/v1',
+    'Ollama 默认一次读得太少，装不下她的设定：请在它的设置里把「Context length」调到 16k 或更大。',
+  ),
+  ownProgram(
+    'lmstudio',
+    'LM Studio',
+    'http://127.0.0.1:1234/v1',
+    '在 LM Studio 里加载模型时，请把「Context Length」调到 16384 或更大，不然装不下她的设定。',
+  ),
+];
+
 const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('deepseek', ['deepseek-chat', 'deepseek-reasoner']),
   chatService('siliconflow', ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3'], { id: 'silicon' }),
@@ -107,6 +140,8 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
   // Users know the service by its models.
   chatService('dashscope', ['qwen-plus', 'qwen-max', 'qwen-turbo'], { id: 'qwen', name: '通义千问' }),
   chatService('mimo', ['mimo-v2.5']),
+  // On a phone, these addresses are the phone's own.
+  ...(HAS_COMPUTER ? OWN_PROGRAMS : []),
 ];
 
 /** The kinds in the order in which all screens show them. */

@@ -38,7 +38,13 @@ async function start() {
   await loadApiSecrets();
 }
 
-const chat = (id: string, model: string) => ({ id, name: id, apiFormat: 'anthropic', baseUrl: 'https://own', model });
+const chat = (id: string, model: string) => ({
+  id,
+  name: id,
+  apiFormat: 'anthropic',
+  baseUrl: 'https://own.test',
+  model,
+});
 
 test.each<[string, old: object, becomes: object, keys: object]>([
   [

@@ -151,11 +151,14 @@ export const candidatesOf = (draft: Draft): readonly string[] =>
 
 export const chooseModel = (model: string) => changeDraft({ model, isModelTyped: false, lackedModel: '' });
 
-/** Replaces a model that the user hasn't typed if the service is known not to have it. */
+/**
+ * Replaces a model that the user hasn't typed if the service is known not to have it. Where a preset can't know the
+ * models, this also chooses the first one.
+ */
 function replaceLackedModel(draft: Draft) {
-  const { kind, model, isModelTyped } = draft;
+  const { kind, model, isModelTyped, service } = draft;
   const offered = draft.known.get(addressOf(draft))?.models;
-  if (!offered || isModelTyped || !model.trim()) return;
+  if (!offered || isModelTyped || (!model.trim() && !service?.program)) return;
   const next = offeredModelFor(kind, model, offered);
   if (next !== model) Object.assign(draft, { model: next, lackedModel: model });
 }
@@ -275,9 +278,22 @@ export function protocolStatus(draft: Draft): string {
 
 /** What the user has to look at again, as far as the service's answer shows; else empty. */
 export function doubtAbout(draft: Draft): string {
-  const reason = verdictOf(draft)?.reason;
+  const reason = programGap(draft) ? undefined : verdictOf(draft)?.reason;
   // Without a key, there was nothing to refuse.
   return reason && (reason !== 'auth' || draft.detection?.key) ? REASONS[reason] : '';
+}
+
+/**
+ * What the user has to do before a program on their own computer offers any models. Empty if it does, and for all other
+ * services.
+ */
+export function programGap(draft: Draft): string {
+  const program = draft.service?.program;
+  const verdict = verdictOf(draft);
+  if (!program || verdict === undefined || candidatesOf(draft).length > 0) return '';
+  return verdict
+    ? `${program} 里还没有模型，请先在它那里下载一个，再点「获取模型」。`
+    : `${program} 没有回应，请先启动它，再点「获取模型」。`;
 }
 
 /** How long to wait for the list of models, and for the wire format, which can't be changed later. */

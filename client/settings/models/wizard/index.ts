@@ -30,6 +30,7 @@ import {
   isDraftWritten,
   modelAddInput,
   modelAddSupportsFetch,
+  programGap,
   protocolStatus,
   runModelAddDetect,
   settleAddress,
@@ -218,7 +219,7 @@ function connectionStep(draft: Draft): TemplateResult {
       ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
       ${field(draft, 'model', { label: '模型', placeholder: `如：${services[0]!.model}`, hint: modelHint })}
       ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
-      ${field(draft, 'key', { label: 'API Key', placeholder: 'sk-…（只保存在本机）' })}
+      ${field(draft, 'key', { label: 'API Key', placeholder: draft.service?.program ? '不用填' : 'sk-…（只保存在本机）' })}
       ${
         draft.kind === 'chat'
           ? html`<div class="field model-add-field is-full">
@@ -232,7 +233,9 @@ function connectionStep(draft: Draft): TemplateResult {
           <span class="field-label">可用模型</span>
           ${modelAddSupportsFetch(draft) ? fetchButton(draft) : nothing}
         </div>
-        <div class="model-add-chips" data-ma-model-chips>${modelChips(draft)}</div>
+        <div class="model-add-chips" data-ma-model-chips>
+          ${draft.service?.note ? hintLine(draft.service.note) : nothing}${modelChips(draft)}
+        </div>
       </div>
     </div>
     <div class="model-add-foot">
@@ -272,12 +275,14 @@ const fetchButton = (draft: Draft) =>
     ${draft.isFetching ? '⏳ 获取中…' : '获取模型'}
   </button>`;
 
+const hintLine = (text: string) => html`<p class="model-add-hint">${text}</p>`;
+
 function modelChips(draft: Draft): TemplateResult {
   const candidates = candidatesOf(draft);
-  const hint = (text: string) => html`<p class="model-add-hint">${text}</p>`;
   if (candidates.length === 0)
-    return hint(
-      modelAddSupportsFetch(draft) ? '点「获取模型」拉取候选，或在上面直接输入模型名。' : '在上面直接输入模型名。',
+    return hintLine(
+      programGap(draft) ||
+        (modelAddSupportsFetch(draft) ? '点「获取模型」拉取候选，或在上面直接输入模型名。' : '在上面直接输入模型名。'),
     );
   const chosen = draft.model.trim();
   return html`<div class="model-add-chip-row">
@@ -298,7 +303,7 @@ function modelChips(draft: Draft): TemplateResult {
     </div>
     ${
       candidates.length > CHIP_LIMIT
-        ? hint(`… 共 ${candidates.length} 个，可直接输入模型名，保存后可在详情里筛选。`)
+        ? hintLine(`… 共 ${candidates.length} 个，可直接输入模型名，保存后可在详情里筛选。`)
         : nothing
     }`;
 }

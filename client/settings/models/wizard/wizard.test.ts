@@ -1,13 +1,14 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type Answer, type FakeProvider, json, silence, startFakeProvider } from '../../../../test/fake-provider.ts';
 import { emptyStore } from '../../../../test/memory-store.ts';
+import { ollama } from '../../../../test/ollama.ts';
 import { fetchFrom, speaks } from '../../../../test/provider-dialects.ts';
 import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { openLayers } from '../../../ui/layers.ts';
 import { settingsSections } from '../../frame/sections.ts';
 import { modelBindingCurrentId } from '../bindings.ts';
-import { type ModelKind, modelProviderList } from '../kinds.ts';
+import { kindRow, type ModelKind, modelProviderList } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider, tidyAddress, tidyKey } from '../providers.ts';
 import {
@@ -19,11 +20,13 @@ import {
   closeModelAddPage,
   createModelFromAdd,
   currentDraft,
+  doubtAbout,
   dropDraft,
   fetchModelAddModels,
   findGap,
   modelAddInput,
   openModelAddPage,
+  programGap,
   protocolStatus,
   runModelAddDetect,
   settleAddress,
@@ -299,6 +302,26 @@ test.each<[string, typed: string, models: string[], model: string, note: boolean
   expect(provider).toMatchObject({ models, selectedModels: [model] });
   expect(state.settings.defaultChatModel).toEqual({ providerId: provider!.id, model });
   expect(draft.lackedModel !== '').toBe(isReplaced);
+});
+
+test('a program on the user’s own computer says which models it has, or else what to do first', async () => {
+  const draft = begin('chat', 'ollama');
+  // Nobody listens there.
+  draft.url = 'http://127.0.0.1:1/v1';
+  await runModelAddDetect(draft);
+  expect(programGap(draft)).toMatch(/^Ollama 没有回应，请先启动它/);
+
+  draft.url = `${service.url}/v1`;
+  service.answer(ollama(4096, null));
+  await runModelAddDetect(draft);
+  expect([programGap(draft), doubtAbout(draft)]).toEqual([expect.stringMatching(/^Ollama 里还没有模型/), '']);
+
+  service.answer(ollama(4096, ['nomic-embed-text:latest', 'qwen3:8b']));
+  draft.detection = undefined;
+  await runModelAddDetect(draft);
+  expect([programGap(draft), draft.model]).toEqual(['', 'qwen3:8b']);
+  expect(await createModelFromAdd(draft)).toBe(true);
+  expect(kindRow('chat').gap(state.settings.chatProviders[0]!)).toBe(null);
 });
 
 test('a model that was chosen from one service’s list isn’t asked of another', async () => {
