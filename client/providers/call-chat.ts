@@ -1,17 +1,15 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { reportsFailure } from '../base/errors/reply-errors.ts';
 import { connectionGap, type Gap } from '../base/gap.ts';
-import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
-import type { ToolCall } from '../state/records.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
 import { sendAsDemanded } from './chat/demands.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import { CHAT_TIMEOUT_DEFAULT_MS, CHAT_TIMEOUT_THINKING_MS, resolveOutputTokenLimit } from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
 import { sendWithoutRefusedFields } from './chat/refusals.ts';
-import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
+import { extractTextContent, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
 import { detectThinkingVendor, mapThinkingEffort } from './chat/thinking.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { RequestBody, WireFormat } from './chat/wire-format.ts';
@@ -118,11 +116,6 @@ export async function requestChat(
   const { content, ...reply } = wire.readReply(result.payload);
   // OpenAI ends a refusal like any other reply.
   if (reply.refusal) reply.finishReason = 'refusal';
-  // Some gateways send a call twice, which must run once.
-  reply.toolCalls = uniqueBy(reply.toolCalls, (call) =>
-    call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
-  );
-  if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
   const info = {
     ...reply,
     service: wire.returnsThoughts ? serviceOf(target) : '',
@@ -134,7 +127,7 @@ export async function requestChat(
     extractTextContent(content),
     reachedOutputLimit(reply.finishReason) && !reply.reasoning,
   );
-  return normalizeChatReply(text, info);
+  return normalizeChatReply(text, replyInfo ?? info, tools);
 }
 
 export function requestBody(
@@ -146,10 +139,4 @@ export function requestBody(
   const thinking = Boolean(options.thinking);
   const effort = thinking ? mapThinkingEffort(options.thinkingEffort, detectThinkingVendor(target)) : null;
   return { ...wire.buildBody(messages, options, target), ...wire.thinkingFields(thinking, effort, target) };
-}
-
-/** Marks the last call of a reply that was cut off: it may lack its arguments, and must not run without them. */
-function invalidateLastCall(calls: readonly ToolCall[]) {
-  const last = calls.at(-1);
-  if (last && Object.keys(last.args).length === 0) last.badArgs = true;
 }
