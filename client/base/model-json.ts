@@ -8,7 +8,7 @@ import { parseJson } from './json.ts';
  */
 export function parseModelJson(text: string): any {
   const json = text.trim();
-  return parseJson(json) ?? (isWhole(json) ? parseJson(mended(json)) : null);
+  return parseJson(json) ?? (isWhole(json) ? (parseJson(withEscapedBreaks(json)) ?? parseJson(mended(json))) : null);
 }
 
 const STRING_OR_BRACKET = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[[\]{}]/gs;
@@ -32,6 +32,10 @@ export function leadingJson(text: string): string {
 const CLOSED_VALUE = /(?:["'”’`\d[{]|true|false|null|none)[\s,\]}]*$/i;
 
 const isWhole = (json: string) => json !== '' && leadingJson(json) === json && CLOSED_VALUE.test(json);
+
+/** The most usual slip: line breaks and tabs within a text. */
+const withEscapedBreaks = (json: string) =>
+  json.replace(STRING_OR_BRACKET, (part) => part.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1)));
 
 /** The text as valid JSON; empty when that is impossible, or would cost any of its content. */
 function mended(json: string): string {

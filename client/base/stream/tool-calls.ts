@@ -5,7 +5,13 @@ export interface ToolCallPart {
   index?: number;
   id?: string;
   type?: 'function';
-  function?: { name?: string; arguments?: string };
+  function?: { name?: string; arguments?: unknown };
+}
+
+/** The arguments of a call as JSON text. Some gateways send them as a value. */
+export function argumentsText(given: unknown): string {
+  const args = given ?? '';
+  return typeof args === 'string' ? args : JSON.stringify(args);
 }
 
 /** A collected call in the chat shape. */
@@ -43,11 +49,11 @@ export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart |
     calls.newest = index;
     calls.highest = Math.max(index, calls.highest ?? 0);
   }
-  const { name, arguments: args } = part.function ?? {};
+  const { name } = part.function ?? {};
   if (part.id) call.id = part.id;
   // The name comes in pieces, or whole with each piece of the arguments.
   if (name) call.name = name.startsWith(call.name) ? name : call.name + name;
-  call.args += args || '';
+  call.args += argumentsText(part.function?.arguments);
 }
 
 /**
@@ -69,7 +75,8 @@ function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
  * before any arguments, the name may still be the rest of this call's.
  */
 function beginsAnother(call: PartialToolCall, part: ToolCallPart, hasIndex: boolean): boolean {
-  const { name, arguments: args = '' } = part.function ?? {};
+  const name = part.function?.name;
+  const args = argumentsText(part.function?.arguments);
   const hasNewId = Boolean(part.id && call.id && part.id !== call.id);
   if (!name) return false;
   if (!call.args) return hasNewId && !hasIndex;

@@ -86,6 +86,15 @@ export function stripReplyTags(text: string, isUnfinished = false): string {
   return (visible + text.slice(from)).trim();
 }
 
+/** The reply with all its tags in the usual brackets, as plug-ins look for them. */
+export const inUsualBrackets = (text: string): string =>
+  findReplyTags(text)
+    .filter(({ start, isWhole }) => isWhole && text[start] !== '[')
+    .reduceRight(
+      (rest, { name, content, start, end }) => `${rest.slice(0, start)}[${name}:${content}]${rest.slice(end)}`,
+      text,
+    );
+
 const SCENE = /<scene>[^<\r\n]*<\/scene>/gi;
 
 export const withoutTagsAndScenes = (text: string, isUnfinished = false): string =>

@@ -58,7 +58,7 @@ const MAX_OBJECTS = 20;
 
 /** The first JSON object that has any of the lists. It may stand among other words or within another object. */
 function extractJsonFromText(reply: string): Record<string, unknown> | null {
-  for (const { index } of [...reply.matchAll(/\{\s*"/g)].slice(0, MAX_OBJECTS)) {
+  for (const { index } of [...reply.matchAll(/\{\s*["'“]/g)].slice(0, MAX_OBJECTS)) {
     const value: unknown = parseModelJson(leadingObject(reply.slice(index)));
     if (isRecord(value) && MEMORY_KINDS.some((kind) => Array.isArray(value[kind]))) return value;
   }

@@ -1,6 +1,7 @@
 /** Makes out what a model means by its tool calls, in whatever form they come. */
 import { newId } from '../../base/ids.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
+import { argumentsText } from '../../base/stream/tool-calls.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { FunctionTool } from '../types.ts';
@@ -8,8 +9,7 @@ import { fittedArguments, mendedArguments } from './arguments.ts';
 
 /** A call as the agent takes it. Providers send the arguments as JSON text or as a value. */
 export function toToolCall(id: unknown, name: unknown, rawArgs: unknown): ToolCall {
-  const given = rawArgs ?? '';
-  const raw = typeof given === 'string' ? given : JSON.stringify(given);
+  const raw = argumentsText(rawArgs);
   const args = parseJson(raw || '{}');
   const badArgs = !isRecord(args);
   return { id: String(id ?? ''), name: String(name ?? ''), args: badArgs ? {} : args, badArgs, raw };

@@ -7,7 +7,7 @@
 export const CODE = '(?<code>```[^]*?(?:```|$)|`[^`\\n]+`)';
 
 /** <|im_end|>, <|start|>assistant, <|channel|>final, </s> */
-const MARK = String.raw`<(?:[|｜][\w▁]+[|｜]?|\w+\||\/(?:s|tool_calls?|function_calls?)|eos|(?:start|end)_of_turn)>(?:\s*(?:assistant|model|final|commentary)(?=\s|<|$))?`;
+const MARK = String.raw`<(?:[|｜][\w▁]+[|｜]?|\w+\||\/s|eos|(?:start|end)_of_turn)>(?:\s*(?:assistant|model|final|commentary)(?=\s|<|$))?`;
 const SOMEONE_ELSE = String.raw`<(?:\|(?:im_)?start(?:_header_id)?\||start_of_turn|\|turn)>\s*(?:user|system|tool)\b|<[|｜](?:user|observation)[|｜]>`;
 const MARKS = new RegExp(
   [
@@ -28,6 +28,7 @@ export const withoutMarks = (text: string): string =>
 
 const UNFINISHED = [
   // Any tag or mark, and what belongs to it
+  String.raw`\[\/?[a-z_]*\]?`,
   String.raw`<(?:[a-z/][\w▁:/|｜]*>?|\s*[|｜][^<>]{0,60}>?|\s*)`,
   String.raw`<[^<>]{0,20}\b(?:invoke|function)\b[^<>]*`,
   String.raw`<\|(?:start|channel)\|>[^<]*|<(?:\|im_start\||start_of_turn|\|turn|\|channel)>\s*\w*`,

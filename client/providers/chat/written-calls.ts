@@ -18,6 +18,8 @@ const END_TOKEN = String.raw`<(?:[|｜](?:\/tool_call|tool[_▁]calls?[\w▁]*en
 const FORMS = [
   // <tool_call>{…}</tool_call>, <function_calls>…</function_calls>, <function=save_file>…</function>
   String.raw`<(?<element>${PREFIX}(?:tool_?calls?(?=\s*>)|function_?calls?(?=\s*>)|(?:invoke|function)(?=\s*=|\s+name\s*=)))[^<>]*>[^]*?(?:<\/\k<element>\s*>|$)`,
+  // What is left of a call: of one that the server has read, or one whose text has ended it too early
+  String.raw`(?:<\/${PREFIX}(?:tool_?calls?|function_?calls?|invoke|function|parameter|arg_value)\s*>\s*)+`,
   // <|tool_call_begin|>functions.save_file:0<|tool_call_argument_begin|>{…}<|tool_call_end|>
   String.raw`<[|｜](?:tool[_▁]calls?[\w▁]*|python_tag)[|｜]?>[^]*?(?:(?:\s*${END_TOKEN})+|$)`,
   // <|channel|>commentary to=functions.save_file <|constrain|>json<|message|>{…}<|call|>
@@ -28,7 +30,6 @@ const FORMS = [
   String.raw`(?<bare>(?<![^\n])[^\S\n]*\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?"name"\s*:\s*"[\w.-]+"\s*,\s*"(?:arguments|parameters)"[^]*$)`,
 ];
 const MARKUP = new RegExp([CODE, ...FORMS].join('|'), 'gi');
-const QUOTATION_MARK = /["'“‘「『]$/;
 
 interface Section {
   /** The reply's text since the section before this one. */
@@ -38,18 +39,25 @@ interface Section {
   isBare: boolean;
 }
 
-/** The parts of a text that look like calls. Those in code or in quotation marks are only talked about. */
+/**
+ * The parts of a text that look like calls. Those in code, in quotation marks and in brackets, as in a file that a tag
+ * saves, are only text.
+ */
 function* sectionsIn(text: string): Generator<Section> {
   let from = 0;
+  let read = 0;
+  let openBrackets = 0;
   for (const { 0: section, index, groups } of text.matchAll(MARKUP)) {
-    const before = text.slice(from, index);
-    if (groups!.code || QUOTATION_MARK.test(before)) continue;
-    from = index + section.length;
-    yield { before, text: section, end: from, isBare: Boolean(groups!.bare) };
+    for (const [bracket] of text.slice(read, index).matchAll(/[[\]［］【】]/g))
+      openBrackets = Math.max(0, openBrackets + ('[［【'.includes(bracket) ? 1 : -1));
+    read = index + section.length;
+    if (groups!.code || openBrackets > 0 || /["'“‘「『]/.test(text[index - 1] ?? '')) continue;
+    yield { before: text.slice(from, index), text: section, end: read, isBare: Boolean(groups!.bare) };
+    from = read;
   }
 }
 
-/** The words that are certain in a reply that is still arriving. */
+/** A reply that is still arriving, without its calls. Which of them are meant shows only at the end. */
 export function withoutWrittenCalls(text: string): string {
   const sections = [...sectionsIn(text)];
   return sections.map(({ before }) => before).join('') + text.slice(sections.at(-1)?.end ?? 0);
@@ -71,24 +79,30 @@ export function separateCalls(text: string, tools: readonly FunctionTool[]): { w
     if (isMeant) calls.push(...found);
     from = section.end;
   }
-  return { words: words + text.slice(from), calls };
+  return { words: words + text.slice(from), calls: certain(calls) };
 }
 
 /** The calls of offered tools with which a text ends. */
 export function callsAtEnd(text: string, tools: readonly FunctionTool[]): ToolCall[] {
-  const sections = [...sectionsIn(text.trimEnd())];
-  if (sections.at(-1)?.end !== text.trimEnd().length) return [];
-  const last = sections.slice(
-    Math.max(
-      0,
-      sections.findLastIndex(({ before }) => before.trim() !== ''),
-    ),
-  );
-  return last.flatMap((section) => callsIn(section.text)).filter(({ name }) => offeredTool(name, tools));
+  const ending = text.trimEnd();
+  const sections = [...sectionsIn(ending)];
+  if (sections.at(-1)?.end !== ending.length) return [];
+  const first = sections.findLastIndex(({ before }) => before.trim() !== '');
+  const calls = sections.slice(Math.max(0, first)).flatMap((section) => callsIn(section.text));
+  return certain(calls).filter(({ name }) => offeredTool(name, tools));
 }
 
 /** Arguments that can't be run: what the model has written of them isn't whole. */
 const BROKEN = '{';
+const whole = (json: string) => (leadingJson(json) === json ? json : BROKEN);
+
+/** What follows half a call may be part of it, such as a file about calls. It must not run, either. */
+function certain(calls: readonly ToolCall[]): ToolCall[] {
+  const broken = calls.findIndex(({ raw }) => raw === BROKEN);
+  return calls.map((call, at) =>
+    broken < 0 || at <= broken ? call : { ...call, args: {}, badArgs: true, raw: BROKEN },
+  );
+}
 
 const written = (text: string, name: unknown, args: unknown): ToolCall => ({
   ...toToolCall('', name || 'unknown', args),
@@ -96,16 +110,18 @@ const written = (text: string, name: unknown, args: unknown): ToolCall => ({
 });
 
 function callsIn(section: string): ToolCall[] {
+  if (section.startsWith('</')) return [];
   const elements = [INVOCATION, NAMED_CALL].flatMap((form) => [...section.matchAll(form)]);
-  if (elements.length > 0)
+  // An element within JSON is part of a text.
+  if (elements.length > 0 && elements[0]!.index < section.search(/\{|$/))
     return elements.map(({ 0: text, groups }) =>
-      written(text, groups!.name, argumentsIn(groups!.body!, groups!.end !== '')),
+      written(text, groups!.name, argumentsIn(groups!.body!.trim(), groups!.end !== '')),
     );
   const objects = [...objectsIn(section)];
   if (objects.length === 0) return [written(section, nameBefore(section), BROKEN)];
   return objects.map(({ before, json }) => {
     const name = nameBefore(before);
-    return name ? written(before + json, name, json) : callInJson(json);
+    return name ? written(before + json, name, whole(json)) : callInJson(json);
   });
 }
 
@@ -123,7 +139,7 @@ const PARAMETER = new RegExp(
 
 /** The arguments in an element: JSON, or an element for each. */
 function argumentsIn(body: string, isClosed: boolean): unknown {
-  if (body.trim().startsWith('{')) return body;
+  if (body.startsWith('{')) return whole(body);
   const args = [...body.matchAll(PARAMETER)].map(({ groups }) => [
     groups!.parameter ?? groups!.key!.trim(),
     groups!.value!.replace(/^\n|\n$/g, ''),
