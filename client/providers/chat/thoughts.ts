@@ -4,7 +4,7 @@
  */
 import type { OnDelta } from '../../base/stream/consume.ts';
 
-const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thoughts?)\s*`;
+const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thought)\s*`;
 const OPENING = String.raw`[<[]${NAME}[>\]]`;
 const CLOSING = String.raw`[<[]\/${NAME}[>\]]`;
 /** Tags that are only mentioned, in code or in quotation marks. */
