@@ -6,6 +6,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
+import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
 import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
@@ -173,7 +174,7 @@ async function actByTags(run: AgentRun, taggedText: string): Promise<OperationRe
 /** Lets the plug-in that displays the persona show her expression, her movements and the like. */
 function animatePersona(taggedText: string) {
   try {
-    live2dService()?.drivePresentation?.(taggedText);
+    live2dService()?.drivePresentation?.(inUsualBrackets(taggedText));
   } catch (error) {
     console.warn('[Tags] 表现层驱动失败:', error);
   }

@@ -5,7 +5,7 @@
 import { ACTING_TAGS, findReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { findConversation } from '../state/app-state.ts';
-import type { ChatMessage } from '../state/records.ts';
+import type { ChatMessage, ToolCall } from '../state/records.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { materialIn } from './results.ts';
 import type { AgentRun } from './run.ts';
@@ -28,12 +28,24 @@ export const ONLY_QUOTED: OperationResult = {
 export function withoutQuotations(run: AgentRun, taggedText: string): string {
   const tags = findReplyTags(taggedText).filter(({ name }) => ACTING_TAGS.includes(name));
   if (tags.length === 0) return taggedText;
-  const material = foreignTexts(run).join('\n');
-  // The persona may quote a page's source or a numbered listing without the markup and the numbers.
-  const quotable = [material, material.replace(/<[^<>]*>|^[^\S\n]{0,99}\d+:?/gm, '')].map(essence);
+  const isQuoted = quotationsOf(run);
   return tags
-    .filter(({ name, content }) => quotable.some((text) => text.includes(essence(`${name}:${content}`))))
+    .filter(({ name, content }) => isQuoted(`${name}:${content}`))
     .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), taggedText);
+}
+
+/** Whether a tool call is one that the persona has only written down as she has read it. */
+export const isQuotedCall = (run: AgentRun, { written }: ToolCall): boolean =>
+  written !== undefined && quotationsOf(run)(written);
+
+/** Returns a function that recognises what the persona has read lately. */
+function quotationsOf(run: AgentRun): (words: string) => boolean {
+  const material = foreignTexts(run).join('\n');
+  const numbers = /^[^\S\n]{0,99}\d+:?/gm;
+  // She may quote a numbered listing without the numbers, and a page's source without the markup.
+  const unnumbered = material.replace(numbers, '');
+  const quotable = [material, unnumbered, unnumbered.replace(/<[^<>]*>/g, '')].map(essence);
+  return (words) => quotable.some((text) => text.includes(essence(words)));
 }
 
 const ESCAPED = /\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi;

@@ -7,6 +7,7 @@ import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from 
 import type { ToolCall } from '../state/records.ts';
 import { OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
+import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
@@ -36,8 +37,10 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): P
   return results;
 }
 
-async function runToolCall(run: AgentRun, { name, args, badArgs }: ToolCall): Promise<OperationResult> {
+async function runToolCall(run: AgentRun, call: ToolCall): Promise<OperationResult> {
+  const { name, args, badArgs } = call;
   if (!OstrelOps.resolve(name)) return refuseToolCall(run, name, args, `没有这项能力：${name}。`);
+  if (isQuotedCall(run, call)) return refuseToolCall(run, name, args, ONLY_QUOTED.text);
   if (badArgs)
     return refuseToolCall(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
   return runOperation(run, name, args);

@@ -1,5 +1,6 @@
 /** Reads the words of an operation tag, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
-import { isRecord, parseJson } from '../base/json.ts';
+import { isRecord } from '../base/json.ts';
+import { parseModelJson } from '../base/model-json.ts';
 import { live2dService } from '../chat/services.ts';
 import { agentAccessDisabled } from '../state/agent-access.ts';
 import { type ForbiddenTag, OstrelOps, type UnreadTag } from './ops.ts';
@@ -149,7 +150,7 @@ function stepByToolName(content: string): TagStep | null {
   const { entry, rest, parameters, isCall } = toolCall(content);
   if (!entry) return null;
   const given = rest.replace(/^\((.*)\)$/s, '$1').replace(/^\s*[:：]?\s*/, '');
-  const args = parseJson(given || '{}');
+  const args = parseModelJson(given || '{}');
   if (isRecord(args)) return { operation: entry.name, args };
   const [only = '', ...others] = parameters;
   if (parameters.length > 0 && others.length === 0 && !isCall)

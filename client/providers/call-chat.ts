@@ -1,10 +1,8 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { reportsFailure } from '../base/errors/reply-errors.ts';
 import { connectionGap, type Gap, isLocalAddress } from '../base/gap.ts';
-import { uniqueBy } from '../base/unique.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
-import type { ToolCall } from '../state/records.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import {
@@ -15,7 +13,7 @@ import {
 } from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
 import { onAgreedTerms } from './chat/negotiation.ts';
-import { extractTextContent, isCutOff, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
+import { extractTextContent, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
 import { noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
@@ -137,27 +135,21 @@ export async function requestChat(
   const { content, ...reply } = wire.readReply(result.payload);
   // OpenAI ends a refusal like any other reply.
   if (reply.refusal) reply.finishReason = 'refusal';
-  // Some gateways send a call twice, which must run once.
-  reply.toolCalls = uniqueBy(reply.toolCalls, (call) =>
-    call.id ? JSON.stringify([call.id, call.name, call.raw]) : call,
-  );
-  if (isCutOff(reply.finishReason)) invalidateLastCall(reply.toolCalls);
-  const info = {
-    ...reply,
+  const info = Object.assign(replyInfo ?? freshReplyInfo(), reply, {
     service: wire.returnsThoughts ? serviceOf(target) : '',
     toolsSkipped: Boolean(tools?.length) && asked.tools.length === 0,
     outputLimit: asked.limit,
     promptTokens: Number(result.payload.usage?.prompt_tokens) || 0,
-  };
-  if (replyInfo) Object.assign(replyInfo, info);
-  if (reply.toolCalls.length > 0) noteToolCall(target);
+  });
   if (!thinking && hasThought(reply, extractTextContent(content), asked.limit)) noteThoughts(target);
   const text = withOpeningTag(
     source,
     extractTextContent(content),
     reachedOutputLimit(reply.finishReason) && !reply.reasoning,
   );
-  return normalizeChatReply(text, info);
+  const words = normalizeChatReply(text, info, tools);
+  if (info.toolCalls.length > 0) noteToolCall(target);
+  return words;
 }
 
 /** Whether a model has spent its output on thoughts, which many keep to themselves. */
@@ -169,10 +161,4 @@ function hasThought(
   // No language needs two tokens for a letter.
   const lacksWords = toolCalls.length === 0 && text.length < (limit ?? 0) / 2;
   return reasoning.trim() !== '' || (reachedOutputLimit(finishReason) && lacksWords);
-}
-
-/** Marks the last call of a reply that was cut off: it may lack its arguments, and must not run without them. */
-function invalidateLastCall(calls: readonly ToolCall[]) {
-  const last = calls.at(-1);
-  if (last && Object.keys(last.args).length === 0) last.badArgs = true;
 }

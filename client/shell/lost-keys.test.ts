@@ -7,7 +7,7 @@ import { startLostKeys } from './lost-keys.ts';
 startLostKeys();
 
 test('the user hears whose keys the phone has lost, and is led to the first', async () => {
-  const provider = { apiFormat: 'openai-compatible', baseUrl: 'https://own', model: 'm' };
+  const provider = { apiFormat: 'openai-compatible', baseUrl: 'https://own.example', model: 'm' };
   state.settings.chatProviders = [
     { ...provider, id: 'a', name: 'DeepSeek' },
     { ...provider, id: 'local', name: '家里的', baseUrl: 'http://localhost' },

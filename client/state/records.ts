@@ -47,6 +47,8 @@ export interface ToolCall {
   badArgs: boolean;
   /** The arguments as the model sent them, to be sent back unchanged. JSON or empty. */
   raw: string;
+  /** The call as it stood in the reply's text, if it did: there, the persona may only have quoted it. */
+  written?: string;
 }
 
 /** What a model thought before its reply. Only the service that it came from may read it again. */

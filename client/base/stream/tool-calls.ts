@@ -5,7 +5,13 @@ export interface ToolCallPart {
   index?: number;
   id?: string;
   type?: 'function';
-  function?: { name?: string; arguments?: string };
+  function?: { name?: string; arguments?: unknown };
+}
+
+/** The arguments of a call as JSON text. Some gateways send them as a value. */
+export function argumentsText(given: unknown): string {
+  const args = given ?? '';
+  return typeof args === 'string' ? args : JSON.stringify(args);
 }
 
 /** A collected call in the chat shape. */
@@ -43,26 +49,41 @@ export function accumulateToolCall(calls: PartialToolCalls, part: ToolCallPart |
     calls.newest = index;
     calls.highest = Math.max(index, calls.highest ?? 0);
   }
+  const { name } = part.function ?? {};
   if (part.id) call.id = part.id;
-  call.name += part.function?.name || '';
-  call.args += part.function?.arguments || '';
+  // The name comes in pieces, or whole with each piece of the arguments.
+  if (name) call.name = name.startsWith(call.name) ? name : call.name + name;
+  call.args += argumentsText(part.function?.arguments);
 }
 
 /**
- * Some gateways send no index: their fragments belong to the newest call. Others send the same index for all
- * calls. In both cases a name with a new id begins the next call, except that with an index and before any
- * arguments it may be the rest of the name.
+ * Some gateways send no index: their fragments belong to the newest call. Others send the same index for all calls.
  */
 function callIndex(calls: PartialToolCalls, part: ToolCallPart): number {
   const hasIndex = Number.isInteger(part.index);
   const index = hasIndex ? (calls.latest?.get(part.index!) ?? part.index!) : (calls.newest ?? 0);
   const call = calls.get(index);
-  const isAnother = part.function?.name && part.id && call?.id && part.id !== call.id;
-  if (!isAnother || (hasIndex && !call.args)) return index;
+  if (!call || !beginsAnother(call, part, hasIndex)) return index;
 
   const next = (calls.highest ?? 0) + 1;
   if (hasIndex) (calls.latest ??= new Map()).set(part.index!, next);
   return next;
+}
+
+/**
+ * Whether a fragment begins the next call, though it comes under the number of this one. Only one with a name does, and
+ * before any arguments, the name may still be the rest of this call's.
+ */
+function beginsAnother(call: PartialToolCall, part: ToolCallPart, hasIndex: boolean): boolean {
+  const name = part.function?.name;
+  const args = argumentsText(part.function?.arguments);
+  const hasNewId = Boolean(part.id && call.id && part.id !== call.id);
+  if (!name) return false;
+  if (!call.args) return hasNewId && !hasIndex;
+  if (name !== call.name) return true;
+  // Some gateways repeat the name with each piece of the arguments, perhaps with a new id.
+  const [isWhole, isStart] = [call.args.endsWith('}'), args.startsWith('{')];
+  return hasNewId ? isWhole || isStart : isWhole && isStart && call.args !== '{}';
 }
 
 /** The finished calls. Entries that never got a name are dropped. */

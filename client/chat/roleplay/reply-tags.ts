@@ -15,8 +15,13 @@ interface ReplyTag {
   isWhole: boolean;
 }
 
-const OPENER = `\\[(?:${TAG_NAMES.join('|')})[:：]`;
-const BRACKET = new RegExp(`${OPENER}|[[\\]]`, 'g');
+const START = `(?:${TAG_NAMES.join('|')})[:：]`;
+const OPENER = `[[［【]${START}`;
+/** Brackets of one kind pair up. In Chinese texts, models also write the wide ones. */
+const BRACKETS = [
+  { any: new RegExp(`[[［](?:${START})?|[\\]］]`, 'g'), closing: /[\]］]/ },
+  { any: new RegExp(`【(?:${START})?|】`, 'g'), closing: /】/ },
+];
 /**
  * Text in quotation marks, within one line of code. In a text that is still streaming, the closing mark may be missing.
  */
@@ -29,14 +34,34 @@ const QUOTED = new RegExp(`(?<=[\\s=(,:：|[{])(["'])(?:(?!\\1|${OPENER})[^\\n])
  * aren't lost.
  */
 export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
-  const tags: ReplyTag[] = [];
+  const unquoted = text.replace(QUOTED, (quoted) => quoted.replace(/[[\]［］【】]/g, ' '));
+  const tags = BRACKETS.flatMap((kind) => tagsIn(unquoted, kind)).toSorted((one, other) => one.start - other.start);
+  let end = 0;
+  let isCertain = true;
+  return tags.filter((tag) => {
+    if (tag.start < end) return false; // The tag is part of another one.
+    if (!tag.end) {
+      isCertain = false; // The text behind an open tag may belong to it.
+      const length = isUnfinished ? 0 : text.slice(tag.start).search(tag.closing) + 1;
+      tag.end = length ? tag.start + length : text.length;
+    }
+    end = tag.end;
+    tag.isWhole &&= isCertain;
+    const contentEnd = tag.closing.test(text[end - 1]!) ? end - 1 : end;
+    tag.content = text.slice(tag.start + tag.name.length + 2, contentEnd).trim();
+    return true;
+  });
+}
+
+/** The tags between brackets of one kind, also those within others. An open tag has no end yet. */
+function tagsIn(text: string, { any, closing }: (typeof BRACKETS)[number]) {
+  const tags: (ReplyTag & { closing: RegExp })[] = [];
   /** The open brackets, also those that begin no tag; these have no name. */
   const open: ReplyTag[] = [];
   let closed: ReplyTag | null = null;
-  const unquoted = text.replace(QUOTED, (quoted) => quoted.replace(/[[\]]/g, ' '));
-  for (const { 0: bracket, index: start } of unquoted.matchAll(BRACKET)) {
-    if (bracket !== ']') {
-      const tag = { name: bracket.slice(1, -1), content: '', start, end: 0, isWhole: true };
+  for (const { 0: bracket, index: start } of text.matchAll(any)) {
+    if (!closing.test(bracket)) {
+      const tag = { name: bracket.slice(1, -1), content: '', start, end: 0, isWhole: true, closing };
       open.push(tag);
       if (tag.name) tags.push(tag);
       continue;
@@ -47,20 +72,7 @@ export function findReplyTags(text: string, isUnfinished = false): ReplyTag[] {
     // A closing bracket without a partner may be where the last tag was meant to end.
     if (!tag && closed) closed.isWhole = false;
   }
-
-  let end = 0;
-  let isCertain = true;
-  return tags.filter((tag) => {
-    if (tag.start < end) return false; // The tag is part of another one.
-    if (!tag.end) {
-      isCertain = false; // The text behind an open tag may belong to it.
-      tag.end = (!isUnfinished && text.indexOf(']', tag.start) + 1) || text.length;
-    }
-    end = tag.end;
-    tag.isWhole &&= isCertain;
-    tag.content = text.slice(tag.start + tag.name.length + 2, text[end - 1] === ']' ? end - 1 : end).trim();
-    return true;
-  });
+  return tags;
 }
 
 /** The reply without its tags, as the user reads it. */
@@ -73,6 +85,15 @@ export function stripReplyTags(text: string, isUnfinished = false): string {
   }
   return (visible + text.slice(from)).trim();
 }
+
+/** The reply with all its tags in the usual brackets, as plug-ins look for them. */
+export const inUsualBrackets = (text: string): string =>
+  findReplyTags(text)
+    .filter(({ start, isWhole }) => isWhole && text[start] !== '[')
+    .reduceRight(
+      (rest, { name, content, start, end }) => `${rest.slice(0, start)}[${name}:${content}]${rest.slice(end)}`,
+      text,
+    );
 
 const SCENE = /<scene>[^<\r\n]*<\/scene>/gi;
 

@@ -59,6 +59,8 @@ test.each([
   ['a scene whose closing marker is on its way', '你好。<scene>书房</sce', '你好。'],
   ['the first piece of a marker', '你好。<voi', '你好。'],
   ['the first piece of a tag', '你好。[表', '你好。'],
+  ['the same in wide brackets', '你好。【表', '你好。'],
+  ['a call that the model writes as text', '你好。<tool_call>{"name":"save_file","argu', '你好。'],
   ['a day copied from the dialogue', '〔以下说于2026年8月8日星期六〕\n早。〔笑〕', '早。〔笑〕'],
   ['such a day on its way', '〔以下说于2026年8月', ''],
   ['its first piece', '早。\n〔以下', '早。'],

@@ -4,7 +4,7 @@ import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import type { TurnKey } from '../../chat/services.ts';
 import { showsWithVoice } from '../../chat/turn/deliver.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
-import { stripThinkTags } from '../../providers/chat/thoughts.ts';
+import { visibleSoFar } from '../../providers/chat/reply.ts';
 
 export interface LiveTurn extends TurnKey {
   /** The reply as the model has written it so far. */
@@ -59,12 +59,19 @@ turnEvents.add((event) => {
 const SCENES = /<scene>[^<\r\n]*(?:<\/scene>|(?:<\/?\w*)?$)/gi;
 const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 
-const THOUGHTS = ['<think>', '<thinking>', '[think]', '</think>', '</thinking>', '[/think]'];
-const MARKERS = ['<voice_jp>', '<scene>', DAY_MARK_START, ...THOUGHTS, ...TAG_NAMES.map((name) => `[${name}`)];
+const MARKERS = [
+  '<voice_jp>',
+  '<scene>',
+  DAY_MARK_START,
+  '[think]',
+  '[/think]',
+  '[tool_calls]',
+  ...TAG_NAMES.map((name) => `[${name}`),
+];
 
 /** The part of an unfinished text that may be shown: no thoughts, marks, tags or voice script. */
 export function sanitizeStreamingPreviewText(text: string): string {
-  const written = withoutPartialTag(withoutDayMarks(stripThinkTags(text)));
+  const written = withoutPartialTag(withoutDayMarks(visibleSoFar(text)));
   return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
 }
 
@@ -72,8 +79,11 @@ export function sanitizeStreamingPreviewText(text: string): string {
  * The text without the beginning of a marker at its end. More characters must arrive until it is clear what they are.
  */
 function withoutPartialTag(text: string): string {
-  const start = Math.max(...['<', '[', '〔'].map((character) => text.lastIndexOf(character)));
-  const end = text.slice(start).toLowerCase();
+  const start = Math.max(...['<', '[', '［', '【', '〔'].map((character) => text.lastIndexOf(character)));
+  const end = text
+    .slice(start)
+    .toLowerCase()
+    .replace(/^[［【]/, '[');
   return start >= 0 && MARKERS.some((marker) => marker.startsWith(end)) ? text.slice(0, start) : text;
 }
 

@@ -9,6 +9,8 @@ test.each([
   ['in a list', '[{"promise": ["每周日通话"]}]'],
   ['cut off within the next list', '{"promise": ["每周日通话"], "preference": ["用户养猫", "用户对花'],
   ['with a comma too many', '{"promise": ["每周日通话",],}'],
+  ['with a comma too few', '{"promise": ["每周日通话"] "preference": null}'],
+  ['in other quotation marks', "{'promise': ['每周日通话'], 'preference': None}"],
   ['with a row that is an object', '{"promise": [{"content": "每周日通话"}, null, {}, ["x"]]}'],
   ['with rows that say nothing', '{"promise": ["约定", "暂无明确约定", "每周日通话", " ", "每周日通话"]}'],
   [

@@ -9,7 +9,8 @@ import {
   TEXT_KINDS,
 } from '../../../common/memory.ts';
 import { fullDate } from '../../base/days.ts';
-import { isRecord, parseJson } from '../../base/json.ts';
+import { isRecord } from '../../base/json.ts';
+import { closingBrackets, parseModelJson } from '../../base/model-json.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { recallDateHintOf } from '../day-hint.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
@@ -57,9 +58,8 @@ const MAX_OBJECTS = 20;
 
 /** The first JSON object that has any of the lists. It may stand among other words or within another object. */
 function extractJsonFromText(reply: string): Record<string, unknown> | null {
-  for (const { index } of [...reply.matchAll(/\{\s*"/g)].slice(0, MAX_OBJECTS)) {
-    const text = leadingObject(reply.slice(index));
-    const value: unknown = parseJson(text) ?? parseJson(mended(text));
+  for (const { index } of [...reply.matchAll(/\{\s*["'“]/g)].slice(0, MAX_OBJECTS)) {
+    const value: unknown = parseModelJson(leadingObject(reply.slice(index)));
     if (isRecord(value) && MEMORY_KINDS.some((kind) => Array.isArray(value[kind]))) return value;
   }
   return null;
@@ -70,30 +70,13 @@ function extractJsonFromText(reply: string): Record<string, unknown> | null {
  * a list would pass for a whole one.
  */
 function leadingObject(text: string): string {
-  let depth = 0;
-  let end = 1;
-  for (const { 0: part, index } of text.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[[\]{}]/gs)) {
-    if (part === '{' || part === '[') depth += 1;
-    else if (part === '}' || part === ']') {
-      depth -= 1;
-      if (depth === 0) return text.slice(0, index + 1);
-      if (depth === 1) end = index + 1;
-    }
+  let listEnd = 1;
+  for (const { end, open } of closingBrackets(text)) {
+    if (open === 0) return text.slice(0, end);
+    if (open === 1) listEnd = end;
   }
-  return `${text.slice(0, end)}}`;
+  return `${text.slice(0, listEnd)}}`;
 }
-
-/**
- * Mends the usual slips in a model's JSON: line breaks and bare quotation marks within a text, and a comma behind the
- * last row.
- */
-const mended = (text: string): string =>
-  text
-    .replace(/"((?:\\.|[^\\])*?)"(?=\s*(?:[,:}\]]|$))/gs, (_, words: string) => {
-      const escaped = words.replace(/\\.|"/gs, (part) => (part === '"' ? '\\"' : part));
-      return `"${escaped.replace(/\s/g, ' ')}"`;
-    })
-    .replace(/,(?=\s*[}\]])/g, '');
 
 /** How models say that there is nothing: "暂无明确约定", "none". */
 const NOTHING =

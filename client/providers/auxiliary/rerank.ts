@@ -1,5 +1,5 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { parseJson } from '../../base/json.ts';
+import { parseModelJson } from '../../base/model-json.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { chatProviderToSettings } from '../models/pairs.ts';
 import type { ChatTarget } from '../types.ts';
@@ -90,7 +90,7 @@ const TASK = `请按与问题的相关程度，给每一篇候选文档打一个
 
 /** The scores in the model's reply; null when there are none. Documents without a score get 0. */
 function parseChatRerankScores(reply: string, documents: number): RerankScore[] | null {
-  const answer = parseJson(reply.slice(reply.indexOf('{'), reply.lastIndexOf('}') + 1));
+  const answer = parseModelJson(reply.slice(reply.indexOf('{'), reply.lastIndexOf('}') + 1));
   const entries: any[] = [answer?.scores, answer?.results].find(Array.isArray) ?? [];
   const scores = new Map<number, number>();
   for (const entry of entries) {

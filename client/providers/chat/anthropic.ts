@@ -7,6 +7,7 @@ import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../base-url.ts';
 import type { ChatTarget, FunctionTool, RequestMessage } from '../types.ts';
+import { toToolCall } from './calls.ts';
 import { ANTHROPIC_MIN_MAX_TOKENS } from './limits.ts';
 import {
   answeredCall,
@@ -17,7 +18,6 @@ import {
   joinTexts,
   openAiToolCalls,
   systemText,
-  toToolCall,
 } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 import { stripThinkTags } from './thoughts.ts';

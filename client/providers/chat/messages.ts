@@ -1,7 +1,8 @@
 /** What the wire formats share when they write requests and read replies. */
-import { isRecord, parseJson } from '../../base/json.ts';
+import { isRecord } from '../../base/json.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { ContentPart, FunctionTool, RequestMessage } from '../types.ts';
+import { toToolCall } from './calls.ts';
 import { extractTextContent } from './reply.ts';
 
 /** The text of all system messages in a list. */
@@ -68,13 +69,4 @@ export function openAiToolCalls(message: any): ToolCall[] {
   return entriesOf(message?.tool_calls)
     .filter((call) => call.function?.name)
     .map((call) => toToolCall(call.id, call.function.name, call.function.arguments));
-}
-
-/** A call as the agent takes it. Providers send the arguments as JSON text or as a value. */
-export function toToolCall(id: unknown, name: unknown, rawArgs: unknown): ToolCall {
-  const given = rawArgs ?? '';
-  const raw = typeof given === 'string' ? given : JSON.stringify(given);
-  const args = parseJson(raw || '{}');
-  const badArgs = !isRecord(args);
-  return { id: String(id ?? ''), name: String(name ?? ''), args: badArgs ? {} : args, badArgs, raw };
 }

@@ -9,6 +9,7 @@ import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders } from '../base-url.ts';
 import type { ContentPart, RequestMessage } from '../types.ts';
+import { toToolCall } from './calls.ts';
 import {
   answeredCall,
   contentParts,
@@ -17,7 +18,6 @@ import {
   joinTexts,
   openAiToolCalls,
   systemText,
-  toToolCall,
 } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 import { levelWishes } from './thinking.ts';

@@ -1,8 +1,11 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { MAX_REPLY_CHARACTERS } from '../../base/stream/consume.ts';
 import { cutText } from '../../base/text.ts';
-import type { ReplyInfo } from '../types.ts';
+import type { FunctionTool, ReplyInfo } from '../types.ts';
+import { understoodCalls } from './calls.ts';
+import { withoutMarks, withoutUnfinishedMark } from './marks.ts';
 import { stripThinkTags } from './thoughts.ts';
+import { callsAtEnd, separateCalls, withoutWrittenCalls } from './written-calls.ts';
 
 /** The text of a message's content, which is text or a list of parts. Pictures count as empty. */
 export function extractTextContent(content: unknown): string {
@@ -16,9 +19,9 @@ function partText(part: any): string {
 
 // Finish reasons of incomplete replies, in all formats and their gateways.
 const LACKED_ROOM = /^(length|max_tokens|max_output_tokens|incomplete)$/i;
-/** The model declined, or its provider withheld what it had written. */
+/** The model declined, or its provider withheld what it had written. Google adds which of its filters did. */
 const DECLINED =
-  /^(refusal|content[_-]filter(ed)?|sensitive|safety|prohibited_content|blocklist|spii|recitation|guardrail_intervened)$/i;
+  /^(refusal|content[_-]filter(ed)?|sensitive|safety|prohibited_content|blocklist|spii|recitation|guardrail_intervened)(:.*)?$/i;
 /**
  * The reply was broken off, and a higher output limit wouldn't help. The last reason comes from our own stream reader.
  */
@@ -43,10 +46,19 @@ export function declinedError({ refusal }: ReplyInfo): ClientApiError {
   return new ClientApiError('MODEL_DECLINED', `模型拒绝了这次请求${words ? `，它说：“${words}”` : '，没有说明理由。'}`);
 }
 
-/** The reply's visible text. Only a reply with tool calls may be empty. */
-export function normalizeChatReply(content: unknown, info: ReplyInfo): string {
+/**
+ * The reply's visible text. Only a reply with tool calls may be empty. Those that the model has written into its text
+ * join the others in `info`.
+ */
+export function normalizeChatReply(content: unknown, info: ReplyInfo, tools: readonly FunctionTool[] = []): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
-  const text = stripThinkTags(written);
+  const { words, calls } = separateCalls(stripThinkTags(written), tools);
+  const text = withoutMarks(words);
+  const isUnfinished = isCutOff(info.finishReason);
+  // Some models call a tool before they have closed their thoughts, and then wait for its result.
+  if (!text && info.toolCalls.length + calls.length === 0 && !isUnfinished)
+    calls.push(...callsAtEnd(info.reasoning || written, tools));
+  info.toolCalls = understoodCalls(info.toolCalls, calls, tools, isUnfinished);
   if (text || info.toolCalls.length > 0) return text;
   throw emptyReplyError(
     info,
@@ -55,3 +67,7 @@ export function normalizeChatReply(content: unknown, info: ReplyInfo): string {
       : '模型返回了空回复，请重试。',
   );
 }
+
+/** The visible text of a reply that is still arriving. */
+export const visibleSoFar = (written: string): string =>
+  withoutMarks(withoutWrittenCalls(stripThinkTags(withoutUnfinishedMark(written))));

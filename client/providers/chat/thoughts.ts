@@ -4,30 +4,56 @@
  */
 import type { OnDelta } from '../../base/stream/consume.ts';
 
+const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thought)\s*`;
+const OPENING = String.raw`[<[]${NAME}[>\]]`;
+const CLOSING = String.raw`[<[]\/${NAME}[>\]]`;
 /** Tags that are only mentioned, in code or in quotation marks. */
-const MENTIONED = /```[^]*?```|`[^`\n]+`|["'“‘「『][<[]\/?think(?:ing)?[>\]]["'”’」』]/;
-const BLOCK = /(?<opening>[<[]think(?:ing)?\s*[>\]])[^]*?(?<closing>[<[]\/think(?:ing)?\s*[>\]]|$)/;
-const LONE_CLOSING = /(?<loneClosing>[<[]\/think(?:ing)?\s*[>\]])/;
-const TAGGED = new RegExp([MENTIONED, BLOCK, LONE_CLOSING].map(({ source }) => source).join('|'), 'gi');
+const MENTIONED = '```[^]*?```|`[^`\\n]+`|' + `["'“‘「『](?:${OPENING}|${CLOSING})["'”’」』]`;
+/** How gpt-oss and Gemma set their thoughts apart. Where gpt-oss names a recipient, it calls a tool. */
+const CHANNEL = String.raw`(?<channel><\|channel\|>\s*analysis(?!\s+to=)[^]*?(?=<\|(?:end|start|channel|return|call)\|>|$)|<\|channel>\s*thought[^]*?(?:<channel\|>|$))`;
+const BLOCK = `(?<opening>${OPENING})[^]*?(?<closing>${CLOSING}|$)`;
+const TAGGED = new RegExp([MENTIONED, CHANNEL, BLOCK, `(?<loneClosing>${CLOSING})`].join('|'), 'gi');
 
 /**
  * The end of an unfinished sentence. An unclosed tag behind it is only mentioned, since reasoning never begins there.
  */
-const WITHIN_SENTENCE = /[\p{L}\p{N}，、,`“‘「『][ \t]*$/u;
+export const WITHIN_SENTENCE = /[\p{L}\p{N}，、,`“‘「『][ \t]*$/u;
 
 /** The reply without its reasoning. Also works on a reply that is still streaming. */
 export function stripThinkTags(text: string): string {
   let visible = '';
   let from = 0;
-  for (const { 0: part, index, groups } of text.matchAll(TAGGED)) {
-    const { opening, closing, loneClosing } = groups!;
-    const before = text.slice(from, index);
-    if (loneClosing) visible = '';
-    else if (opening && (closing || !WITHIN_SENTENCE.test(before))) visible += before;
-    else continue;
-    from = index + part.length;
+  for (const { start, end, isLoneClosing } of thoughtsIn(text)) {
+    visible = isLoneClosing ? '' : visible + text.slice(from, start);
+    from = end;
   }
   return (visible + text.slice(from)).trim();
+}
+
+interface Thoughts {
+  start: number;
+  end: number;
+  /** Whether this is only a closing tag: all that stands before it is reasoning. */
+  isLoneClosing: boolean;
+}
+
+function thoughtsIn(text: string): Thoughts[] {
+  const found: Thoughts[] = [];
+  for (const { 0: part, index: start, groups } of text.matchAll(TAGGED)) {
+    const { channel, opening, closing, loneClosing } = groups!;
+    const end = start + part.length;
+    const before = text.slice(Math.max(found.at(-1)?.end ?? 0, start - 9), start);
+    const isInSentence = WITHIN_SENTENCE.test(before);
+    const isApart = /[ \t]$/.test(before);
+    const goesOn = /^[ \t]*\S/.test(text.slice(end, end + 9));
+    const isThought =
+      channel ||
+      (opening && (closing ? !(isInSentence && isApart && goesOn) : !isInSentence)) ||
+      // Reasoning ends with its sentence or its line, and behind a whole block, it has only mentioned that one's end.
+      (loneClosing && (found.length > 0 || loneClosing.startsWith('[') || !(isInSentence && (isApart || goesOn))));
+    if (isThought) found.push({ start, end, isLoneClosing: Boolean(loneClosing) });
+  }
+  return found;
 }
 
 /** The sources whose replies begin with reasoning but without an opening tag. A lone closing tag shows this. */
@@ -41,7 +67,7 @@ const PROBABLY_LACKS_IT = /\b(r1|qwq)\b|thinking|reasoner/i;
  * `isCutOff`: the reply reached the output limit, perhaps before the closing tag.
  */
 export function withOpeningTag(source: string, reply: string, isCutOff: boolean): string {
-  const hasLoneClosing = [...reply.matchAll(TAGGED)].some(({ groups }) => groups!.loneClosing);
+  const hasLoneClosing = thoughtsIn(reply).some(({ isLoneClosing }) => isLoneClosing);
   if (isCutOff && !hasLoneClosing) {
     const isReasoning = lacksOpeningTag.get(source);
     // The missing tag is assumed only once: if that was wrong, the next reply is visible again.
