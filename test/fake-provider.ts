@@ -15,6 +15,8 @@ export interface ReceivedRequest {
   json: any;
   /** Whether the connection ended before the answer did. */
   abandoned: boolean;
+  /** What a stand-in for a real service has refused it with: the status and the body. */
+  refusal?: string;
 }
 
 /** Answers one request on the bare response: late, in part, or not at all. */

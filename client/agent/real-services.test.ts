@@ -9,7 +9,8 @@ import { startFakeProvider, type FakeProvider } from '../../test/fake-provider.t
 import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { hasPicture } from '../../test/provider-dialects.ts';
-import { answersAs, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import { answersAs, exchanges, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import type { RealService } from '../../test/real-services/service.ts';
 import { provideAgent } from '../../test/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { isPendingToolReply } from '../chat/turn/tool-replies.ts';
@@ -97,7 +98,14 @@ turnEvents.add((event) => {
 });
 
 /** How services hear that they shouldn't think. Some do nevertheless. */
-const WITHOUT_THINKING = { thinking: { type: 'disabled' }, enable_thinking: false };
+const USUAL_SWITCHES = { thinking: { type: 'disabled' }, enable_thinking: false };
+/** Those that a service may only be found to have, so that it thinks before its first reply. */
+const ALL_SWITCHES = {
+  ...USUAL_SWITCHES,
+  reasoning_effort: 'none',
+  reasoning: { effort: 'none' },
+  chat_template_kwargs: { enable_thinking: false, thinking: false },
+};
 
 const replyTo = () => `第 ${conversation.messages.filter(({ role }) => role === 'user').length} 句，答好了。`;
 
@@ -132,6 +140,7 @@ function choose(service: RealServiceName) {
 /** Sends a message, and expects the persona's answer to it, after all that she does. */
 async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   steps = toDo;
+  const isFirst = provider.requests.length === 0;
   const sent = message(`u${conversation.messages.length}`, 'user', { text: '写三首诗，存到桌面', ...more });
   conversation.messages.push(sent);
   acting = Promise.resolve();
@@ -141,9 +150,16 @@ async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   const shown = conversation.messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
   expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
   expect(steps).toBe(0);
-  const { thinks } = REAL_SERVICES[chosen];
-  if (state.settings.thinkingMode && thinks) expect(thoughts, 'thoughts').not.toBe('');
-  if (!state.settings.thinkingMode && !thinks?.(WITHOUT_THINKING)) expect(thoughts, 'thoughts').toBe('');
+
+  const { thinks, thoughtsIn }: RealService = REAL_SERVICES[chosen];
+  const hasThought = thinks?.(provider.requests.at(-1)!.json) ?? false;
+  if (state.settings.thinkingMode) {
+    expect(hasThought, 'she thinks').toBe(Boolean(thinks));
+    if (thinks && !['nowhere', 'text'].includes(thoughtsIn!)) expect(thoughts, 'thoughts').not.toBe('');
+  } else if (!thinks?.(isFirst ? USUAL_SWITCHES : ALL_SWITCHES)) {
+    expect(hasThought, 'she thinks').toBe(false);
+    expect(thoughts, 'thoughts').toBe('');
+  }
 }
 
 const think = (thinkingEffort = 'high') => Object.assign(state.settings, { thinkingMode: true, thinkingEffort });
@@ -209,7 +225,7 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   },
   'after Kimi': () => goOnFrom('kimi'),
   'after OpenAI, thinking': () => (think(), goOnFrom('openai')),
-  'after a thinking model': () => (think(), goOnFrom('always thinking')),
+  'after a thinking model': () => (think(), goOnFrom('z.ai')),
   'the connection test': async () => {
     byId('customModalTitle').textContent = '';
     openSettings();
@@ -223,14 +239,30 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
 
 /** These look only at the fields of a request, so what was said before makes no difference to them. */
 const FIELDS_ONLY: readonly RealServiceName[] = [
-  'always thinking',
-  'always thinking, in other words',
-  'nvidia',
-  'litellm',
-  'xai',
+  'z.ai',
+  'zhipu older',
+  'stepfun',
   'dashscope',
-  'ollama',
+  'dashscope older',
+  'siliconflow',
+  'siliconflow like anthropic',
+  'modelscope',
+  'xai',
+  'nvidia',
+  'nvidia, another maker',
+  'openrouter',
+  'openrouter with nvidia',
+  'openrouter on a bad day',
+  'litellm',
+  'unknown gateway, always thinking',
   'gateway behind cloudflare',
+  'new-api',
+  'agentrouter',
+  'aihubmix',
+  'ollama',
+  'ollama without thinking',
+  'llama.cpp',
+  'vllm',
 ];
 
 function canMatter(service: RealServiceName, what: string): boolean {
@@ -245,5 +277,11 @@ const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) =>
 test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
   choose(service);
   provider.requests.length = 0;
-  await act().finally(() => annotate(`${provider.requests.length} requests`));
+  try {
+    await act();
+  } catch (error) {
+    throw new Error(`${(error as Error).message}\n${exchanges(provider.requests)}`, { cause: error });
+  } finally {
+    await annotate(`${provider.requests.length} requests`);
+  }
 });
