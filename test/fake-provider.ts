@@ -15,7 +15,7 @@ export interface ReceivedRequest {
   json: any;
   /** Whether the connection ended before the answer did. */
   abandoned: boolean;
-  /** What a stand-in for a real service has refused it with: the status and the body. */
+  /** Why a stand-in for a real service has sent no words: the status and the body of its refusal, as a rule. */
   refusal?: string;
 }
 

@@ -38,7 +38,11 @@ export function answersLike(service: RealService, speech: Speech = {}): Answer {
 
     const { json: body, headers } = request;
     const refused = first(refusals, (refusal) => refusal(body, headers));
-    if (!refused) return speaks(inManner(service, speech, body))(request, response);
+    if (!refused) {
+      const reply = inManner(service, speech, body);
+      if (reply.tokens === Infinity) request.refusal = 'only thoughts, which took all tokens';
+      return speaks(reply)(request, response);
+    }
 
     const text = typeof refused.body === 'string' ? refused.body : JSON.stringify(refused.body);
     request.refusal = `${refused.status} ${text}`;

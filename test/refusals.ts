@@ -2,7 +2,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { anthropicError, openAIError } from './chat-dialects.ts';
 
-interface Refused {
+export interface Refused {
   status: number;
   /** A text is sent as it is, anything else as JSON. */
   body: object | string;

@@ -9,8 +9,9 @@ import { startFakeProvider, type FakeProvider } from '../../test/fake-provider.t
 import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { hasPicture } from '../../test/provider-dialects.ts';
-import { answersAs, exchanges, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import { answersLike, exchanges, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
 import type { RealService } from '../../test/real-services/service.ts';
+import { FAULTS } from '../../test/service-faults.ts';
 import { provideAgent } from '../../test/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { isPendingToolReply } from '../chat/turn/tool-replies.ts';
@@ -35,11 +36,12 @@ vi.mock('../platform/edition.ts', async (importOriginal) => ({
 }));
 
 const NAMES = Object.keys(REAL_SERVICES) as RealServiceName[];
+const SERVICES: Readonly<Record<string, RealService>> = { ...REAL_SERVICES, ...FAULTS };
 
 let provider: FakeProvider;
 let conversation: Conversation;
 /** The service that the user has chosen. */
-let chosen: RealServiceName;
+let chosen: RealService;
 /** The steps that the persona still takes before she answers. */
 let steps = 0;
 /** What she does after her first reply. */
@@ -54,10 +56,10 @@ beforeAll(async () => {
   await once(relay.listen(0, '127.0.0.1'), 'listening');
   const { fetch, setTimeout } = globalThis;
   // The relay is the page's own, since it decides on the headers. It only finds the stand-in at each address.
-  vi.stubGlobal('fetch', (path: string, request: RequestInit) => {
+  vi.stubGlobal('fetch', async (path: string, request: RequestInit) => {
     if (path.startsWith(provider.url)) return fetch(path, request);
-    if (!path.endsWith(ROUTES.relay)) return Promise.resolve(Response.json({ ok: true }));
-    const asked = JSON.parse(String(request.body));
+    if (!path.endsWith(ROUTES.relay)) return Response.json({ ok: true });
+    const asked = await new Response(request.body).json();
     const body = JSON.stringify({ ...asked, url: provider.url + new URL(asked.url).pathname });
     return fetch(`http://127.0.0.1:${(relay.address() as AddressInfo).port}${ROUTES.relay}`, { ...request, body });
   });
@@ -66,13 +68,13 @@ beforeAll(async () => {
     setTimeout(act, [800, 1000, 2000].includes(ms) ? 0 : ms, ...rest),
   );
   provider.answer((request, response) => {
-    if (steps === 0) return answersAs(chosen, { text: replyTo() })(request, response);
+    if (steps === 0) return answersLike(chosen, { text: replyTo() })(request, response);
     const toolCalls = [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }];
     const prompt = JSON.stringify(request.json);
     // A model that reads of tools and has none writes its call as text, which does nothing.
     const knowsTags = prompt.includes('[操作:保存文件 ') && !prompt.includes('能调用工具时');
     const text = knowsTags ? `[操作:保存文件 ${steps}.md|诗]` : `save_file ${toolCalls[0]!.arguments}`;
-    return answersAs(chosen, request.json.tools ? { text: '', toolCalls } : { text })(request, response);
+    return answersLike(chosen, request.json.tools ? { text: '', toolCalls } : { text })(request, response);
   });
 
   for (const operation of OPERATIONS) OstrelOps.define(operation);
@@ -121,26 +123,25 @@ beforeEach(() => {
   state.settings = {
     ...freshSettings(),
     ttsProviderMigrated: true,
-    chatProviders: NAMES.map((id) => {
-      const { baseUrl, format, model } = REAL_SERVICES[id];
+    chatProviders: Object.entries(SERVICES).map(([id, { baseUrl, format, model }]) => {
       const address = Object.assign(new URL(baseUrl), { port }).href.replace(/\/$/, '');
       return { id, name: id, apiFormat: format, baseUrl: address, model: '', selectedModels: [model] };
     }),
-    chatProviderKeys: Object.fromEntries(NAMES.map((id) => [id, 'sk'])),
+    chatProviderKeys: Object.fromEntries(Object.keys(SERVICES).map((id) => [id, 'sk'])),
   };
 });
 
-function choose(service: RealServiceName) {
-  chosen = service;
-  const { model } = REAL_SERVICES[service];
-  const pair = { providerId: service, model };
-  Object.assign(state.settings, { defaultChatModel: pair, visionProviderId: service, visionModel: model });
+function choose(name: string) {
+  chosen = SERVICES[name]!;
+  const { model } = chosen;
+  const pair = { providerId: name, model };
+  Object.assign(state.settings, { defaultChatModel: pair, visionProviderId: name, visionModel: model });
 }
 
 /** Sends a message, and expects the persona's answer to it, after all that she does. */
 async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   steps = toDo;
-  const isFirst = provider.requests.length === 0;
+  const isFirst = provider.requests.every(({ refusal }) => refusal);
   const sent = message(`u${conversation.messages.length}`, 'user', { text: '写三首诗，存到桌面', ...more });
   conversation.messages.push(sent);
   acting = Promise.resolve();
@@ -151,7 +152,7 @@ async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
   expect(steps).toBe(0);
 
-  const { thinks, thoughtsIn }: RealService = REAL_SERVICES[chosen];
+  const { thinks, thoughtsIn } = chosen;
   const hasThought = thinks?.(provider.requests.at(-1)!.json) ?? false;
   if (state.settings.thinkingMode) {
     expect(hasThought, 'she thinks').toBe(Boolean(thinks));
@@ -180,7 +181,7 @@ async function taskAndMore() {
 
 /** A conversation that another service has led so far. */
 async function goOnFrom(service: RealServiceName) {
-  const next = chosen;
+  const next = state.settings.defaultChatModel.providerId;
   choose(service);
   await task();
   provider.requests.length = 0;
@@ -229,7 +230,7 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   'the connection test': async () => {
     byId('customModalTitle').textContent = '';
     openSettings();
-    openProviderDetail('chat', chosen);
+    openProviderDetail('chat', state.settings.defaultChatModel.providerId);
     document.querySelector<HTMLElement>('.cpc-test-model')!.click();
     const title = await vi.waitUntil(() => byId('customModalTitle').textContent);
     byId('customModalConfirmBtn').click();
@@ -249,12 +250,12 @@ const FIELDS_ONLY: readonly RealServiceName[] = [
   'modelscope',
   'xai',
   'nvidia',
-  'nvidia, another maker',
+  'nvidia with glm',
   'openrouter',
   'openrouter with nvidia',
   'openrouter on a bad day',
   'litellm',
-  'unknown gateway, always thinking',
+  'gateway always thinking',
   'gateway behind cloudflare',
   'new-api',
   'agentrouter',
@@ -274,14 +275,32 @@ const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) =>
   NAMES.filter((service) => canMatter(service, what)).map((service) => [service, what, act] as const),
 );
 
-test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
+/** Does something with a service. Whatever fails, the requests tell why. */
+async function trying(service: string, act: () => Promise<unknown>) {
   choose(service);
   provider.requests.length = 0;
-  try {
-    await act();
-  } catch (error) {
-    throw new Error(`${(error as Error).message}\n${exchanges(provider.requests)}`, { cause: error });
-  } finally {
-    await annotate(`${provider.requests.length} requests`);
-  }
+  await act().catch((error: Error) => {
+    throw new Error(`${error.message}\n${exchanges(provider.requests)}`, { cause: error });
+  });
+}
+
+test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
+  await trying(service, act).finally(() => annotate(`${provider.requests.length} requests`));
 });
+
+const fieldsOf = (request = provider.requests.at(-1)!) => Object.keys(request.json);
+
+test.for(Object.entries(FAULTS))('%s: no use in trying, and nothing is switched off', ([name, { provokedBy }]) =>
+  trying(name, async () => {
+    if (provokedBy) await say();
+    const before = provider.requests.length;
+    const usual = provokedBy && fieldsOf();
+    await expect(say({ text: provokedBy ?? '在吗？' })).rejects.toThrow();
+    expect(provider.requests.length - before).toBeLessThanOrEqual(3);
+
+    const whole = usual || fieldsOf(provider.requests[0]);
+    if (!provokedBy) chosen = { ...chosen, refusals: [] };
+    await say();
+    expect(fieldsOf()).toEqual(whole);
+  }),
+);

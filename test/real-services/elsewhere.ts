@@ -243,7 +243,7 @@ export const servicesElsewhere = table({
     thinks: ({ chat_template_kwargs: template }) => template?.thinking !== false,
     refusals: [nvidiaUnknown],
   },
-  'nvidia, another maker': {
+  'nvidia with glm': {
     baseUrl: `${ADDRESSES.nvidia}/v1`,
     format: 'openai-compatible',
     model: 'z-ai/glm-5.1',

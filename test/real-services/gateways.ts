@@ -119,7 +119,7 @@ export const gateways = table({
       })),
     ],
   },
-  'unknown gateway, always thinking': {
+  'gateway always thinking': {
     baseUrl: 'https://two.example/v1',
     format: 'openai-compatible',
     model: 'thinker',
