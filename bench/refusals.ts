@@ -50,14 +50,20 @@ interface Asked {
 /** What the user has set, and what they do, in each conversation. */
 const WAYS = {
   'as it starts': {},
-  'thinking low': { settings: { thinkingMode: true, thinkingEffort: 'low' } },
-  'thinking high': { settings: { thinkingMode: true, thinkingEffort: 'high' } },
-  'thinking max': { settings: { thinkingMode: true, thinkingEffort: 'max' } },
+  'thinking low': { settings: thinking('low') },
+  'thinking high': { settings: thinking('high') },
+  'thinking max': { settings: thinking('max') },
   sampling: { settings: { optTemperature: 0.7, optTopP: 0.9 } },
+  'thinking, sampling': { settings: { ...thinking('high'), optTemperature: 1.2, optTopP: 0.9 } },
   greeting: { greeting: [{ id: 'g', role: 'ai', text: '你回来啦。', timestamp: '20:15:00' }] },
   picture: { picture: true },
   task: { task: true },
+  'thinking, task': { settings: thinking('high'), task: true },
 } satisfies Record<string, Way>;
+
+function thinking(thinkingEffort: string) {
+  return { thinkingMode: true, thinkingEffort };
+}
 
 interface Way {
   settings?: object;
@@ -214,9 +220,13 @@ async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way):
       isAnswered,
       inVain: requests.filter(({ refusal }) => refusal).length,
       isHopeless: isFaulty ? !isMended : turn === 1 && asked.second !== undefined,
-      lacks: { operations: !last.tools, thinking: isThinking && service.thinks?.(last) === false },
+      lacks: {
+        operations: !last.tools && !service.hasNoTools,
+        thinking: isThinking && service.thinks?.(last) === false,
+      },
     });
-    if (ONLY && !isAnswered) console.log(`\n${name}, ${JSON.stringify(way)}, message ${turn + 1}\n${exchanges(requests)}`);
+    if (ONLY && !isAnswered)
+      console.log(`\n${name}, ${JSON.stringify(way)}, message ${turn + 1}\n${exchanges(requests)}`);
   }
   return told;
 }

@@ -39,9 +39,10 @@ export function answersLike(service: RealService, speech: Speech = {}): Answer {
     const { json: body, headers } = request;
     const refused = first(refusals, (refusal) => refusal(body, headers));
     if (!refused) {
-      const reply = inManner(service, speech, body);
-      if (reply.tokens === Infinity) request.refusal = 'only thoughts, which took all tokens';
-      return speaks(reply)(request, response);
+      if (!isSpentOnThoughts(service, body)) return speaks(inManner(service, speech, body))(request, response);
+      request.refusal = 'only thoughts, which took all tokens';
+      const nothing = { ...speech, text: '', toolCalls: [], tokens: Infinity };
+      return speaks(inManner(service, nothing, body))(request, response);
     }
 
     const text = typeof refused.body === 'string' ? refused.body : JSON.stringify(refused.body);
@@ -86,12 +87,6 @@ function inManner(service: RealService, speech: Speech, body: any): Speech {
   });
   const thoughts = thinks?.(body) ? (speech.reasoning ?? '用户在等我的回答。') : '';
   const reply: Speech = { ...speech, toolCalls, passOn: service.passOn && ((events) => service.passOn!(events, body)) };
-
-  // Thoughts count as output. If they take all that is allowed, the reply ends before its first word.
-  const limit = body.max_tokens ?? body.max_completion_tokens ?? body.max_output_tokens ?? Infinity;
-  if (thoughts && limit < (service.thoughtTokens ?? thoughtTokens(body)))
-    Object.assign(reply, { text: '', toolCalls: [], tokens: Infinity });
-
   if (thoughtsIn === 'nowhere') return { ...reply, reasoning: '' };
   if (thoughtsIn !== 'text') return { ...reply, reasoning: thoughts, reasoningField: thoughtsIn };
   const { text = '你好。' } = reply;
@@ -99,8 +94,12 @@ function inManner(service: RealService, speech: Speech, body: any): Speech {
   return { ...reply, reasoning: '', text: (request) => opening + (typeof text === 'function' ? text(request) : text) };
 }
 
-/** A rough measure: few for a test of the connection, many where the prompt is a persona's, unless little is asked for. */
-function thoughtTokens(body: any): number {
-  const isShort = JSON.stringify(body).length < 1000;
-  return isShort || ['low', 'minimal'].includes(effortIn(body)!) ? 200 : 1500;
+/**
+ * Whether the reply ends before its first word, since thoughts count as output. How many there are is a rough measure: few
+ * for a test of the connection, many where the prompt is a persona's, unless little is asked for.
+ */
+function isSpentOnThoughts({ thinks, thoughtTokens }: RealService, body: any): boolean {
+  const isShort = JSON.stringify(body).length < 1000 || ['low', 'minimal'].includes(effortIn(body)!);
+  const limit = body.max_tokens ?? body.max_completion_tokens ?? body.max_output_tokens ?? Infinity;
+  return Boolean(thinks?.(body)) && limit < (thoughtTokens ?? (isShort ? 200 : 1500));
 }

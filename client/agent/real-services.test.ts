@@ -24,6 +24,7 @@ import type { ChatMessage, Conversation } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { byId } from '../ui/elements.ts';
 import { OPERATIONS } from './index.ts';
+import { defineTool } from './operations/mcp/operation.ts';
 import { agentToolOptions, carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
@@ -152,8 +153,11 @@ async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
   expect(steps).toBe(0);
 
-  const { thinks, thoughtsIn } = chosen;
-  const hasThought = thinks?.(provider.requests.at(-1)!.json) ?? false;
+  const { thinks, thoughtsIn, hasNoTools = false } = chosen;
+  const answered = provider.requests.at(-1)!.json;
+  // Until the first reply, a service may seem to take none.
+  if (!isFirst) expect(!answered.tools, 'she has no operations').toBe(hasNoTools);
+  const hasThought = thinks?.(answered) ?? false;
   if (state.settings.thinkingMode) {
     expect(hasThought, 'she thinks').toBe(Boolean(thinks));
     if (thinks && !['nowhere', 'text'].includes(thoughtsIn!)) expect(thoughts, 'thoughts').not.toBe('');
@@ -287,6 +291,30 @@ async function trying(service: string, act: () => Promise<unknown>) {
 test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
   await trying(service, act).finally(() => annotate(`${provider.requests.length} requests`));
 });
+
+/** Other programs describe their tools as they like. Some services refuse a whole request for it. */
+const LOOSE_SCHEMAS = [{ value: { description: '要记的事' } }, { tags: { type: 'array' } }, {}];
+
+test.for(['kimi', 'gemini', 'openai', 'openai responses'] as const)(
+  '%s: a tool whose schema it refuses takes no other tool away',
+  (service) =>
+    trying(service, async () => {
+      const own = agentToolOptions()!.tools!.map((tool) => tool.function.name);
+      const server = { id: 'notes', name: '笔记', ok: true, enabled: true, tools: [] };
+      Object.assign(state.settings, { mcpServers: [server] });
+      const names = LOOSE_SCHEMAS.map((properties, at) =>
+        defineTool(server, { name: `note${at}`, description: '', inputSchema: { type: 'object', properties } }),
+      );
+      try {
+        await taskAndMore();
+        const offered: any[] = provider.requests.at(-1)!.json.tools ?? [];
+        const offeredNames = offered.map((tool) => tool.name ?? tool.function.name);
+        expect(offeredNames).toEqual(expect.arrayContaining(own));
+      } finally {
+        for (const name of names) OstrelOps.undefine(name!);
+      }
+    }),
+);
 
 const fieldsOf = (request = provider.requests.at(-1)!) => Object.keys(request.json);
 

@@ -168,6 +168,15 @@ export const servicesElsewhere = table({
     ],
   },
   'gemini older': { ...flash, model: 'gemini-3.6-flash', thinks: thinksUnlessEffortIsNone },
+  'gemini without tools': {
+    ...flash,
+    model: 'antigravity-preview-05-2026',
+    hasNoTools: true,
+    refusals: [
+      ...flash.refusals,
+      field('tools', () => gemini('Function calling is not enabled for models/antigravity-preview-05-2026')),
+    ],
+  },
   groq,
   'groq on a bad day': {
     ...groq,

@@ -23,6 +23,7 @@ export const localServers = table({
     baseUrl: 'http://localhost:11434/v1',
     format: 'openai-compatible',
     model: 'gemma3:4b',
+    hasNoTools: true,
     refusals: [
       ollamaLevels,
       field('tools', () => openAI('registry.ollama.ai/library/gemma3:4b does not support tools')),
@@ -52,6 +53,7 @@ export const localServers = table({
     baseUrl: 'http://localhost:8000/v1',
     format: 'openai-compatible',
     model: 'google/gemma-2-27b-it',
+    hasNoTools: true,
     isBlind: true,
     refusals: [
       field(

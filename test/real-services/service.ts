@@ -13,6 +13,8 @@ export interface RealService {
   also?: Partial<Record<ChatApiFormat, readonly Refusal[]>>;
   /** Whether the model takes words alone. */
   isBlind?: boolean;
+  /** Whether it refuses all tools. */
+  hasNoTools?: boolean;
   /** Whether the model thinks before it answers this request. */
   thinks?(body: any): boolean;
   /** Where its thoughts stand in a reply of chat completions; by default in `reasoning_content`. */
