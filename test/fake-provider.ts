@@ -15,6 +15,8 @@ export interface ReceivedRequest {
   json: any;
   /** Whether the connection ended before the answer did. */
   abandoned: boolean;
+  /** Why a stand-in for a real service has sent no words: the status and the body of its refusal, as a rule. */
+  refusal?: string;
 }
 
 /** Answers one request on the bare response: late, in part, or not at all. */

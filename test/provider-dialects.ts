@@ -45,6 +45,8 @@ export interface Speech {
   pauseMs?: number;
   /** How a stream ends. Any way but "end" comes halfway through. */
   ending?: Ending;
+  /** What becomes of a stream's events on their way. */
+  passOn?: ((events: string[]) => string[]) | undefined;
 }
 
 /**
@@ -121,7 +123,7 @@ function chat(dialect: ChatDialect, request: ReceivedRequest, speech: Speech): A
   if (dialect === chatCompletions) events.push('data: [DONE]\n\n');
   if (ending !== 'end') events.splice(events.length / 2);
   return stream(
-    events.flatMap((event) => [event, pauseMs]),
+    (speech.passOn?.(events) ?? events).flatMap((event) => [event, pauseMs]),
     ending,
   );
 }

@@ -10,12 +10,14 @@ const PATHS = { 'openai-compatible': '/chat/completions', anthropic: '/messages'
 
 async function ask(service: RealServiceName, body: object) {
   provider.answer(answersAs(service, { text: '好。', toolCalls: [{ name: 'look', arguments: '{}' }] }));
-  const address = `${provider.url}/v1${PATHS[REAL_SERVICES[service].format]}`;
-  const response = await fetch(address, { method: 'POST', body: JSON.stringify({ model: 'm', ...body }) });
+  const { format, model } = REAL_SERVICES[service];
+  const address = `${provider.url}/v1${PATHS[format]}`;
+  const response = await fetch(address, { method: 'POST', body: JSON.stringify({ model, ...body }) });
   return { status: response.status, text: await response.text() };
 }
 
 const user = { role: 'user', content: '看看' };
+const system = { role: 'system', content: '你是猫。' };
 const calls = (id = 'a1b2c3d4e', more = {}) => ({
   role: 'assistant',
   content: '',
@@ -33,26 +35,27 @@ const answered = (tool_use_id: string) => ({
   content: [{ type: 'tool_result', tool_use_id, content: '三个文件' }],
 });
 const anthropicTurn = { max_tokens: 4096, messages: [user, used('toolu_1'), answered('toolu_1')] };
+const offered = [{ type: 'function', function: { name: 'look' } }];
 const tool = { type: 'function', name: 'look', parameters: { type: 'object', properties: { path: {} } } };
 
 /** What a service takes, what it refuses instead, and some of its words. */
 const CASES: [RealServiceName, accepted: object, refused: object, words: string][] = [
   [
     'deepseek',
-    { messages: [user, calls('1', thoughts), result('1'), { ...said, ...thoughts }, user, said, user] },
-    { messages: [user, calls('1', thoughts), result('1'), said, user] },
+    { messages: [user, calls('1'), result('1'), said, user] },
+    { messages: [user, calls('1'), result('1')] },
     'must be passed back',
   ],
   ['deepseek', { messages: [user, calls(), result()], ...off }, { messages: [user, calls(), result()] }, 'passed back'],
   ['deepseek', { messages: [user, said] }, { messages: [user, calls('1', thoughts), user] }, 'insufficient tool'],
   [
-    'kimi',
+    'kimi older',
     { messages: [user, calls('1', thoughts), result('1'), said, user] },
     { messages: [user, calls()] },
     'message at index 1',
   ],
   ['kimi', { messages: [user], temperature: 1 }, { messages: [user], temperature: 1, ...off }, 'only 0.6 is allowed'],
-  ['always thinking', { messages: [user], thinking: { type: 'enabled' } }, { messages: [user], ...off }, 'always'],
+  ['z.ai', { messages: [user], thinking: { type: 'enabled' } }, { messages: [user], ...off }, 'always'],
   [
     'groq',
     { messages: [user, said, user] },
@@ -70,8 +73,8 @@ const CASES: [RealServiceName, accepted: object, refused: object, words: string]
   ],
   [
     'openai',
-    { messages: [user], max_completion_tokens: 9 },
-    { messages: [user], max_tokens: 9 },
+    { messages: [user], max_completion_tokens: 900 },
+    { messages: [user], max_tokens: 900 },
     "Use 'max_completion",
   ],
   [
@@ -101,6 +104,54 @@ const CASES: [RealServiceName, accepted: object, refused: object, words: string]
     { ...anthropicTurn, thinking: { type: 'enabled', budget_tokens: 1024 } },
     'but found `tool_use`',
   ],
+  [
+    'openai',
+    { messages: [user], tools: offered, reasoning_effort: 'none' },
+    { messages: [user], tools: offered },
+    "use /v1/responses or set reasoning_effort to 'none'",
+  ],
+  [
+    'openai always thinking',
+    { messages: [user] },
+    { messages: [user], reasoning_effort: 'none' },
+    "'low', 'medium', 'high', and 'xhigh'.",
+  ],
+  [
+    'openai always thinking',
+    { messages: [user], reasoning_effort: 'low' },
+    { messages: [user], reasoning_effort: 'low', tools: offered },
+    'for gpt-6-astra in',
+  ],
+  [
+    'openai older',
+    { messages: [user], tools: offered },
+    { messages: [user], tools: offered, reasoning_effort: 'low' },
+    'Please use /v1/responses instead.',
+  ],
+  [
+    'openai responses',
+    { input: [], reasoning: { effort: 'none' }, temperature: 0.5 },
+    { input: [], temperature: 0.5 },
+    "'temperature' is not supported",
+  ],
+  ['anthropic', { ...anthropicTurn, thinking: { type: 'between_tools' } }, { ...anthropicTurn, ...off }, 'To turn'],
+  [
+    'mimo',
+    { messages: [user, calls('1', { content: ' ' }), result('1')], ...off },
+    { messages: [user, calls('1', { content: ' ' }), result('1')], stream: true },
+    'data:{"error":{"code":"400","message":"Param Incorrect","param":"The reasoning_content',
+  ],
+  ['minimax', { messages: [system, user] }, { messages: [system, system, user] }, 'invalid chat setting (2013)'],
+  ['minimax', { messages: [system, user] }, { messages: [user, system] }, 'invalid message role: system (2013)'],
+  ['hunyuan', { messages: [system, user, said, user] }, { messages: [system, said, user] }, '需交替出现'],
+  ['hunyuan', { messages: [user, calls(), result(), result()] }, { messages: [user, user] }, '需交替出现'],
+  ['ark', { messages: [user], ...off }, { messages: [user], ...off, reasoning_effort: 'high' }, 'high + disabled'],
+  [
+    'openrouter with deepseek',
+    { messages: [user, calls(), result()], reasoning: { effort: 'none' } },
+    { messages: [user, calls(), result(), said, user] },
+    'Provider returned error',
+  ],
 ];
 
 test.each(CASES)('%s answers %j, and refuses %j', async (service, accepted, refused, words) => {
@@ -110,8 +161,23 @@ test.each(CASES)('%s answers %j, and refuses %j', async (service, accepted, refu
   expect(refusal.text).toContain(words);
 });
 
+test('where a model thinks, a low limit leaves no room for words', async () => {
+  const persona = { role: 'system', content: '你是猫。'.repeat(500) };
+  const saidWithin = async (service: RealServiceName, more: object) =>
+    JSON.parse((await ask(service, { messages: [persona, user], ...more })).text).choices[0];
+  expect(await saidWithin('ollama', { max_tokens: 900, ...off })).toMatchObject({
+    finish_reason: 'length',
+    message: { content: null, reasoning: expect.any(String) },
+  });
+  for (const enough of [{ max_tokens: 900, reasoning_effort: 'none' }, { max_tokens: 4096 }])
+    expect(await saidWithin('ollama', enough)).toMatchObject({ message: { content: '好。' } });
+  expect((await saidWithin('minimax', { max_tokens: 4096 })).message.content).toMatch(
+    /^<think>\n.*\n<\/think>\n\n好。$/,
+  );
+});
+
 test('what a service sends with a call, it takes back', async () => {
-  for (const service of ['deepseek', 'kimi', 'groq', 'mistral', 'gemini', 'openai'] as const) {
+  for (const service of ['deepseek', 'kimi older', 'mimo', 'minimax', 'groq', 'mistral', 'gemini', 'openai'] as const) {
     const { message } = JSON.parse((await ask(service, { messages: [user] })).text).choices[0];
     const again = await ask(service, { messages: [user, message, result(message.tool_calls[0].id)] });
     expect([service, again.status]).toEqual([service, 200]);

@@ -2,7 +2,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { anthropicError, openAIError } from './chat-dialects.ts';
 
-interface Refused {
+export interface Refused {
   status: number;
   /** A text is sent as it is, anything else as JSON. */
   body: object | string;
@@ -95,6 +95,12 @@ export const unknownMessageField = (
 export const eachCall = (check: (call: any, index: number, message: number) => Found) =>
   eachMessage(({ tool_calls }, message) => first(tool_calls, (call, index) => check(call, index, message)));
 
+/** The functions that a request of chat completions offers. */
+export const eachFunction =
+  (check: (offered: any, index: number) => Found): Refusal =>
+  ({ tools }) =>
+    first(tools, (tool: any, index) => check(tool.function, index));
+
 /** Calls whose results don't follow at once, and results without such a call. `at` is the message that is out of place. */
 export const unpairedCalls = (
   unanswered: (ids: string[], at: number) => Refused,
@@ -130,5 +136,21 @@ export const when =
   (applies: (body: any) => boolean, ...refusals: Refusal[]): Refusal =>
   (body, headers) =>
     applies(body) ? first(refusals, (refusal) => refusal(body, headers)) : null;
+
+/**
+ * Refusals that come by chance: the first of every three requests to which one may happen meets one, each in its turn. A
+ * repeated request passes.
+ */
+export function byChance(...refusals: Refusal[]): Refusal {
+  /** How often it could have happened so far, at each address of the stand-in. */
+  const chances = new Map<string, number>();
+  return (body, headers) => {
+    const address = headers.host ?? '';
+    const before = chances.get(address) ?? 0;
+    const refused = refusals[Math.floor(before / 3) % refusals.length]!(body, headers);
+    if (refused) chances.set(address, before + 1);
+    return before % 3 === 0 ? refused : null;
+  };
+}
 
 export const isBlank = (text: unknown) => typeof text === 'string' && text.trim() === '';

@@ -9,7 +9,9 @@ import { startFakeProvider, type FakeProvider } from '../../test/fake-provider.t
 import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { hasPicture } from '../../test/provider-dialects.ts';
-import { answersAs, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import { answersLike, exchanges, REAL_SERVICES, type RealServiceName } from '../../test/real-services.ts';
+import type { RealService } from '../../test/real-services/service.ts';
+import { FAULTS } from '../../test/service-faults.ts';
 import { provideAgent } from '../../test/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { isPendingToolReply } from '../chat/turn/tool-replies.ts';
@@ -22,6 +24,7 @@ import type { ChatMessage, Conversation } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { byId } from '../ui/elements.ts';
 import { OPERATIONS } from './index.ts';
+import { defineTool } from './operations/mcp/operation.ts';
 import { agentToolOptions, carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
@@ -34,11 +37,12 @@ vi.mock('../platform/edition.ts', async (importOriginal) => ({
 }));
 
 const NAMES = Object.keys(REAL_SERVICES) as RealServiceName[];
+const SERVICES: Readonly<Record<string, RealService>> = { ...REAL_SERVICES, ...FAULTS };
 
 let provider: FakeProvider;
 let conversation: Conversation;
 /** The service that the user has chosen. */
-let chosen: RealServiceName;
+let chosen: RealService;
 /** The steps that the persona still takes before she answers. */
 let steps = 0;
 /** What she does after her first reply. */
@@ -53,10 +57,10 @@ beforeAll(async () => {
   await once(relay.listen(0, '127.0.0.1'), 'listening');
   const { fetch, setTimeout } = globalThis;
   // The relay is the page's own, since it decides on the headers. It only finds the stand-in at each address.
-  vi.stubGlobal('fetch', (path: string, request: RequestInit) => {
+  vi.stubGlobal('fetch', async (path: string, request: RequestInit) => {
     if (path.startsWith(provider.url)) return fetch(path, request);
-    if (!path.endsWith(ROUTES.relay)) return Promise.resolve(Response.json({ ok: true }));
-    const asked = JSON.parse(String(request.body));
+    if (!path.endsWith(ROUTES.relay)) return Response.json({ ok: true });
+    const asked = await new Response(request.body).json();
     const body = JSON.stringify({ ...asked, url: provider.url + new URL(asked.url).pathname });
     return fetch(`http://127.0.0.1:${(relay.address() as AddressInfo).port}${ROUTES.relay}`, { ...request, body });
   });
@@ -65,13 +69,13 @@ beforeAll(async () => {
     setTimeout(act, [800, 1000, 2000].includes(ms) ? 0 : ms, ...rest),
   );
   provider.answer((request, response) => {
-    if (steps === 0) return answersAs(chosen, { text: replyTo() })(request, response);
+    if (steps === 0) return answersLike(chosen, { text: replyTo() })(request, response);
     const toolCalls = [{ name: 'save_file', arguments: `{"path":"${steps}.md","content":"诗"}` }];
     const prompt = JSON.stringify(request.json);
     // A model that reads of tools and has none writes its call as text, which does nothing.
     const knowsTags = prompt.includes('[操作:保存文件 ') && !prompt.includes('能调用工具时');
     const text = knowsTags ? `[操作:保存文件 ${steps}.md|诗]` : `save_file ${toolCalls[0]!.arguments}`;
-    return answersAs(chosen, request.json.tools ? { text: '', toolCalls } : { text })(request, response);
+    return answersLike(chosen, request.json.tools ? { text: '', toolCalls } : { text })(request, response);
   });
 
   for (const operation of OPERATIONS) OstrelOps.define(operation);
@@ -97,7 +101,14 @@ turnEvents.add((event) => {
 });
 
 /** How services hear that they shouldn't think. Some do nevertheless. */
-const WITHOUT_THINKING = { thinking: { type: 'disabled' }, enable_thinking: false };
+const USUAL_SWITCHES = { thinking: { type: 'disabled' }, enable_thinking: false };
+/** Those that a service may only be found to have, so that it thinks before its first reply. */
+const ALL_SWITCHES = {
+  ...USUAL_SWITCHES,
+  reasoning_effort: 'none',
+  reasoning: { effort: 'none' },
+  chat_template_kwargs: { enable_thinking: false, thinking: false },
+};
 
 const replyTo = () => `第 ${conversation.messages.filter(({ role }) => role === 'user').length} 句，答好了。`;
 
@@ -113,25 +124,25 @@ beforeEach(() => {
   state.settings = {
     ...freshSettings(),
     ttsProviderMigrated: true,
-    chatProviders: NAMES.map((id) => {
-      const { baseUrl, format, model } = REAL_SERVICES[id];
+    chatProviders: Object.entries(SERVICES).map(([id, { baseUrl, format, model }]) => {
       const address = Object.assign(new URL(baseUrl), { port }).href.replace(/\/$/, '');
       return { id, name: id, apiFormat: format, baseUrl: address, model: '', selectedModels: [model] };
     }),
-    chatProviderKeys: Object.fromEntries(NAMES.map((id) => [id, 'sk'])),
+    chatProviderKeys: Object.fromEntries(Object.keys(SERVICES).map((id) => [id, 'sk'])),
   };
 });
 
-function choose(service: RealServiceName) {
-  chosen = service;
-  const { model } = REAL_SERVICES[service];
-  const pair = { providerId: service, model };
-  Object.assign(state.settings, { defaultChatModel: pair, visionProviderId: service, visionModel: model });
+function choose(name: string) {
+  chosen = SERVICES[name]!;
+  const { model } = chosen;
+  const pair = { providerId: name, model };
+  Object.assign(state.settings, { defaultChatModel: pair, visionProviderId: name, visionModel: model });
 }
 
 /** Sends a message, and expects the persona's answer to it, after all that she does. */
 async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   steps = toDo;
+  const isFirst = provider.requests.every(({ refusal }) => refusal);
   const sent = message(`u${conversation.messages.length}`, 'user', { text: '写三首诗，存到桌面', ...more });
   conversation.messages.push(sent);
   acting = Promise.resolve();
@@ -141,9 +152,19 @@ async function say(more: Partial<ChatMessage> = {}, toDo = 0) {
   const shown = conversation.messages.filter(({ id, hidden }) => !hidden && !isPendingToolReply(id));
   expect(shown.at(-1), String(failure ?? shown.at(-1)!.text)).toMatchObject({ role: 'ai', text: replyTo() });
   expect(steps).toBe(0);
-  const { thinks } = REAL_SERVICES[chosen];
-  if (state.settings.thinkingMode && thinks) expect(thoughts, 'thoughts').not.toBe('');
-  if (!state.settings.thinkingMode && !thinks?.(WITHOUT_THINKING)) expect(thoughts, 'thoughts').toBe('');
+
+  const { thinks, thoughtsIn, hasNoTools = false } = chosen;
+  const answered = provider.requests.at(-1)!.json;
+  // Until the first reply, a service may seem to take none.
+  if (!isFirst) expect(!answered.tools, 'she has no operations').toBe(hasNoTools);
+  const hasThought = thinks?.(answered) ?? false;
+  if (state.settings.thinkingMode) {
+    expect(hasThought, 'she thinks').toBe(Boolean(thinks));
+    if (thinks && !['nowhere', 'text'].includes(thoughtsIn!)) expect(thoughts, 'thoughts').not.toBe('');
+  } else if (!thinks?.(isFirst ? USUAL_SWITCHES : ALL_SWITCHES)) {
+    expect(hasThought, 'she thinks').toBe(false);
+    expect(thoughts, 'thoughts').toBe('');
+  }
 }
 
 const think = (thinkingEffort = 'high') => Object.assign(state.settings, { thinkingMode: true, thinkingEffort });
@@ -164,7 +185,7 @@ async function taskAndMore() {
 
 /** A conversation that another service has led so far. */
 async function goOnFrom(service: RealServiceName) {
-  const next = chosen;
+  const next = state.settings.defaultChatModel.providerId;
   choose(service);
   await task();
   provider.requests.length = 0;
@@ -209,11 +230,11 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   },
   'after Kimi': () => goOnFrom('kimi'),
   'after OpenAI, thinking': () => (think(), goOnFrom('openai')),
-  'after a thinking model': () => (think(), goOnFrom('always thinking')),
+  'after a thinking model': () => (think(), goOnFrom('z.ai')),
   'the connection test': async () => {
     byId('customModalTitle').textContent = '';
     openSettings();
-    openProviderDetail('chat', chosen);
+    openProviderDetail('chat', state.settings.defaultChatModel.providerId);
     document.querySelector<HTMLElement>('.cpc-test-model')!.click();
     const title = await vi.waitUntil(() => byId('customModalTitle').textContent);
     byId('customModalConfirmBtn').click();
@@ -223,14 +244,30 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
 
 /** These look only at the fields of a request, so what was said before makes no difference to them. */
 const FIELDS_ONLY: readonly RealServiceName[] = [
-  'always thinking',
-  'always thinking, in other words',
-  'nvidia',
-  'litellm',
-  'xai',
+  'z.ai',
+  'zhipu older',
+  'stepfun',
   'dashscope',
-  'ollama',
+  'dashscope older',
+  'siliconflow',
+  'siliconflow like anthropic',
+  'modelscope',
+  'xai',
+  'nvidia',
+  'nvidia with glm',
+  'openrouter',
+  'openrouter with nvidia',
+  'openrouter on a bad day',
+  'litellm',
+  'gateway always thinking',
   'gateway behind cloudflare',
+  'new-api',
+  'agentrouter',
+  'aihubmix',
+  'ollama',
+  'ollama without thinking',
+  'llama.cpp',
+  'vllm',
 ];
 
 function canMatter(service: RealServiceName, what: string): boolean {
@@ -242,8 +279,56 @@ const cells = Object.entries(EVERY_DAY).flatMap(([what, act]) =>
   NAMES.filter((service) => canMatter(service, what)).map((service) => [service, what, act] as const),
 );
 
-test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
+/** Does something with a service. Whatever fails, the requests tell why. */
+async function trying(service: string, act: () => Promise<unknown>) {
   choose(service);
   provider.requests.length = 0;
-  await act().finally(() => annotate(`${provider.requests.length} requests`));
+  await act().catch((error: Error) => {
+    throw new Error(`${error.message}\n${exchanges(provider.requests)}`, { cause: error });
+  });
+}
+
+test.for(cells)('%s: %s', async ([service, , act], { annotate }) => {
+  await trying(service, act).finally(() => annotate(`${provider.requests.length} requests`));
 });
+
+/** Other programs describe their tools as they like. Some services refuse a whole request for it. */
+const LOOSE_SCHEMAS = [{ value: { description: '要记的事' } }, { tags: { type: 'array' } }, {}];
+
+test.for(['kimi', 'gemini', 'openai', 'openai responses'] as const)(
+  '%s: a tool whose schema it refuses takes no other tool away',
+  (service) =>
+    trying(service, async () => {
+      const own = agentToolOptions()!.tools!.map((tool) => tool.function.name);
+      const server = { id: 'notes', name: '笔记', ok: true, enabled: true, tools: [] };
+      Object.assign(state.settings, { mcpServers: [server] });
+      const names = LOOSE_SCHEMAS.map((properties, at) =>
+        defineTool(server, { name: `note${at}`, description: '', inputSchema: { type: 'object', properties } }),
+      );
+      try {
+        await taskAndMore();
+        const offered: any[] = provider.requests.at(-1)!.json.tools ?? [];
+        const offeredNames = offered.map((tool) => tool.name ?? tool.function.name);
+        expect(offeredNames).toEqual(expect.arrayContaining(own));
+      } finally {
+        for (const name of names) OstrelOps.undefine(name!);
+      }
+    }),
+);
+
+const fieldsOf = (request = provider.requests.at(-1)!) => Object.keys(request.json);
+
+test.for(Object.entries(FAULTS))('%s: no use in trying, and nothing is switched off', ([name, { provokedBy }]) =>
+  trying(name, async () => {
+    if (provokedBy) await say();
+    const before = provider.requests.length;
+    const usual = provokedBy && fieldsOf();
+    await expect(say({ text: provokedBy ?? '在吗？' })).rejects.toThrow();
+    expect(provider.requests.length - before).toBeLessThanOrEqual(3);
+
+    const whole = usual || fieldsOf(provider.requests[0]);
+    if (!provokedBy) chosen = { ...chosen, refusals: [] };
+    await say();
+    expect(fieldsOf()).toEqual(whole);
+  }),
+);

@@ -22,20 +22,20 @@ import { turnEvents } from './turn/turn.ts';
 const BAD = '那个词';
 const isBad = (body: string) => body.includes(BAD);
 
-/** Refuses whatever request has the word, wherever it stands; else answers as DeepSeek does. */
+/** Refuses whatever request has the word, wherever it stands; else answers as a model on the user’s own machine does. */
 const strict =
   (speech: Speech = {}): Answer =>
   (request, response) =>
     isBad(request.body)
       ? json(deepSeek('Content Exists Risk').body, 400)(request, response)
-      : answersAs('deepseek', speech)(request, response);
+      : answersAs('ollama', speech)(request, response);
 
 /** Has room for the prompt and some thousand characters. */
 const narrow: Answer = (request, response) => {
   const said = request.json.messages.filter(({ role }: { role: string }) => role !== 'system');
   return JSON.stringify(said).length > 5000
     ? json({ code: 'CONTEXT_TOO_LONG', message: 'The prompt is too long.' }, 400)(request, response)
-    : answersAs('deepseek')(request, response);
+    : answersAs('ollama')(request, response);
 };
 
 let provider: FakeProvider;
@@ -66,7 +66,7 @@ beforeEach(() => {
   state.settings = { ...freshSettings(), agentAccess: 'full', apiKey: 'k', model: 'deepseek-flash' };
   state.memoryCore = emptyMemoryCore();
   ask(provider);
-  other.answer(answersAs('deepseek'));
+  other.answer(answersAs('ollama'));
   provider.answer(strict());
   talk(4);
 });
@@ -122,14 +122,14 @@ test('a message that the service refuses fails, and the next ones go through at 
 
 test('the same holds where nobody understands why the message was refused', async () => {
   const puzzling = json({ error: { message: 'ERR-7' } }, 400);
-  provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('deepseek'))(request, response));
+  provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('ollama'))(request, response));
   expect(await say(BAD)).toBeLessThan(0);
   expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
 });
 
 test('a refused message that is sent again and passes counts as any other', async () => {
   await say(BAD);
-  provider.answer(answersAs('deepseek'));
+  provider.answer(answersAs('ollama'));
   expect(await answer(conversation.messages.at(-1)!)).toBe(1);
   await say('早');
   expect(sent().slice(-3)).toEqual([BAD, '你好。', '早']);
@@ -175,8 +175,8 @@ test('a fallback model that takes what the service refuses also takes the steps 
   OstrelOps.setExec('file_read', async () => ({ ok: true, text: '一篇游记' }));
   other.requests.length = provider.requests.length = 0;
   other.answer(
-    answersAs('deepseek', { toolCalls: [{ name: 'read_file', arguments: '{"path":"a"}' }] }),
-    answersAs('deepseek'),
+    answersAs('ollama', { toolCalls: [{ name: 'read_file', arguments: '{"path":"a"}' }] }),
+    answersAs('ollama'),
   );
   await say(`读一下${BAD}`);
   expect([provider, other].map(({ requests }) => requests.length)).toEqual([3, 2]);
@@ -190,7 +190,7 @@ test('a text that is too long for the model doesn’t keep the next message from
 });
 
 test('a model that declines is asked once, and what was said stays', async () => {
-  provider.answer(answersAs('deepseek', { declines: 'No.' }));
+  provider.answer(answersAs('ollama', { declines: 'No.' }));
   expect(await say('讲个故事')).toBe(-1);
   provider.answer(strict());
   await say('早');
@@ -226,7 +226,7 @@ test('what a summary had to skip stays in the dialogue', async () => {
   talk(40, 30);
   await requestMemorySummary('c');
   expect(conversation.messages.filter(({ refusedBy }) => refusedBy)).toHaveLength(10);
-  provider.answer(answersAs('deepseek'));
+  provider.answer(answersAs('ollama'));
   await say('早');
   expect(sent()).toHaveLength(13);
 });

@@ -89,7 +89,10 @@ test('who runs the model themselves reads how to have it read more', () => {
 });
 
 test('who reads a provider’s words about blocked content also reads what they mean', () => {
-  const error = new ClientApiError('MODEL_DECLINED', 'Content Exists Risk', { status: 400 });
+  const error = new ClientApiError('MODEL_DECLINED', 'Content Exists Risk', {
+    status: 400,
+    words: 'Content Exists Risk',
+  });
   const { message } = getClientErrorPresentation(error);
   expect(message).toMatch(/^服务商的内容审核没有通过：Content Exists Risk\n\n换个说法/);
 });

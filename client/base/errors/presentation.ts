@@ -89,7 +89,9 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         title: '模型拒绝回答',
         // With a status, it was the provider's own check of the content, whose words say little.
         message: paragraphs(
-          error.status ? `服务商的内容审核没有通过：${detail}` : error.message,
+          error.status
+            ? `服务商的内容审核没有通过${error.words ? `：${cutText(error.words, 200)}` : '。'}`
+            : error.message,
           '换个说法再试一次，或者换一个模型。',
         ),
       };

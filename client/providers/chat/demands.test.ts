@@ -64,17 +64,20 @@ test('a service that thinks on from its thoughts gets them back, and no others',
   expect(JSON.stringify(await ask('deepseek', [...turn(foreign), user], false))).not.toContain('先看看');
 });
 
-test.each(['deepseek', 'kimi'] as const)('%s reads calls without its thoughts as plain text', async (name) => {
-  const sent = await ask(name, [...turn(), ...turn(own()), ...turn(foreign), user], true);
-  expect(pairs(sent).calls).toHaveLength(2);
-  const retold = sent.filter(({ role, content }: any) => role === 'user' && /^【系统内部观察结果/.test(content));
-  expect(retold.map(({ content }: any) => content.split('\n').slice(1))).toEqual([
-    ['look {}', '两张图'],
-    ['look {}', '三个文件'],
-    ['look {}', '两张图'],
-    ['look {}', '三个文件'],
-  ]);
-});
+test.each(['openrouter with deepseek', 'kimi older'] as const)(
+  '%s reads calls without its thoughts as plain text',
+  async (name) => {
+    const sent = await ask(name, [...turn(), ...turn(own()), ...turn(foreign), user], true);
+    expect(pairs(sent).calls).toHaveLength(2);
+    const retold = sent.filter(({ role, content }: any) => role === 'user' && /^【系统内部观察结果/.test(content));
+    expect(retold.map(({ content }: any) => content.split('\n').slice(1))).toEqual([
+      ['look {}', '两张图'],
+      ['look {}', '三个文件'],
+      ['look {}', '两张图'],
+      ['look {}', '三个文件'],
+    ]);
+  },
+);
 
 test('a service that refuses the thoughts that it sent doesn’t get them again', async () => {
   expect(JSON.stringify(await ask('groq', [...turn(own()), user], false))).not.toContain('先看看');

@@ -8,7 +8,7 @@ import type { ChatTarget, FunctionTool } from '../types.ts';
 import { demandIn } from './demands.ts';
 import { refusalIn, refusedWish, UNKNOWN_FIELD, type Refusal } from './refusals.ts';
 import { learnTerms, termsOf, type Terms } from './terms.ts';
-import { refusedTools } from './tool-schemas.ts';
+import { isLoose, refusedTools, SCHEMA_REFUSED } from './tool-schemas.ts';
 import { valueOf, type SaidWish, type Wish, type WishKind } from './wishes.ts';
 
 /** A request that was sent on some terms, and what came back. */
@@ -113,9 +113,11 @@ function otherFormat({ words }: Refusal, terms: Terms, { said }: Attempt): Conce
 }
 
 function otherSchemas({ words }: Refusal, terms: Terms, { tools }: Attempt): Concession | null {
+  if (!SCHEMA_REFUSED.test(words)) return null;
+  if (!terms.needsFullSchemas && tools.some(isLoose))
+    return { terms: { ...terms, needsFullSchemas: true }, reason: '补全工具的参数说明' };
   const refused = refusedTools(words, tools);
   if (refused.length === 0) return null;
-  if (!terms.needsFullSchemas) return { terms: { ...terms, needsFullSchemas: true }, reason: '补全工具的参数说明' };
   const others = new Set([...terms.refusedTools, ...refused]);
   return { terms: { ...terms, refusedTools: others }, reason: `去掉工具 ${refused.join('、')}` };
 }

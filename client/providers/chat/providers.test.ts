@@ -106,8 +106,8 @@ test.each(
     [true, false].flatMap((stream) =>
       (
         [
-          ['I can’t help with that.', '，它说：“I can’t help with that.”'],
-          ['', '，没有说明理由。'],
+          ['I can’t help with that.', '模型拒绝了这次请求，它说：“I can’t help with that.”'],
+          ['', format === 'anthropic' ? '模型拒绝了这次请求，没有说明理由。' : '服务商的内容审核没有通过。'],
         ] as const
       ).map(([words, told]) => ({ format, stream, words, told })),
     ),
@@ -118,7 +118,7 @@ test.each(
   provider.answer(speaks({ declines: words }));
   await expect(ask(format, options)).rejects.toMatchObject({
     code: 'MODEL_DECLINED',
-    message: `模型拒绝了这次请求${told}`,
+    message: told,
   });
   expect(provider.requests).toHaveLength(1);
 

@@ -20,11 +20,14 @@ test.each([
   expect(() => normalizeChatReply(content, { ...freshReplyInfo(), reasoning })).toThrow(message);
 });
 
-test.each(['refusal', 'content_filter', 'SAFETY', 'sensitive', 'prohibited_content'])(
-  'an empty reply that ends with "%s" was declined, whatever the model has thought',
-  (finishReason) => {
-    const info = { ...freshReplyInfo(), finishReason, reasoning: '想' };
-    expect(() => normalizeChatReply('<think>想</think>', info)).toThrow('模型拒绝了这次请求，没有说明理由。');
-    expect(normalizeChatReply('从前', info)).toBe('从前');
-  },
-);
+test.each([
+  ['refusal', '模型拒绝了这次请求，没有说明理由。'],
+  ...['content_filter', 'SAFETY', 'sensitive', 'prohibited_content'].map((filter) => [
+    filter,
+    '服务商的内容审核没有通过。',
+  ]),
+])('an empty reply that ends with "%s" was declined, whatever the model has thought', (finishReason, message) => {
+  const info = { ...freshReplyInfo(), finishReason, reasoning: '想' };
+  expect(() => normalizeChatReply('<think>想</think>', info)).toThrow(message);
+  expect(normalizeChatReply('从前', info)).toBe('从前');
+});

@@ -41,7 +41,10 @@ const MAX_REFUSAL = 500;
 export const emptyReplyError = (info: ReplyInfo, reason: string): ClientApiError =>
   hasDeclined(info.finishReason) ? declinedError(info) : new ClientApiError('EMPTY_MODEL_OUTPUT', reason);
 
-export function declinedError({ refusal }: ReplyInfo): ClientApiError {
+export function declinedError({ refusal, finishReason }: ReplyInfo): ClientApiError {
+  // Other reasons than this one are those of a service's filter, which may have been about what the model had to read.
+  if (finishReason !== 'refusal')
+    return new ClientApiError('MODEL_DECLINED', '服务商的内容审核没有通过。', { status: 200 });
   const words = cutText(refusal.trim(), MAX_REFUSAL);
   return new ClientApiError('MODEL_DECLINED', `模型拒绝了这次请求${words ? `，它说：“${words}”` : '，没有说明理由。'}`);
 }

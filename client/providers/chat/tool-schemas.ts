@@ -11,6 +11,9 @@ export function withFullSchema({ type, function: { parameters, ...described } }:
   return { type, function: isEmpty ? described : { ...described, parameters: full(parameters as Schema, 'object') } };
 }
 
+/** Whether something in the schema is left to be guessed. */
+export const isLoose = (tool: FunctionTool): boolean => JSON.stringify(withFullSchema(tool)) !== JSON.stringify(tool);
+
 /** Gives every part of a schema its type, and every list that of its items. */
 function full(schema: unknown, otherwise = 'string'): Schema {
   const given: Schema = isRecord(schema) ? schema : {};
@@ -48,14 +51,14 @@ const isPlain = (schema: unknown): boolean =>
     Object.values(schema.properties ?? {}).every(isPlain));
 
 /** How services complain of a schema, in lower case. */
-const SCHEMA_REFUSED = /schema|function_declarations|\btools?\W{1,2}\d+\W|function\.parameters|parameters\.properties/;
+export const SCHEMA_REFUSED =
+  /schema|function_declarations|\btools?\W{1,2}\d+\W|function\.parameters|parameters\.properties/;
 
 /**
- * The names of the tools that a service complains of: those that it names, by name or number, or else those with unusual
- * schemas. Empty if the words are about something else.
+ * The names of the tools that such a complaint is about: those that it names, by name or number, or else those with
+ * unusual schemas.
  */
 export function refusedTools(words: string, tools: readonly FunctionTool[]): string[] {
-  if (!SCHEMA_REFUSED.test(words)) return [];
   const names = tools.map((tool) => tool.function.name);
   const numbers = [...words.matchAll(/\b(?:tools?|function_declarations)\W{1,2}(\d+)\W/g)].map(([, at]) => Number(at));
   const named = names.filter(

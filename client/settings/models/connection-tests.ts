@@ -11,6 +11,7 @@ import type { EgressResult } from '../../platform/egress/index.ts';
 import { callEmbeddingAPI } from '../../providers/auxiliary/embedding.ts';
 import { callRerankAPI } from '../../providers/auxiliary/rerank.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
+import { reachedOutputLimit } from '../../providers/chat/reply.ts';
 import { chatProviderToSettings } from '../../providers/models/pairs.ts';
 import {
   ASR_TARGET_SAMPLE_RATE,
@@ -87,15 +88,16 @@ export async function testChatModel(provider: ProviderProfile, model: string): P
     : SHORT_TEST;
   const replyInfo = freshReplyInfo();
   const isCut = () => isPromptCut(target, messages, replyInfo.promptTokens);
-  // A model that thinks needs some tokens before it answers.
+  // Some models think for longer than this, which is an answer, too.
+  const hasSpentAll = () => reachedOutputLimit(replyInfo.finishReason);
   const reply = await callChatAPI(messages, { maxTokens: 256, temperature: 0, replyInfo }, target).catch((error) => {
-    if (isCut()) return '';
+    if (isCut() || hasSpentAll()) return '';
     throw error;
   });
   if (isCut()) return { ok: false, title: CONTEXT_TOO_SMALL.title, text: CONTEXT_TOO_SMALL.message };
-  if (!reply.trim()) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '对话接口返回了空内容');
+  if (!reply.trim() && !hasSpentAll()) throw new ClientApiError('UPSTREAM_UNAVAILABLE', '对话接口返回了空内容');
   const words = withoutTagsAndScenes(reply) || reply.trim();
-  return { ok: true, title: '对话连接正常', text: `模型「${model}」连接成功，返回：${words}` };
+  return { ok: true, title: '对话连接正常', text: `模型「${model}」连接成功${words && `，返回：${words}`}` };
 }
 
 /** Tests speech output with a few words. */
