@@ -188,6 +188,8 @@ function dataOf(all: Asked[], { settings, greeting = [] }: Way): Record<string, 
   };
 }
 
+let sentWords = 0;
+
 /** Sends three messages in the open conversation. */
 async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way): Promise<Told[]> {
   const { name, service, second = '今天下雪了。', isFaulty } = asked;
@@ -208,7 +210,8 @@ async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way):
     });
     if (way.picture && turn === 0) await page.setInputFiles('#composerImageInput', PICTURE);
     await page.locator('#textInput').click();
-    await page.keyboard.insertText(words);
+    // The page takes the same words within a second for a second press of the key.
+    await page.keyboard.insertText(`${words}${(sentWords += 1)}`);
     await page.keyboard.press('Enter');
     await until(() => provider.requests.length > 0);
     const isAnswered = await hasReply(page, reply);
