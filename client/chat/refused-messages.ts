@@ -3,7 +3,7 @@
  * stays in the conversation, and that service doesn't get it any more.
  */
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { hasOtherCause, isPictureRefusal } from '../base/errors/reply-errors.ts';
+import { hasOtherCause, isPictureRefusal, refusesRequest } from '../base/errors/reply-errors.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage, Refusal } from '../state/records.ts';
 import { isObservation } from './turn/agent-results.ts';
@@ -25,7 +25,7 @@ export function refusalIn(error: unknown): 'content' | 'length' | undefined {
 /** Whether a request was refused in words that nobody understands. They may be about what was said in it. */
 export const isUnexplained = (error: unknown): boolean =>
   error instanceof ClientApiError &&
-  [400, 422].includes(error.status) &&
+  refusesRequest(error.status) &&
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 

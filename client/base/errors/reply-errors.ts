@@ -109,6 +109,13 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
 
+/** Statuses about keys, money, addresses or haste. */
+const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
+
+/** Whether a status may be about what was sent. The last one says that the service can't do what is asked for. */
+export const refusesRequest = (status: number): boolean =>
+  (status >= 400 && status < 500 && !NOT_ABOUT_REQUEST.includes(status)) || status === 501;
+
 const OTHER_CAUSES: readonly string[] = [
   'APP_KEY_INVALID',
   'MINIMAX_QUOTA_EXHAUSTED',

@@ -42,7 +42,11 @@ export const anthropic: WireFormat = {
     const thinking = Boolean(options.thinking);
     const limit = options.maxTokens ?? ANTHROPIC_MIN_MAX_TOKENS;
     return [
-      { kind: 'limit', ways: [{ fields: { max_tokens: limit } }], isNeeded: true },
+      {
+        kind: 'limit',
+        ways: [{ fields: { max_tokens: limit } }, { fields: { max_tokens: LOWER_LIMIT }, isCompromise: true }],
+        isNeeded: true,
+      },
       ...wish('tools', 'tools', toolsWithSchemas(options.tools)),
       // With thinking on, the provider refuses sampling parameters.
       ...(thinking
@@ -130,6 +134,9 @@ export const anthropic: WireFormat = {
     return [...new Set([withVersion(baseUrl), baseUrl])].map((base) => ({ url: `${base}/models`, headers }));
   },
 };
+
+/** Some plans and older models have no room for more. */
+const LOWER_LIMIT = 2048;
 
 function thinkingWays(thinking: boolean, effort: string | null, limit: number, { baseUrl }: ChatTarget): Way[] {
   const own: Way[] = thinking

@@ -66,14 +66,17 @@ export async function onAgreedTerms<Asked extends Attempt>(
   }
 }
 
+/** What was left out on a guess comes back in this order: first what is missed most, then what is likely harmless. */
+const RETURNING: readonly WishKind[] = ['tools', 'temperature', 'top_p', 'effort', 'thinking', 'limit', 'usage'];
+
 /**
  * The known terms with one thing more that was only left out on a guess, so that nothing harmless is missing for long;
  * null if there is none, or if the last request had to find its terms: this one shall get through at once.
  */
 function trialOf(known: Terms): { terms: Terms; failed: Terms } | null {
-  const kind = known.doubted.at(-1);
+  const kind = RETURNING.find((one) => known.doubted.includes(one));
   if (!kind || known.isFresh) return null;
-  const doubted = known.doubted.slice(0, -1);
+  const doubted = known.doubted.filter((other) => other !== kind);
   return {
     terms: { ...known, doubted, without: new Set([...known.without].filter((other) => other !== kind)) },
     failed: { ...known, doubted },
@@ -133,9 +136,9 @@ function otherWish(refusal: Refusal, terms: Terms, { said }: Attempt): Concessio
     return advice.length > 0 ? { terms: { ...terms, told }, reason: `照它说的用 ${advice.join('、')}` } : null;
   }
   const { wish, fields } = found;
-  if (wish.isNeeded) return null;
-  const told = new Set([...terms.told, ...adviceOn(wish)]);
   const reason = `不接受 ${fields.join('、') || wish.kind}`;
+  if (wish.isNeeded) return terms.without.has(wish.kind) ? null : { terms: withoutWishes(terms, [wish.kind]), reason };
+  const told = new Set([...terms.told, ...adviceOn(wish)]);
   if (wish.kind === 'tools') return { terms: withoutWishes(terms, ['tools']), reason: `${reason}，改用文本标签` };
   if (fields.length === 0 && /not support thinking/.test(words))
     return { terms: withoutWishes(terms, ['thinking', 'effort']), reason };
@@ -163,7 +166,8 @@ const GUESSES: readonly (readonly WishKind[])[] = [
 ];
 
 function guess(terms: Terms, { said }: Attempt): Concession | null {
-  const isSaid = (kind: WishKind) => said.some((wish) => wish.kind === kind && !wish.isNeeded && hasFields(wish));
+  const isSaid = (kind: WishKind) =>
+    !terms.without.has(kind) && said.some((wish) => wish.kind === kind && hasFields(wish));
   const left = GUESSES.map((kinds) => kinds.filter(isSaid)).find((kinds) => kinds.length > 0);
   if (!left) return null;
   const doubted = [...left, ...terms.doubted];

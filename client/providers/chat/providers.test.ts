@@ -213,7 +213,7 @@ test('a refused output limit is omitted for that model only, and a lower one is 
   // Anthropic requires a limit.
   provider.answer(tooLarge);
   await expect(ask('anthropic', { maxTokens: 4096 })).rejects.toMatchObject({ code: 'BAD_REQUEST' });
-  expect(new Set(limits())).toEqual(new Set([4096]));
+  expect(new Set(limits())).toEqual(new Set([4096, 2048]));
 });
 
 test('a refusal that only quotes the conversation takes no tools away', async () => {

@@ -4,6 +4,7 @@ import {
   hasOtherCause,
   inferApiErrorCode,
   isPictureRefusal,
+  refusesRequest,
   reportsFailure,
 } from '../../base/errors/reply-errors.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
@@ -17,15 +18,12 @@ export interface Refusal {
   isWorthGuessing: boolean;
 }
 
-/** Statuses about keys, money, addresses or haste. */
-const NOT_ABOUT_FORM: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
-
 /** The refusal in an answer; null if the model has replied, or has failed for a reason that the request has no part in. */
 export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refusal | null {
   if (ok && !reportsFailure(payload)) return null;
   const words = getApiErrorText(payload, rawText).toLowerCase();
   // Gateways that have begun their answer refuse with 200, and llama.cpp does so with 500, like broken servers.
-  const isRefused = ok || (status >= 400 && status < 500 && !NOT_ABOUT_FORM.includes(status));
+  const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
   if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);

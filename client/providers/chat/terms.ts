@@ -9,7 +9,7 @@ import type { Demand } from './demands.ts';
 import type { KnownWays, WishKind } from './wishes.ts';
 
 export interface Terms extends KnownWays {
-  /** Those of `without` that were left out on a guess, the likeliest culprit first. They are tried again one by one. */
+  /** Those of `without` that were left out on a guess. They are tried again one by one. */
   readonly doubted: readonly WishKind[];
   /** Whether the last request has changed these terms. The next one leaves them alone. */
   readonly isFresh: boolean;

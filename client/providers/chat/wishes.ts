@@ -24,7 +24,7 @@ export interface Wish {
   kind: WishKind;
   /** The best first. The last resort is to leave the wish out. */
   ways: readonly Way[];
-  /** Whether the format demands it. */
+  /** Whether the format demands it. Then it is never left out, but said in the last way. */
   isNeeded?: boolean;
 }
 
@@ -68,5 +68,5 @@ export function sayWish(wished: Wish, known: KnownWays): SaidWish {
     (!way.isCompromise || ways.some(isRefused));
   const way = known.without.has(kind) ? undefined : ways.find(isOpen);
   if (way) return { ...wished, fields: knownFields(way), stillThinks: way.stillThinks === true };
-  return { ...wished, fields: isNeeded ? ways[0]!.fields : {}, stillThinks: true };
+  return { ...wished, fields: isNeeded ? ways.at(-1)!.fields : {}, stillThinks: true };
 }
