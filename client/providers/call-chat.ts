@@ -1,5 +1,4 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { reportsFailure } from '../base/errors/reply-errors.ts';
 import { connectionGap, type Gap, isLocalAddress } from '../base/gap.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
@@ -13,6 +12,7 @@ import {
 } from './chat/limits.ts';
 import { systemText } from './chat/messages.ts';
 import { onAgreedTerms } from './chat/negotiation.ts';
+import { hasFailed } from './chat/refusals.ts';
 import { extractTextContent, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
 import { noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
@@ -125,7 +125,7 @@ export async function requestChat(
     return { ...request, wire, endpoint, result };
   };
   const { wire, endpoint, result, ...asked } = await onAgreedTerms(target, thinking, ask);
-  if (!result.ok || reportsFailure(result.payload))
+  if (hasFailed(result))
     throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint), {
       address: endpoint,
       key,

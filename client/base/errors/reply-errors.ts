@@ -112,9 +112,12 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
 /** Statuses about keys, money, addresses or haste. */
 const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
 
-/** Whether a status may be about what was sent. The last one says that the service can't do what is asked for. */
+/**
+ * Whether a failure's status may be about what was sent. Gateways that have begun their answer refuse with 200, and 501
+ * says that the service can't do what is asked for.
+ */
 export const refusesRequest = (status: number): boolean =>
-  (status >= 400 && status < 500 && !NOT_ABOUT_REQUEST.includes(status)) || status === 501;
+  status === 200 || status === 501 || (status >= 400 && status < 500 && !NOT_ABOUT_REQUEST.includes(status));
 
 const OTHER_CAUSES: readonly string[] = [
   'APP_KEY_INVALID',

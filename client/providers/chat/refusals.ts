@@ -7,6 +7,7 @@ import {
   refusesRequest,
   reportsFailure,
 } from '../../base/errors/reply-errors.ts';
+import { isRecord } from '../../base/json.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import type { SaidWish } from './wishes.ts';
 
@@ -18,11 +19,21 @@ export interface Refusal {
   isWorthGuessing: boolean;
 }
 
+const REPLY_MEMBERS = ['choices', 'output', 'output_text', 'content'];
+
+/** Whether an answer isn't a reply of the model. Many gateways refuse with the status 200, each in a form of its own. */
+export function hasFailed({ ok, payload }: EgressResult): boolean {
+  const members = isRecord(payload) ? Object.keys(payload) : [];
+  const saysOtherThings = members.length > 0 && !members.some((member) => REPLY_MEMBERS.includes(member));
+  return !ok || reportsFailure(payload) || saysOtherThings;
+}
+
 /** The refusal in an answer; null if the model has replied, or has failed for a reason that the request has no part in. */
-export function refusalIn({ ok, status, payload, rawText }: EgressResult): Refusal | null {
-  if (ok && !reportsFailure(payload)) return null;
+export function refusalIn(result: EgressResult): Refusal | null {
+  const { ok, status, payload, rawText } = result;
+  if (!hasFailed(result)) return null;
   const words = getApiErrorText(payload, rawText).toLowerCase();
-  // Gateways that have begun their answer refuse with 200, and llama.cpp does so with 500, like broken servers.
+  // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
   if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
