@@ -15,7 +15,7 @@ export type LeftOut = ReadonlyMap<ChatMessage, Refusal>;
  * Why a service has refused what it was sent; undefined after any other failure. A model that declines has read it, and
  * may answer the next message.
  */
-export function refusalIn(error: unknown): 'content' | 'length' | undefined {
+export function refusedFor(error: unknown): 'content' | 'length' | undefined {
   if (!(error instanceof ClientApiError)) return undefined;
   if (error.code === 'CONTEXT_TOO_LONG') return 'length';
   // Only the service's own check comes with a status.
@@ -65,7 +65,7 @@ export async function askWithLess(
     try {
       return { answer: await ask(leftOut), leftOut };
     } catch (error) {
-      const refusal = refusalIn(error);
+      const refusal = refusedFor(error);
       const share = shares.shift();
       if (!refusal || !share) throw error;
       console.warn(`[Chat] 服务商不接受这次的内容（${refusal}），去掉前面的 ${share.length} 条再问一次`);

@@ -25,7 +25,7 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import { withoutDayMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
-import { askWithLess, isUnexplained, noteRefused, noteTaken, refusalIn, refusalOf } from '../refused-messages.ts';
+import { askWithLess, isUnexplained, noteRefused, noteTaken, refusedFor, refusalOf } from '../refused-messages.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
@@ -87,7 +87,7 @@ export async function askInDialogue(
     if (answered) noteTaken(service, answered);
     return answer;
   } catch (error) {
-    const refusal = refusalIn(error) ?? (isUnexplained(error) ? 'content' : undefined);
+    const refusal = refusedFor(error) ?? (isUnexplained(error) ? 'content' : undefined);
     if (refusal && answered) noteRefused(service, new Map([[answered, refusal]]));
     throw error;
   }

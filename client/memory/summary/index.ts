@@ -5,7 +5,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
-import { isLeftOutOfSummaries, noteRefused, refusalIn, refusalOf } from '../../chat/refused-messages.ts';
+import { isLeftOutOfSummaries, noteRefused, refusedFor, refusalOf } from '../../chat/refused-messages.ts';
 import { isAgentResult } from '../../chat/turn/agent-results.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
@@ -118,7 +118,7 @@ async function extractFromAccepted(
     try {
       answers.push(await extract(part, writer, model));
     } catch (error) {
-      if (refusalIn(error) !== 'content') throw error;
+      if (refusedFor(error) !== 'content') throw error;
       failure = error;
       const middle = Math.ceil(part.length / 2);
       if (part.length > SMALL_PART) parts.unshift(part.slice(0, middle), part.slice(middle));
@@ -161,7 +161,7 @@ async function extract(
   const replyInfo = freshReplyInfo();
   const reply = await callChatAPI(messages, { replyInfo }, model).catch((error: unknown) => {
     const shorter = messagesWithin(AMOUNTS[1]);
-    const refusal = refusalIn(error);
+    const refusal = refusedFor(error);
     // Some services don't say what is wrong.
     const mayBeTooLong = !refusal && error instanceof ClientApiError && TOO_LONG.includes(error.status);
     if (!(refusal === 'length' || mayBeTooLong) || shorter.length === messages.length) throw error;

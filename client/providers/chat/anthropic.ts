@@ -62,7 +62,7 @@ export const anthropic: WireFormat = {
     return {
       content: joinTexts(entriesOf(content, 'text')),
       reasoning: joinTexts(entriesOf(content, 'thinking'), 'thinking'),
-      refusal: refusalIn(stop_details),
+      refusal: whyDeclined(stop_details),
       toolCalls: anthropicToolCalls(content),
       finishReason: String(stop_reason ?? ''),
     };
@@ -94,7 +94,7 @@ export const anthropic: WireFormat = {
         return [{ kind: 'toolcall', part: { index, function: { arguments: delta.partial_json ?? '' } } }];
       case 'message_delta':
         return [
-          ...textChunk('refusal', refusalIn(delta?.stop_details)),
+          ...textChunk('refusal', whyDeclined(delta?.stop_details)),
           ...(delta?.stop_reason ? [{ kind: 'done', finishReason: String(delta.stop_reason) } as const] : []),
         ];
       case 'message_stop':
@@ -162,7 +162,7 @@ const toolsWithSchemas = (tools: FunctionTool[] = []) =>
   }));
 
 /** Why the model declined. There may be details of other ends, too. */
-const refusalIn = (details: any): string => (details?.type === 'refusal' ? String(details.explanation || '') : '');
+const whyDeclined = (details: any): string => (details?.type === 'refusal' ? String(details.explanation || '') : '');
 
 const VERSION = { 'anthropic-version': '2023-06-01' };
 
