@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { ClientApiError, toClientApiError } from './client-api-error.ts';
-import { extractProviderErrorMessage, inferApiErrorCode, retryDelayIn } from './reply-errors.ts';
-import { parseErrorReply } from './reply-words.ts';
+import { inferApiErrorCode, retryDelayIn } from './reply-errors.ts';
+import { extractProviderErrorMessage, parseErrorReply } from './reply-words.ts';
 
 /** How OpenRouter passes on what a maker has said. */
 const relayed = (raw: string) => ({ error: { message: 'Provider returned error', code: 400, metadata: { raw } } });

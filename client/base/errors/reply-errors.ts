@@ -1,10 +1,10 @@
+/**
+ * What a service's error reply means: one of our codes, by the words that `reply-words.ts` finds in it. Each service has its
+ * own form, hence `any`.
+ */
 import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
 import { getApiErrorText } from './reply-words.ts';
-
-export { extractProviderErrorMessage, getApiErrorText } from './reply-words.ts';
-
-// Each provider reports errors in its own form, hence `any`.
 
 /** Whether a reply is an error, which may come with status 200 or as an event of a stream. */
 export function reportsFailure(payload: any): boolean {

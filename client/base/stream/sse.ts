@@ -1,10 +1,6 @@
 import { ClientApiError } from '../errors/client-api-error.ts';
-import {
-  extractProviderErrorMessage,
-  inferApiErrorCode,
-  reportsFailure,
-  retryDelayIn,
-} from '../errors/reply-errors.ts';
+import { inferApiErrorCode, reportsFailure, retryDelayIn } from '../errors/reply-errors.ts';
+import { extractProviderErrorMessage } from '../errors/reply-words.ts';
 import { parseJson } from '../json.ts';
 import { readPieces, type ByteReader } from './read-stream.ts';
 

@@ -1,12 +1,12 @@
 /** Reads why a service has refused a chat request, as far as its words tell. */
 import {
-  getApiErrorText,
   hasOtherCause,
   inferApiErrorCode,
   isPictureRefusal,
   refusesRequest,
   reportsFailure,
 } from '../../base/errors/reply-errors.ts';
+import { getApiErrorText } from '../../base/errors/reply-words.ts';
 import { isRecord } from '../../base/json.ts';
 import type { EgressResult } from '../../platform/egress/index.ts';
 import type { SaidWish } from './wishes.ts';

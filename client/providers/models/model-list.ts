@@ -1,7 +1,7 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite } from '../../base/errors/key-sites.ts';
-import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
+import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';

@@ -1,6 +1,6 @@
 /** The connection tests of providers. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
+import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
 import { asText } from '../../base/json.ts';
 import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
 import { isLocalAddress } from '../../base/gap.ts';
