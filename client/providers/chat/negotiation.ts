@@ -107,10 +107,13 @@ function concede(refusal: Refusal, terms: Terms, attempt: Attempt): Concession |
   );
 }
 
+/** The words by which a service recommends ways of a wish that weren't open before. */
+const adviceOn = ({ ways }: Wish, words: string, terms: Terms): string[] =>
+  ways.flatMap(({ told = '' }) => (told && words.includes(told) && !terms.told.has(told) ? told : []));
+
 /** Some of OpenAI's models take tools only in this format, or only while they don't think. */
 function otherFormat({ words }: Refusal, terms: Terms, { said }: Attempt): Concession | null {
-  const thinking = said.find(({ kind }) => kind === 'thinking');
-  const canStopThinking = thinking?.ways.some(({ told }) => told && words.includes(told) && !terms.told.has(told));
+  const canStopThinking = said.some((wish) => wish.kind === 'thinking' && adviceOn(wish, words, terms).length > 0);
   if (terms.format || canStopThinking || !/\/responses\b/.test(words)) return null;
   return { terms: { ...terms, format: 'openai-responses' }, reason: '改用 /responses' };
 }
@@ -125,30 +128,32 @@ function otherSchemas({ words }: Refusal, terms: Terms, { tools }: Attempt): Con
   return { terms: { ...terms, refusedTools: others }, reason: `去掉工具 ${refused.join('、')}` };
 }
 
+/** Says the refused wish in another way, or goes without it where no way would help. */
 function otherWish(refusal: Refusal, terms: Terms, { said }: Attempt): Concession | null {
   const { words } = refusal;
-  const adviceOn = ({ ways }: Wish) =>
-    ways.flatMap(({ told = '' }) => (told && words.includes(told) && !terms.told.has(told) ? told : []));
   const found = refusedWish(refusal, said);
-  if (!found) {
-    const advice = said.filter((wish) => !hasFields(wish)).flatMap(adviceOn);
-    const told = new Set([...terms.told, ...advice]);
-    return advice.length > 0 ? { terms: { ...terms, told }, reason: `照它说的用 ${advice.join('、')}` } : null;
-  }
+  if (!found) return asAdvised(words, terms, said);
   const { wish, fields } = found;
   const reason = `不接受 ${fields.join('、') || wish.kind}`;
   if (wish.isNeeded) return terms.without.has(wish.kind) ? null : { terms: withoutWishes(terms, [wish.kind]), reason };
-  const told = new Set([...terms.told, ...adviceOn(wish)]);
   if (wish.kind === 'tools') return { terms: withoutWishes(terms, ['tools']), reason: `${reason}，改用文本标签` };
   if (fields.length === 0 && /not support thinking/.test(words))
     return { terms: withoutWishes(terms, ['thinking', 'effort']), reason };
-  const isOneOfSeveral = fields.length > 0 && fields.length < Object.keys(wish.fields).length;
-  if (isOneOfSeveral || (fields.length > 0 && UNKNOWN_FIELD.test(words)))
+
+  const told = new Set([...terms.told, ...adviceOn(wish, words, terms)]);
+  // Where several fields say the same and only some are refused, it isn't for what they say.
+  const isOneOfSeveral = fields.length < Object.keys(wish.fields).length;
+  if (fields.length > 0 && (isOneOfSeveral || UNKNOWN_FIELD.test(words)))
     return { terms: { ...terms, told, unknownFields: new Set([...terms.unknownFields, ...fields]) }, reason };
-  return {
-    terms: { ...terms, told, refusedValues: new Set([...terms.refusedValues, valueOf(wish.kind, wish.fields)]) },
-    reason,
-  };
+  const refusedValues = new Set([...terms.refusedValues, valueOf(wish.kind, wish.fields)]);
+  return { terms: { ...terms, told, refusedValues }, reason };
+}
+
+/** Says what was left out so far in a way that the service recommends, though it has named none of the request's fields. */
+function asAdvised(words: string, terms: Terms, said: readonly SaidWish[]): Concession | null {
+  const advice = said.filter((wish) => !hasFields(wish)).flatMap((wish) => adviceOn(wish, words, terms));
+  if (advice.length === 0) return null;
+  return { terms: { ...terms, told: new Set([...terms.told, ...advice]) }, reason: `照它说的用 ${advice.join('、')}` };
 }
 
 function otherMessages({ words }: Refusal, terms: Terms): Concession | null {
