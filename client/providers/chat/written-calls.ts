@@ -125,15 +125,20 @@ function callsIn(section: string): ToolCall[] {
   });
 }
 
+/** What an element is about, as in <invoke name="save_file"> and <function=save_file>. */
+const nameAs = (group: string) => String.raw`(?:\s+name)?\s*=\s*["']?(?<${group}>[^\s"'<>]+)["']?[^<>]*`;
+
+const FUNCTION = `${PREFIX}(?:invoke|function)`;
 /** <invoke name="save_file">…</invoke>, <function=save_file>…</function> */
 const INVOCATION = new RegExp(
-  String.raw`<${PREFIX}(?:invoke|function)(?:\s+name)?\s*=\s*["']?(?<name>[^\s"'<>]+)["']?[^<>]*>(?<body>[^]*?)(?<end><\/${PREFIX}(?:invoke|function)\s*>|(?=<${PREFIX}(?:invoke|function)\b)|$)`,
+  String.raw`<${FUNCTION}${nameAs('name')}>(?<body>[^]*?)(?<end><\/${FUNCTION}\s*>|(?=<${FUNCTION}\b)|$)`,
   'gi',
 );
 /** <tool_call>save_file<arg_key>path</arg_key><arg_value>…</arg_value></tool_call> */
 const NAMED_CALL = /<tool_call>\s*(?<name>[\w.-]+)\s*(?<body>(?:<arg_key>[^]*?)?)(?<end><\/tool_call>|$)/gi;
+/** <parameter name="path">…</parameter>, <arg_key>path</arg_key><arg_value>…</arg_value> */
 const PARAMETER = new RegExp(
-  String.raw`<${PREFIX}(?:parameter(?:\s+name)?\s*=\s*["']?(?<parameter>[^\s"'<>]+)["']?[^<>]*|arg_key>(?<key>[^<]*)<\/arg_key>\s*<arg_value)>(?<value>[^]*?)<\/${PREFIX}(?:parameter|arg_value)\s*>`,
+  String.raw`<${PREFIX}(?:parameter${nameAs('parameter')}|arg_key>(?<key>[^<]*)<\/arg_key>\s*<arg_value)>(?<value>[^]*?)<\/${PREFIX}(?:parameter|arg_value)\s*>`,
   'gi',
 );
 
