@@ -38,7 +38,7 @@ const speechInput = {
 };
 
 export type TtsTemplate = keyof typeof speechOutput;
-export type AsrTemplate = keyof typeof speechInput;
+type AsrTemplate = keyof typeof speechInput;
 
 export const TTS_TEMPLATES: Readonly<Record<TtsTemplate, SpeechTemplate>> = speechOutput;
 export const ASR_TEMPLATES: Readonly<Record<AsrTemplate, SpeechTemplate>> = speechInput;
@@ -62,7 +62,7 @@ const addressSettings = {
   dashscopeAsrBaseUrl: DASHSCOPE_SPEECH,
 };
 
-export type AddressSetting = keyof typeof addressSettings;
+type AddressSetting = keyof typeof addressSettings;
 
 /** The settings that hold the address of a service which isn't among the providers, with their defaults. */
 export const ADDRESS_SETTINGS: Readonly<Record<AddressSetting, string>> = addressSettings;

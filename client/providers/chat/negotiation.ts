@@ -12,7 +12,7 @@ import { isLoose, refusedTools, SCHEMA_REFUSED } from './tool-schemas.ts';
 import { valueOf, type SaidWish, type Wish, type WishKind } from './wishes.ts';
 
 /** A request that was sent on some terms, and what came back. */
-export interface Attempt {
+interface Attempt {
   result: EgressResult;
   /** What it asked for beyond the talk. */
   said: readonly SaidWish[];

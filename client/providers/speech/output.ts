@@ -4,6 +4,7 @@ import { ADDRESSES } from '../../../common/services.ts';
 import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
+import { textOf } from '../../base/json.ts';
 import {
   fetchFromDevice,
   getBinaryFromDevice,
@@ -72,7 +73,7 @@ async function generateMimoTtsAudio(text: string, settings: Settings, signal: Ab
     signal,
   });
   const { choices } = payloadOf(result, '小米 MiMo 语音生成失败');
-  const audio = fromBase64(asText(choices?.[0]?.message?.audio?.data));
+  const audio = fromBase64(textOf(choices?.[0]?.message?.audio?.data).trim());
   if (!audio?.length) throw unavailable('小米 MiMo 语音返回了空音频');
   return audio.buffer;
 }
@@ -164,7 +165,7 @@ export async function requestMinimaxAudio(
   const key = settings.minimaxApiKey.trim();
   const endpoint = endpointForKey(MINIMAX_TTS_HTTP, key, baseUrl);
   const result = await postJsonFromDevice(endpoint, body, bearerHeaders(key), { signal });
-  return asText(payloadOf(result, failure).data?.audio);
+  return textOf(payloadOf(result, failure).data?.audio).trim();
 }
 
 const DASHSCOPE_LANGUAGES: Record<string, string | undefined> = {
@@ -186,7 +187,7 @@ async function generateDashscopeTtsAudio(text: string, settings: Settings, signa
   const body = { model, input: { text, voice, ...options } };
   const result = await postJsonFromDevice(endpointForKey(address, key), body, bearerHeaders(key), { signal });
   const { output } = payloadOf(result, '阿里千问语音生成失败');
-  const url = asText(output?.audio?.url);
+  const url = textOf(output?.audio?.url).trim();
   if (!url) throw unavailable('阿里千问语音返回了空音频地址');
   const audio = await getBinaryFromDevice(url, { signal });
   if (audio.byteLength === 0) throw unavailable('阿里千问音频文件为空');
@@ -239,10 +240,6 @@ function requireComplete(provider: ProviderProfile) {
         `请先在 设置 → 模型 → 文字转语音 里给${PROVIDER_NAMES[formatOf(provider)]}填好 API Key`,
       );
   }
-}
-
-function asText(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 /** The payload of a reply. Throws a failure, which MiniMax may send with the status 200. */
