@@ -10,10 +10,10 @@ export type ThinkingSwitch = 'thinking' | 'enable_thinking' | 'reasoning_effort'
 export interface Site {
   /** What users know it by, such as "Token Plan". */
   name: string;
-  /** The base URL of chat requests. */
-  chat: string;
+  /** For chat requests, with the version. */
+  baseUrl: string;
   /** How its keys begin, where that shows whose they are. */
-  keys?: string;
+  keyPrefix?: string;
   /** Whether the service's main address says of its keys that the account is empty. */
   seemsUnpaid?: boolean;
 }
@@ -67,15 +67,15 @@ const services = {
     chat: '/v1',
     // The message is always "Param Incorrect".
     reason: 'error.param',
-    sites: [{ name: 'Token Plan', chat: 'https://token-plan-cn.xiaomimimo.com/v1', keys: 'tp-' }],
+    sites: [{ name: 'Token Plan', baseUrl: 'https://token-plan-cn.xiaomimimo.com/v1', keyPrefix: 'tp-' }],
   },
   minimax: {
     name: 'MiniMax',
     address: 'https://api.minimaxi.com',
     chat: '/v1',
     sites: [
-      { name: 'Token Plan', chat: 'https://api.minimaxi.com/v1', keys: 'sk-cp-' },
-      { name: '国际站', chat: 'https://api.minimax.io/v1' },
+      { name: 'Token Plan', baseUrl: 'https://api.minimaxi.com/v1', keyPrefix: 'sk-cp-' },
+      { name: '国际站', baseUrl: 'https://api.minimax.io/v1' },
     ],
     formerly: ['https://api.minimax.chat/v1'],
   },
@@ -87,8 +87,8 @@ const services = {
     sites: [
       {
         name: 'Token Plan',
-        chat: 'https://token-plan.cn-beijing.maas.aliyuncs.com/compatible-mode/v1',
-        keys: 'sk-sp-',
+        baseUrl: 'https://token-plan.cn-beijing.maas.aliyuncs.com/compatible-mode/v1',
+        keyPrefix: 'sk-sp-',
       },
     ],
   },
@@ -98,22 +98,22 @@ const services = {
     chat: '/v1',
     thinking: 'enable_thinking',
     speech: { model: 'FunAudioLLM/CosyVoice2-0.5B', voice: 'alex' },
-    sites: [{ name: '国际站', chat: 'https://api.siliconflow.com/v1' }],
+    sites: [{ name: '国际站', baseUrl: 'https://api.siliconflow.com/v1' }],
   },
   zhipu: {
     name: '智谱',
     address: 'https://open.bigmodel.cn',
     chat: '/api/paas/v4',
     sites: [
-      { name: 'Coding Plan', chat: 'https://open.bigmodel.cn/api/coding/paas/v4', seemsUnpaid: true },
-      { name: '国际站', chat: 'https://api.z.ai/api/paas/v4' },
+      { name: 'Coding Plan', baseUrl: 'https://open.bigmodel.cn/api/coding/paas/v4', seemsUnpaid: true },
+      { name: '国际站', baseUrl: 'https://api.z.ai/api/paas/v4' },
     ],
   },
   moonshot: {
     name: 'Kimi',
     address: 'https://api.moonshot.cn',
     chat: '/v1',
-    sites: [{ name: '国际站', chat: 'https://api.moonshot.ai/v1' }],
+    sites: [{ name: '国际站', baseUrl: 'https://api.moonshot.ai/v1' }],
   },
   ark: { name: '火山方舟', address: 'https://ark.cn-beijing.volces.com', chat: '/api/v3' },
   stepfun: { name: '阶跃星辰', address: 'https://api.stepfun.com', chat: '/v1' },
@@ -156,7 +156,7 @@ export const chatUrl = (id: ServiceId): string => SERVICES[id].address + (SERVIC
 const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
 
 const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
-  return { id: id as ServiceId, domains: [address, ...sites.map(({ chat }) => chat), ...formerly].map(domainOf) };
+  return { id: id as ServiceId, domains: [address, ...sites.map(({ baseUrl }) => baseUrl), ...formerly].map(domainOf) };
 });
 
 /**

@@ -43,9 +43,9 @@ export function endpointForKey(endpoint: string, key: string, named = ''): strin
   if (!service) return endpoint;
   const { address, sites = [] } = SERVICES[service];
   const site =
-    sites.find(({ chat }) => named.startsWith(new URL(chat).origin)) ??
-    sites.find(({ keys }) => keys && key.startsWith(keys));
-  return site ? endpoint.replace(`${address}/`, `${new URL(site.chat).origin}/`) : endpoint;
+    sites.find(({ baseUrl }) => named.startsWith(new URL(baseUrl).origin)) ??
+    sites.find(({ keyPrefix }) => keyPrefix && key.startsWith(keyPrefix));
+  return site ? endpoint.replace(`${address}/`, `${new URL(site.baseUrl).origin}/`) : endpoint;
 }
 
 /** What tells services apart, whatever else their address holds, such as a key. */

@@ -90,7 +90,7 @@ export function servicesIn(values: Texts, fromPhone: Secrets): Service[] {
 /** The makers' own addresses. Without a key, nobody answers there, and each new page has one of them. */
 const OFFICIAL: ReadonlySet<string> = new Set(
   Object.values(SERVICES)
-    .flatMap(({ address, sites = [] }) => [address, ...sites.map(({ chat }) => chat)])
+    .flatMap(({ address, sites = [] }) => [address, ...sites.map(({ baseUrl }) => baseUrl)])
     .map((address) => new URL(address).origin),
 );
 

@@ -11,7 +11,7 @@ export interface Credentials {
 /** All addresses of the services that have several. */
 const SITES: readonly (Site & { service: ServiceId })[] = Object.entries(SERVICES).flatMap(([id, entry]) => {
   const { name, address, chat = '', sites = [] } = entry;
-  const all: Site[] = sites.length > 0 ? [{ name, chat: address + chat }, ...sites] : [];
+  const all: Site[] = sites.length > 0 ? [{ name, baseUrl: address + chat }, ...sites] : [];
   return all.map((site) => ({ ...site, service: id as ServiceId }));
 });
 
@@ -20,18 +20,18 @@ const SITES: readonly (Site & { service: ServiceId })[] = Object.entries(SERVICE
  * `field` is the one to change if it certainly does.
  */
 export function adviseOnSite(code: string, { address, key }: Credentials): { advice?: string; field?: Gap } {
-  const isElsewhere = ({ chat }: Site) => !URL.canParse(address) || new URL(chat).host !== new URL(address).host;
-  const owner = SITES.find(({ keys }) => keys && key.startsWith(keys));
+  const isElsewhere = ({ baseUrl }: Site) => !URL.canParse(address) || new URL(baseUrl).host !== new URL(address).host;
+  const owner = SITES.find(({ keyPrefix }) => keyPrefix && key.startsWith(keyPrefix));
   if (owner) {
     if (code !== 'APP_KEY_INVALID' || !isElsewhere(owner)) return {};
     const plan = `${SERVICES[owner.service].name} ${owner.name}`;
-    return { advice: `这是 ${plan} 的 Key，要用它自己的接口地址：${owner.chat}`, field: 'baseUrl' };
+    return { advice: `这是 ${plan} 的 Key，要用它自己的接口地址：${owner.baseUrl}`, field: 'baseUrl' };
   }
   const others = SITES.filter((site) => {
-    if (site.service !== serviceAt(address) || site.keys) return false;
+    if (site.service !== serviceAt(address) || site.keyPrefix) return false;
     if (code === 'APP_KEY_INVALID') return isElsewhere(site);
-    return code === 'MINIMAX_QUOTA_EXHAUSTED' && site.seemsUnpaid && !address.startsWith(site.chat);
-  }).map(({ name, chat }) => `\n· ${name}：${chat}`);
+    return code === 'MINIMAX_QUOTA_EXHAUSTED' && site.seemsUnpaid && !address.startsWith(site.baseUrl);
+  }).map(({ name, baseUrl }) => `\n· ${name}：${baseUrl}`);
   if (others.length === 0) return {};
   return { advice: `也可能是 Key 属于这家服务的另一处，那就要把接口地址换成：${others.join('')}` };
 }

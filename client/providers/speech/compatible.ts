@@ -1,10 +1,10 @@
 /** OpenAI-compatible speech: what fits the service at an address, and what users have to know of it. */
-import { SERVICES, serviceAt, type SpeechOffer } from '../../../common/services.ts';
+import { chatUrl, SERVICES, serviceAt, type SpeechOffer } from '../../../common/services.ts';
 import type { ProtocolPreset } from '../../state/config/presets.ts';
 
 /** Where new providers are asked once OpenAI's own speech has ended. */
 const SUCCESSOR = SERVICES.siliconflow;
-const SUCCESSOR_URL = SUCCESSOR.address + SUCCESSOR.chat;
+const SUCCESSOR_URL = chatUrl('siliconflow');
 
 function offerAt(address: string): SpeechOffer {
   const id = serviceAt(address);

@@ -14,7 +14,7 @@ interface Advice {
 }
 
 /** MiniMax's site for the rest of the world, whose keys look like those of the Chinese one. */
-const ABROAD = SERVICES.minimax.sites!.find(({ keys }) => !keys)!;
+const ABROAD = SERVICES.minimax.sites!.find(({ keyPrefix }) => !keyPrefix)!;
 
 /** By the codes of MiniMax and DashScope, whose words are few and in English. */
 const ADVICE = lookupTable<Advice>({
@@ -22,7 +22,7 @@ const ADVICE = lookupTable<Advice>({
   1042: { text: '这段话里的表情和特殊符号太多，MiniMax 念不了。' },
   2042: { text: '这个账号不能用这个音色。请换成自己账号里的音色 ID。', field: 'voice' },
   2049: {
-    text: `Key 无效。如果它是${ABROAD.name}的，请点「＋新增」→「自定义地址」，填 ${ABROAD.chat}。`,
+    text: `Key 无效。如果它是${ABROAD.name}的，请点「＋新增」→「自定义地址」，填 ${ABROAD.baseUrl}。`,
     field: 'key',
   },
   2054: {
