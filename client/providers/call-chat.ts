@@ -37,7 +37,7 @@ export const callChatAPI = (
  */
 export type WriteMessages = (canCallTools: boolean) => RequestMessage[];
 
-/** The same for messages that are written anew for each request. */
+/** Like `callChatAPI`, for messages that are written anew for each request. */
 export async function callChatWriting(
   write: WriteMessages,
   options: ChatCallOptions,
@@ -99,7 +99,7 @@ export function mergeLeadingSystemMessages(messages: RequestMessage[]): RequestM
   return [{ role: 'system', content: systemText(messages.slice(0, end)) }, ...messages.slice(end)];
 }
 
-/** Sends one request in a wire format, and returns the reply's text. */
+/** Asks in a wire format, or in the one that the model turns out to want, and returns the reply's text. */
 export async function requestChat(
   ownWire: WireFormat,
   write: WriteMessages,

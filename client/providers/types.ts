@@ -92,5 +92,5 @@ export interface ChatTarget {
   missing?: 'provider' | 'model';
 }
 
-/** Sends one request in its wire format and returns the reply's text, which is empty only beside tool calls. */
+/** Asks in its wire format and returns the reply's text, which is empty only beside tool calls. */
 export type ChatAdapter = (messages: RequestMessage[], options: ChatCallOptions, target: ChatTarget) => Promise<string>;
