@@ -41,17 +41,18 @@ function thoughtsIn(text: string): Thoughts[] {
   const found: Thoughts[] = [];
   for (const { 0: part, index: start, groups } of text.matchAll(TAGGED)) {
     const { channel, opening, closing, loneClosing } = groups!;
+    // In code or quotation marks
+    if (!channel && !opening && !loneClosing) continue;
     const end = start + part.length;
     const before = text.slice(Math.max(found.at(-1)?.end ?? 0, start - 9), start);
     const isInSentence = WITHIN_SENTENCE.test(before);
     const isApart = /[ \t]$/.test(before);
     const goesOn = /^[ \t]*\S/.test(text.slice(end, end + 9));
-    const isThought =
-      channel ||
-      (opening && (closing ? !(isInSentence && isApart && goesOn) : !isInSentence)) ||
-      // Reasoning ends with its sentence or its line, and behind a whole block, it has only mentioned that one's end.
-      (loneClosing && (found.length > 0 || loneClosing.startsWith('[') || !(isInSentence && (isApart || goesOn))));
-    if (isThought) found.push({ start, end, isLoneClosing: Boolean(loneClosing) });
+    let isMentioned = isInSentence && !channel;
+    if (closing) isMentioned &&= isApart && goesOn;
+    // Reasoning ends with its sentence or its line, and behind a whole block, it has only mentioned that one's end.
+    if (loneClosing) isMentioned &&= (isApart || goesOn) && found.length === 0 && !loneClosing.startsWith('[');
+    if (!isMentioned) found.push({ start, end, isLoneClosing: Boolean(loneClosing) });
   }
   return found;
 }

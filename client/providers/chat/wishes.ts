@@ -1,6 +1,7 @@
 /**
  * What a chat request asks for beyond the talk itself: thinking or not, tools, a limit. No service takes all of it, and
- * each has its own names, so every wish comes with the ways in which it can be said.
+ * each has its own names, so every wish comes with the ways in which it can be said. Not to think, for one, is
+ * `thinking: { type: 'disabled' }`, or `reasoning_effort: 'none'` once a service has advised that.
  */
 import { isRecord } from '../../base/json.ts';
 
