@@ -147,7 +147,7 @@ function thinkingWays(thinking: boolean, effort: string | null, limit: number, {
       ]
     : [
         { fields: { thinking: { type: 'disabled' } } },
-        { fields: { thinking: { type: 'between_tools' } }, told: 'between_tools' },
+        { fields: { thinking: { type: 'between_tools' } }, advisedAs: 'between_tools' },
         { fields: { output_config: { effort: 'low' } }, isCompromise: true, stillThinks: true },
       ];
   if (serviceAt(baseUrl) === 'anthropic') return own;

@@ -35,7 +35,7 @@ function declaredIn({ supported_parameters, reasoning, capabilities }: Record<st
     ...(isSupported('adaptive') ? [] : [{ thinking: { type: 'adaptive', display: 'summarized' } }]),
   ];
   return {
-    told: new Set(isSupported('between_tools') ? ['between_tools'] : []),
+    advised: new Set(isSupported('between_tools') ? ['between_tools'] : []),
     refusedValues: new Set(refused.map((way) => valueOf('thinking', way))),
   };
 }

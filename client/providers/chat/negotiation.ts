@@ -109,7 +109,7 @@ function concede(refusal: Refusal, terms: Terms, attempt: Attempt): Concession |
 
 /** The words by which a service recommends ways of a wish that weren't open before. */
 const adviceOn = ({ ways }: Wish, words: string, terms: Terms): string[] =>
-  ways.flatMap(({ told = '' }) => (told && words.includes(told) && !terms.told.has(told) ? told : []));
+  ways.flatMap(({ advisedAs: name = '' }) => (name && words.includes(name) && !terms.advised.has(name) ? name : []));
 
 /** Some of OpenAI's models take tools only in this format, or only while they don't think. */
 function otherFormat({ words }: Refusal, terms: Terms, { said }: Attempt): Concession | null {
@@ -140,20 +140,23 @@ function otherWish(refusal: Refusal, terms: Terms, { said }: Attempt): Concessio
   if (fields.length === 0 && /not support thinking/.test(words))
     return { terms: withoutWishes(terms, ['thinking', 'effort']), reason };
 
-  const told = new Set([...terms.told, ...adviceOn(wish, words, terms)]);
+  const advised = new Set([...terms.advised, ...adviceOn(wish, words, terms)]);
   // Where several fields say the same and only some are refused, it isn't for what they say.
   const isOneOfSeveral = fields.length < Object.keys(wish.fields).length;
   if (fields.length > 0 && (isOneOfSeveral || UNKNOWN_FIELD.test(words)))
-    return { terms: { ...terms, told, unknownFields: new Set([...terms.unknownFields, ...fields]) }, reason };
+    return { terms: { ...terms, advised, unknownFields: new Set([...terms.unknownFields, ...fields]) }, reason };
   const refusedValues = new Set([...terms.refusedValues, valueOf(wish.kind, wish.fields)]);
-  return { terms: { ...terms, told, refusedValues }, reason };
+  return { terms: { ...terms, advised, refusedValues }, reason };
 }
 
 /** Says what was left out so far in a way that the service recommends, though it has named none of the request's fields. */
 function asAdvised(words: string, terms: Terms, said: readonly SaidWish[]): Concession | null {
   const advice = said.filter((wish) => !hasFields(wish)).flatMap((wish) => adviceOn(wish, words, terms));
   if (advice.length === 0) return null;
-  return { terms: { ...terms, told: new Set([...terms.told, ...advice]) }, reason: `照它说的用 ${advice.join('、')}` };
+  return {
+    terms: { ...terms, advised: new Set([...terms.advised, ...advice]) },
+    reason: `照它说的用 ${advice.join('、')}`,
+  };
 }
 
 function otherMessages({ words }: Refusal, terms: Terms): Concession | null {

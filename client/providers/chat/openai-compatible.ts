@@ -95,7 +95,10 @@ function limitWish(limit: number | null | undefined, { baseUrl }: ChatTarget): W
   if (!old || !renamed) return [];
   if (serviceAt(baseUrl) === 'openai') return [renamed];
   return [
-    { kind: 'limit', ways: [...old.ways, ...renamed.ways.map((way) => ({ ...way, told: 'max_completion_tokens' }))] },
+    {
+      kind: 'limit',
+      ways: [...old.ways, ...renamed.ways.map((way) => ({ ...way, advisedAs: 'max_completion_tokens' }))],
+    },
   ];
 }
 

@@ -26,7 +26,7 @@ export const NOTHING_KNOWN: Terms = {
   without: new Set(),
   unknownFields: new Set(),
   refusedValues: new Set(),
-  told: new Set(),
+  advised: new Set(),
   doubted: [],
   isFresh: false,
   demands: [],

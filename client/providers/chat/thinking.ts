@@ -66,7 +66,7 @@ export function thinkingWishes(thinking: boolean, effort: string | null, target:
   const fields = switchFields(name, thinking, target);
   if (!thinking) {
     // Gateways pass on their makers' advice to set the level instead.
-    const instead = atNoLevel(LEVELS.reasoning_effort).map((way) => ({ told: 'reasoning_effort', ...way }));
+    const instead = atNoLevel(LEVELS.reasoning_effort).map((way) => ({ advisedAs: 'reasoning_effort', ...way }));
     return [{ kind: 'thinking', ways: [{ fields }, ...instead] }];
   }
   const level: Wish[] = effort ? [{ kind: 'effort', ways: atLevel(LEVELS.reasoning_effort, effort) }] : [];

@@ -14,7 +14,7 @@ export interface Way {
   /** Where there are several, all say the same: a service that refuses one may take the others. */
   fields: RequestBody;
   /** A word by which services recommend this way. It is taken only once one has. */
-  told?: string;
+  advisedAs?: string;
   /** Whether this is second best, for a service that refuses the value of a better way. */
   isCompromise?: boolean;
   /** Whether a model that should not think still does. */
@@ -42,7 +42,7 @@ export interface KnownWays {
   /** Values that it refuses, by `valueOf`. */
   readonly refusedValues: ReadonlySet<string>;
   /** The words of recommended ways. */
-  readonly told: ReadonlySet<string>;
+  readonly advised: ReadonlySet<string>;
 }
 
 /** How a request says a wish. Without fields, it is left out. */
@@ -65,7 +65,7 @@ export function sayWish(wished: Wish, known: KnownWays): SaidWish {
   const isOpen = (way: Way) =>
     Object.keys(knownFields(way)).length > 0 &&
     !isRefused(way) &&
-    (!way.told || known.told.has(way.told)) &&
+    (!way.advisedAs || known.advised.has(way.advisedAs)) &&
     (!way.isCompromise || ways.some(isRefused));
   const way = known.without.has(kind) ? undefined : ways.find(isOpen);
   if (way) return { ...wished, fields: knownFields(way), stillThinks: way.stillThinks === true };
