@@ -7,12 +7,15 @@ import type { RealService } from '../test/real-services/service.ts';
 import type { Refusal } from '../test/refusals.ts';
 import { FAULTS } from '../test/service-faults.ts';
 import { serverProcess } from '../test/server-process.ts';
-import type { Rows } from './measure.ts';
+import type { Row, Rows } from './measure.ts';
 
 /** A file with refusals that take the place of the recorded ones, a JSON object a line (see `Described`). */
 const FILE = process.env.OSTREL_BENCH_REFUSALS;
 /** Names of services, with commas between them. Of these alone, the requests of messages without a reply are printed. */
 const ONLY = process.env.OSTREL_BENCH_SERVICES?.split(',');
+
+/** So many pages at once are slow, and some turns wait before they ask again. */
+const PATIENCE_MS = 120_000;
 
 /** A refusal in words, as somebody writes it down who hasn't seen the program. */
 interface Described {
@@ -83,13 +86,16 @@ interface Told {
 }
 
 /**
- * The first three messages to each service, in every way of `WAYS`. The figures of a service are the requests that were
- * sent, against those that brought a reply or might have.
+ * The first three messages to each service, in every way of `WAYS`: those that were answered at once, against those that
+ * a program could get through.
  */
 export async function* measureRefusals(browser: Browser): Rows {
   const asked = (FILE ? described(FILE) : recorded()).filter(({ name }) => !ONLY || ONLY.includes(name));
   const ways = Object.entries<Way>(WAYS);
-  const told = await Promise.all(ways.map(([, way]) => askAll(browser, asked, way)));
+  const talks = ways.map(([, way]) => askAll(browser, asked, way));
+  // If one fails, the others end first, and with them their servers.
+  await Promise.allSettled(talks);
+  const told = await Promise.all(talks);
 
   for (const [at, { name, service }] of asked.entries()) {
     const shown = ways.flatMap(([way], index) => {
@@ -97,31 +103,27 @@ export async function* measureRefusals(browser: Browser): Rows {
       return messages.length > 0 ? `${way} ${messages.map(mark).join(' ')}` : [];
     });
     const messages = told.flatMap((all) => all[at]!);
-    const requests = messages.reduce((sum, { inVain, isAnswered }) => sum + inVain + Number(isAnswered), 0);
-    yield {
-      what: `${name} (${service.model}): ${shown.join(' · ')}`,
-      unit: '',
-      ours: requests,
-      yardstick: messages.length,
-    };
+    yield count(`${name} (${service.model}): ${shown.join(' · ')}`, messages.filter(isHopeful), isAtOnce);
   }
   const all = told.flat(2);
-  const count = (what: string, among: Told[], isCounted: (message: Told) => boolean) => {
-    return { what, unit: '', ours: among.filter(isCounted).length, yardstick: among.length };
-  };
-  const hopeful = all.filter(({ isHopeless }) => !isHopeless);
-  const answered = hopeful.filter(({ isAnswered }) => isAnswered);
-  const afterOneMore = ({ isAnswered, inVain }: Told) => isAnswered && inVain === 1;
-  yield count('messages: answered at once', hopeful, ({ isAnswered, inVain }) => isAnswered && inVain === 0);
-  yield count('messages: after one more request', hopeful, afterOneMore);
+  const hopeful = all.filter(isHopeful);
+  yield count('messages: answered at once', hopeful, isAtOnce);
+  yield count('messages: after one more request', hopeful, ({ isAnswered, inVain }) => isAnswered && inVain === 1);
   yield count('messages: after more', hopeful, ({ isAnswered, inVain }) => isAnswered && inVain > 1);
   yield count('messages: never', hopeful, ({ isAnswered }) => !isAnswered);
+  const answered = hopeful.filter(({ isAnswered }) => isAnswered);
   yield count('answers without her operations', answered, ({ lacks }) => lacks.operations);
   yield count('answers without the thinking that is on', answered, ({ lacks }) => lacks.thinking);
-  const hopeless = all.filter(({ isHopeless }) => isHopeless);
-  if (hopeless.length > 0)
-    yield count('true faults: told after two further requests at most', hopeless, ({ inVain }) => inVain <= 3);
+  const faults = all.filter((message) => !isHopeful(message));
+  if (faults.length > 0)
+    yield count('true faults: told after two further requests at most', faults, ({ inVain }) => inVain <= 3);
 }
+
+const count = (what: string, among: Told[], isCounted: (message: Told) => boolean): Row => {
+  return { what, unit: '', ours: among.filter(isCounted).length, yardstick: among.length };
+};
+const isHopeful = ({ isHopeless }: Told) => !isHopeless;
+const isAtOnce = ({ isAnswered, inVain }: Told) => isAnswered && inVain === 0;
 
 /**
  * Such as "+2": the reply came after two requests in vain; "✗2": it never came. An asterisk means that she had no
@@ -148,6 +150,7 @@ async function askAll(browser: Browser, all: Asked[], way: Way): Promise<Told[][
   try {
     await server.write(dataOf(all, way));
     const page = await context.newPage();
+    page.setDefaultTimeout(PATIENCE_MS);
     // Hints, and why there is no reply. A dialog takes no press in its first moments.
     const close = (dialog: Locator) => dialog.getByRole('button').first().click();
     await page.addLocatorHandler(page.getByRole('dialog'), close, { noWaitAfter: true });
@@ -188,8 +191,6 @@ function dataOf(all: Asked[], { settings, greeting = [] }: Way): Record<string, 
   };
 }
 
-let sentWords = 0;
-
 /** Sends three messages in the open conversation. */
 async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way): Promise<Told[]> {
   const { name, service, second = '今天下雪了。', isFaulty } = asked;
@@ -208,12 +209,16 @@ async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way):
       if (calls && !request.refusal) toDo = false;
       return sent;
     });
-    if (way.picture && turn === 0) await page.setInputFiles('#composerImageInput', PICTURE);
-    await page.locator('#textInput').click();
-    // The page takes the same words within a second for a second press of the key.
-    await page.keyboard.insertText(`${words}${(sentWords += 1)}`);
-    await page.keyboard.press('Enter');
-    await until(() => provider.requests.length > 0);
+    if (way.picture && turn === 0) {
+      await page.setInputFiles('#composerImageInput', PICTURE);
+      await page.locator('#composerImagePreview img').waitFor();
+    }
+    const composer = page.locator('#textInput');
+    await composer.click();
+    // The same words again within a second would count as sent by accident.
+    await composer.fill(`${name}，${words}`);
+    await composer.press('Enter');
+    await until(() => provider.requests.length > 0, PATIENCE_MS);
     const isAnswered = await hasReply(page, reply);
 
     const requests = provider.requests.filter(({ method }) => method === 'POST');
@@ -236,20 +241,21 @@ async function talk(page: Page, provider: FakeProvider, asked: Asked, way: Way):
 
 /** Waits for the end of a turn: the reply, or a sign that there is none. */
 async function hasReply(page: Page, reply: string): Promise<boolean> {
-  const end = await page.waitForFunction(
-    (expected) => {
-      if (document.querySelector('#thinking-bubble, #streaming-reply-preview')) return '';
-      const last = [...document.querySelectorAll('#conversationHistory .message-item')].at(-1);
-      if (last?.matches('.message-item-ai') && last.textContent.includes(expected)) return 'reply';
-      return last?.matches('.is-notice') || document.querySelector('.resend-line') ? 'none' : '';
-    },
-    reply,
-    { timeout: LONGEST_TURN_MS },
-  );
-  return (await end.jsonValue()) === 'reply';
+  const end = await page.waitForFunction((expected) => {
+    if (document.querySelector('#thinking-bubble, #streaming-reply-preview')) return '';
+    const last = [...document.querySelectorAll('#conversationHistory .message-item')].at(-1);
+    if (last?.matches('.message-item-ai') && last.textContent.includes(expected)) return 'reply';
+    return last?.matches('.is-notice') || document.querySelector('.resend-line') ? 'none' : '';
+  }, reply);
+  const isAnswered = (await end.jsonValue()) === 'reply';
+  // The reason opens a moment later, and would take the next words.
+  if (!isAnswered)
+    await page
+      .getByRole('dialog')
+      .waitFor({ timeout: 3000 })
+      .catch(() => {});
+  return isAnswered;
 }
-
-const LONGEST_TURN_MS = 120_000;
 
 const PICTURE = {
   name: 'picture.png',
