@@ -15,7 +15,8 @@ interface ErrorPresentation {
 /** The alert for a failure: what went wrong, and what the user can do. `provider`: the one that was asked. */
 export function getClientErrorPresentation(failure: unknown, provider?: ProviderRef): ErrorPresentation {
   const error = toClientApiError(failure);
-  const hearsSpeech = (provider ?? error.provider)?.kind === 'asr';
+  const { kind, id } = provider ?? error.provider ?? {};
+  const hearsSpeech = kind === 'asr';
   const detail = shortened(error.message.trim());
   const reason = error.words && `服务商返回：${shortened(error.words)}`;
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
@@ -33,7 +34,13 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     return { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail) };
   switch (error.code) {
     case 'APP_KEY_MISSING':
-      return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
+      return {
+        title: '需要填写 Key',
+        message: paragraphs(
+          error.message || '请先在设置中填写对应服务商的 API Key。',
+          kind === 'chat' && Boolean(id) && WHERE_KEYS_ARE,
+        ),
+      };
     case 'APP_KEY_INVALID':
       return {
         title: 'Key 无效',
@@ -140,8 +147,11 @@ const TOO_LONG =
 
 const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
 
-const OWN_MODEL_SILENT =
-  '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。';
+/** Newcomers may have no key, and not know that they can do without. */
+const WHERE_KEYS_ARE =
+  'Key 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key：到「设置 → 模型 → 我的模型」点「＋ 新增」。';
+
+const OWN_MODEL_SILENT = '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。';
 
 /** The alert about a model on the user's own machine that can't read all that the persona is made of. */
 export const CONTEXT_TOO_SMALL: ErrorPresentation = {
