@@ -30,8 +30,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
       ...CONTEXT_TOO_SMALL,
       message: paragraphs(CONTEXT_TOO_SMALL.message, reason),
     };
-  if (error.code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine && !error.status)
-    return { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail) };
+  if (error.code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine)
+    return { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail && `原因：${detail}`) };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return {
@@ -151,7 +151,8 @@ const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一�
 const WHERE_KEYS_ARE =
   'Key 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key：到「设置 → 模型 → 我的模型」点「＋ 新增」。';
 
-const OWN_MODEL_SILENT = '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。';
+const OWN_MODEL_SILENT =
+  '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。如果是内存不够，就换一个小一点的模型。';
 
 /** The alert about a model on the user's own machine that can't read all that the persona is made of. */
 export const CONTEXT_TOO_SMALL: ErrorPresentation = {
