@@ -33,5 +33,5 @@ export function adviseOnSite(code: string, { address, key }: Credentials): { adv
     return code === 'MINIMAX_QUOTA_EXHAUSTED' && site.seemsUnpaid && !address.startsWith(site.baseUrl);
   }).map(({ name, baseUrl }) => `\n· ${name}：${baseUrl}`);
   if (others.length === 0) return {};
-  return { advice: `也可能是 Key 属于这家服务的另一处，那就要把接口地址换成：${others.join('')}` };
+  return { advice: `这个 Key 也可能是这家服务另一个站点或套餐的。那样的话，把接口地址换成：${others.join('')}` };
 }

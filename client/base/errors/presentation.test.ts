@@ -29,7 +29,7 @@ test.each<[code: string, message: string, title: string, shown: string | RegExp]
   ['MODEL_NOT_FOUND', '', '模型名不可用', /你要的模型。\n\n点「获取模型」/],
   ['REQUEST_TIMEOUT', '等'.repeat(300), '模型响应超时', /^等{300}\n\n等待太久/],
   ['REQUEST_TIMEOUT', '', '模型响应超时', /^等待太久.*：\n· 网络不稳/],
-  ['BAD_REQUEST', '😀'.repeat(150), '请求内容有误', /（HTTP 400）。\n\n服务商返回：(😀){100}\n\n常见原因：/u],
+  ['BAD_REQUEST', '😀'.repeat(150), '请求内容有误', /（HTTP 400）。\n\n服务商返回：(😀){100}…\n\n常见原因：/u],
   ['BAD_REQUEST', 'No Vision here', '请求内容有误', PICTURES],
   ['BAD_REQUEST', 'MAX_TOKENS must exceed thinking.budget_tokens for images', '请求内容有误', THINKING],
   ['EMPTY_MODEL_OUTPUT', '', '模型未生成回复', '模型返回了空内容或仅返回思考内容，请重试。'],
@@ -86,6 +86,13 @@ test('who runs the model themselves reads how to have it read more', () => {
   error.isOwnMachine = true;
   const { title, message } = getClientErrorPresentation(error);
   expect([title, message]).toEqual(['上下文长度太小', expect.stringMatching(/Ollama：[^]*only 4096$/)]);
+});
+
+test('who runs the model themselves reads that it may not have started', () => {
+  const error = new ClientApiError('UPSTREAM_UNAVAILABLE', '没有接受连接');
+  error.isOwnMachine = true;
+  const { title, message } = getClientErrorPresentation(error);
+  expect([title, message]).toEqual(['模型没有回应', expect.stringMatching(/是不是开着[^]*没有接受连接$/)]);
 });
 
 test('who reads a provider’s words about blocked content also reads what they mean', () => {

@@ -4,6 +4,9 @@ import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
 import { isPictureRefusal, needsAccountSetting } from './reply-errors.ts';
 
+/** Services write pages of advice in their errors. The alert should still fit on a phone. */
+const LONGEST_QUOTE = 200;
+
 interface ErrorPresentation {
   title: string;
   message: string;
@@ -12,9 +15,10 @@ interface ErrorPresentation {
 /** The alert for a failure: what went wrong, and what the user can do. `provider`: the one that was asked. */
 export function getClientErrorPresentation(failure: unknown, provider?: ProviderRef): ErrorPresentation {
   const error = toClientApiError(failure);
-  const hearsSpeech = (provider ?? error.provider)?.kind === 'asr';
-  const detail = cutText(error.message.trim(), 200);
-  const reason = error.words && `服务商返回：${cutText(error.words, 200)}`;
+  const { kind, id } = provider ?? error.provider ?? {};
+  const hearsSpeech = kind === 'asr';
+  const detail = shortened(error.message.trim());
+  const reason = error.words && `服务商返回：${shortened(error.words)}`;
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
   // Services say so with all kinds of statuses.
@@ -26,9 +30,17 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
       ...CONTEXT_TOO_SMALL,
       message: paragraphs(CONTEXT_TOO_SMALL.message, reason),
     };
+  if (error.code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine)
+    return { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail && `原因：${detail}`) };
   switch (error.code) {
     case 'APP_KEY_MISSING':
-      return { title: '需要填写 Key', message: error.message || '请先在设置中填写对应服务商的 API Key。' };
+      return {
+        title: '需要填写 Key',
+        message: paragraphs(
+          error.message || '请先在设置中填写对应服务商的 API Key。',
+          kind === 'chat' && Boolean(id) && WHERE_KEYS_ARE,
+        ),
+      };
     case 'APP_KEY_INVALID':
       return {
         title: 'Key 无效',
@@ -90,7 +102,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         // With a status, it was the provider's own check of the content, whose words say little.
         message: paragraphs(
           error.status
-            ? `服务商的内容审核没有通过${error.words ? `：${cutText(error.words, 200)}` : '。'}`
+            ? `服务商的内容审核没有通过${error.words ? `：${shortened(error.words)}` : '。'}`
             : error.message,
           '换个说法再试一次，或者换一个模型。',
         ),
@@ -115,6 +127,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   }
 }
 
+const shortened = (words: string) => (words.length > LONGEST_QUOTE ? `${cutText(words, LONGEST_QUOTE)}…` : words);
+
 function paragraphs(...texts: (string | false)[]): string {
   return texts.filter(Boolean).join('\n\n');
 }
@@ -129,9 +143,17 @@ const BARRED =
   '账号里有个设置挡住了这次请求。服务商的原话里写着是哪一个：到它的网站上改好，再重新发送，或者换一个模型。';
 
 const TOO_LONG =
-  '这次发出去的内容，比这个模型一次能读的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
+  '这次发出去的内容，比这个模型或你的套餐一次能收的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
 
 const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
+
+/** Newcomers may have no key, and not know that they can do without. */
+const WHERE_KEYS_ARE =
+  'Key 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key：到「设置 → 模型 → 我的模型」点「＋ 新增」。';
+
+const OWN_MODEL_SILENT =
+  '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。如果是内存不够，就换一个小一点的模型。';
+
 /** The alert about a model on the user's own machine that can't read all that the persona is made of. */
 export const CONTEXT_TOO_SMALL: ErrorPresentation = {
   title: '上下文长度太小',

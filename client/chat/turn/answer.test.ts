@@ -5,6 +5,10 @@ import { finalMessage, planNextAttempt } from './answer.ts';
 const busy = new ClientApiError('UPSTREAM_UNAVAILABLE', '忙');
 const limited = new ClientApiError('RATE_LIMITED', '');
 const limitedFor = (retryAfterMs: number) => new ClientApiError('RATE_LIMITED', '慢', { retryAfterMs });
+const talkative = new ClientApiError(
+  'RATE_LIMITED',
+  'Rate limit reached for gpt-6 on tokens per min (TPM): Limit 30000',
+);
 const connectionLost = new TypeError('terminated');
 const refused = new ClientApiError('BAD_REQUEST', '不行');
 const hardDeadline = Object.assign(new Error('对话请求超过 8 分钟没有返回，已停止等待。'), {
@@ -16,6 +20,7 @@ test.each<[string, Error, number, number, string, number] | [string, Error, numb
   ['the same after a rate limit', limited, 1, 0, '默认模型失败（RATE_LIMITED），正在自动重试…', 2000],
   ['the same when its minute is over', limitedFor(34_070), 1, 0, '默认模型失败（慢），等 35 秒后自动重试…', 34_070],
   ['the same at once where that takes too long', limitedFor(432_000), 1, 0, '默认模型失败（慢），正在自动重试…', 2000],
+  ['the same, told in few words', talkative, 1, 0, '默认模型失败（请求过于频繁），正在自动重试…', 2000],
   [
     'a fallback without a wait for the first',
     limitedFor(34_070),

@@ -1,10 +1,10 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
 import { isLocalAddress } from '../../base/gap.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
-import { cutText } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
 import { findSuccessor } from '../../providers/models/successor.ts';
@@ -205,7 +205,7 @@ export function planNextAttempt(failure: unknown, failures: number, fallbackMode
   const retries = fallbackModels || (RETRYABLE_CHAT_CODES.includes(code) ? 1 : 0);
   if (failures > retries) return null;
 
-  const reason = failures === 1 ? `默认模型失败（${shortened(describeFailure(failure))}），` : '上一套配置失败，';
+  const reason = failures === 1 ? `默认模型失败（${reasonInBrief(failure)}），` : '上一套配置失败，';
   const usualMs = code === 'RATE_LIMITED' ? 2000 : 1000;
   if (fallbackModels) {
     const step = `切换回退模型（第 ${failures} / ${fallbackModels} 个）`;
@@ -222,10 +222,15 @@ export function finalMessage(failure: Error, failures: number, fallbackModels: n
   return failures > 1 ? `${describeFailure(failure)}（已自动重试 1 次，仍失败）` : failure.message;
 }
 
-/** The reason, cut so that the notice still has room for what happens next. */
-const shortened = (reason: string) => (reason.length > 60 ? `${cutText(reason, 60)}…` : reason);
-
 function describeFailure(failure: unknown): string {
   const { message, code } = toClientApiError(failure);
   return message || code;
+}
+
+const LONGEST_REASON = 20;
+
+/** A notice has three lines, on a phone short ones, and it ends with what happens next. */
+function reasonInBrief(failure: unknown): string {
+  const reason = describeFailure(failure);
+  return reason.length > LONGEST_REASON ? getClientErrorPresentation(failure).title : reason;
 }

@@ -130,7 +130,7 @@ test('a tool that the chat model’s service doesn’t take is named beside its 
   learnTerms(activeChatSettings(), false, { ...NOTHING_KNOWN, refusedTools });
   fates.set('files', 3);
   await setServers(server('files'));
-  await vi.waitFor(() => expect(cards()).toEqual(['files: 已连接 · 3 个工具，现在的对话模型不收其中的 t2']));
+  await vi.waitFor(() => expect(cards()).toEqual(['files: 已连接 · 3 个工具，现在的对话模型用不了其中的 t2']));
 });
 
 test('after a question that has failed, the next message asks again', async () => {

@@ -108,7 +108,7 @@ export function describeTools(id: string, count: number): string {
   return [
     `${count} 个工具`,
     unused > 0 && `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）`,
-    refused.length > 0 && `，现在的对话模型不收其中的 ${refused.join('、')}`,
+    refused.length > 0 && `，现在的对话模型用不了其中的 ${refused.join('、')}`,
   ]
     .filter(Boolean)
     .join('');

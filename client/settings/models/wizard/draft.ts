@@ -313,7 +313,10 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
   changeDraft({ isFetching: true });
   try {
     if (!address) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
+    // Meanwhile the user may have started the program, or downloaded a model.
+    if (programGap(draft)) delete draft.detection;
     await detectWithin(draft, FORMAT_TIMEOUT_MS);
+    if (programGap(draft)) throw new ClientApiError('REQUEST_FAILED', programGap(draft));
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
     const models = await fetchOfferedModels(address, keyOf(draft), format);
     if (!isCurrent()) return 0;

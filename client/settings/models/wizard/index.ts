@@ -212,12 +212,13 @@ function connectionStep(draft: Draft): TemplateResult {
   const { services, ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
   const endNote = draft.kind === 'tts' ? speechEndNote(draft.url) : '';
   const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : endNote || `${ownAddressNote}。`;
+  const modelExample = draft.service?.program ? '点「获取模型」来选' : `如：${services[0]!.model}`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
     <div class="model-add-form-grid">
       ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
-      ${field(draft, 'model', { label: '模型', placeholder: `如：${services[0]!.model}`, hint: modelHint })}
+      ${field(draft, 'model', { label: '模型', placeholder: modelExample, hint: modelHint })}
       ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
       ${field(draft, 'key', { label: 'API Key', placeholder: draft.service?.program ? '不用填' : 'sk-…（只保存在本机）' })}
       ${

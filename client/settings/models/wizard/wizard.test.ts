@@ -313,12 +313,11 @@ test('a program on the user’s own computer says which models it has, or else w
 
   draft.url = `${service.url}/v1`;
   service.answer(ollama(4096, null));
-  await runModelAddDetect(draft);
+  await expect(fetchModelAddModels(draft)).rejects.toThrow('Ollama 里还没有模型');
   expect([programGap(draft), doubtAbout(draft)]).toEqual([expect.stringMatching(/^Ollama 里还没有模型/), '']);
 
   service.answer(ollama(4096, ['nomic-embed-text:latest', 'qwen3:8b']));
-  draft.detection = undefined;
-  await runModelAddDetect(draft);
+  expect(await fetchModelAddModels(draft)).toBe(2);
   expect([programGap(draft), draft.model]).toEqual(['', 'qwen3:8b']);
   expect(await createModelFromAdd(draft)).toBe(true);
   expect(kindRow('chat').gap(state.settings.chatProviders[0]!)).toBe(null);
