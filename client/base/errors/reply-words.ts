@@ -29,7 +29,17 @@ export function getApiErrorText(payload: any, rawText = ''): string {
   const codes = [error?.code, error?.type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
     asText(value || ''),
   );
-  return [...wordsIn(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+  return [wordsOf(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+}
+
+/** The first messages in a reply. Those that quote the whole conversation leave room for the codes. */
+function wordsOf(reply: unknown): string {
+  let text = '';
+  for (const words of wordsIn(reply)) {
+    text += text ? ` ${words}` : words;
+    if (text.length > MAX_SEARCHED / 2) break;
+  }
+  return text.slice(0, MAX_SEARCHED / 2);
 }
 
 /** Where a sentence stands beside a message that says nothing, such as "Provider returned error". */
