@@ -92,6 +92,17 @@ test('a request without tools doesn’t show that they are taken', async () => {
   expect(await say()).toEqual([ALL.replace('tools ', '')]);
 });
 
+test('what a service has refused once is asked for again on the next day', async () => {
+  refuses(({ tools }) => tools, 400, 'tools is not supported');
+  await say();
+  refuses(() => false);
+  await say();
+  expect(await say()).toEqual([ALL.replace('tools ', '')]);
+  const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 24 * 3_600_000);
+  expect(await say()).toEqual([ALL]);
+  tomorrow.mockRestore();
+});
+
 test('one that has begun earlier doesn’t undo what another has found out', async () => {
   const { promise: later, resolve: goOn } = Promise.withResolvers<void>();
   provider.answer(async (request, response) => {
