@@ -24,9 +24,9 @@ export function extractProviderErrorMessage(payload: any, rawText = ''): string 
 
 /** All texts and codes of an error response, to match patterns against. */
 export function getApiErrorText(payload: any, rawText = ''): string {
-  const { error, code, base_resp, detail } = payload ?? {};
+  const { error, type, code, base_resp, detail } = payload ?? {};
   // The code 0 means success.
-  const codes = [error?.code, error?.type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
+  const codes = [error?.code, error?.type, type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
     asText(value || ''),
   );
   return [wordsOf(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);

@@ -103,6 +103,14 @@ test('what a service has refused once is asked for again on the next day', async
   tomorrow.mockRestore();
 });
 
+test('what a refusal quotes of the request isn’t taken for its cause', async () => {
+  const quote = ({ json: input }: { json: Request }) => ({ detail: [{ msg: 'ERR-7', input, note: 'invalid tools' }] });
+  provider.answer((request, response) =>
+    (request.json.thinking ? json(quote(request), 422) : speaks({ text: '好。' }))(request, response),
+  );
+  expect(await say()).toEqual([ALL, 'max_tokens tools']);
+});
+
 test('one that has begun earlier doesn’t undo what another has found out', async () => {
   const { promise: later, resolve: goOn } = Promise.withResolvers<void>();
   provider.answer(async (request, response) => {
