@@ -48,9 +48,12 @@ export function hideSecrets(name: string, value: unknown): unknown {
   return value && SECRET_NAME.test(name) ? HIDDEN : value;
 }
 
-/** Hides keys in a text. `keys` comes from `patternOfKeys`. */
+/** Hides these keys in a text, and nothing else. `keys` comes from `patternOfKeys`. */
+export const hideKeys = (text: string, keys: RegExp | null): string => (keys ? text.replace(keys, HIDDEN) : text);
+
+/** Hides these keys in a text, and all that looks like one. */
 export function redactText(text: string, keys: RegExp | null): string {
-  return (keys ? text.replace(keys, HIDDEN) : text)
+  return hideKeys(text, keys)
     .replace(NAMED_SECRET, (_match, name: string, quote = '') => name + quote + HIDDEN)
     .replace(KEY_IN_ADDRESS, `$1${HIDDEN}`)
     .replace(LOGIN_IN_ADDRESS, `$1${HIDDEN}@`)

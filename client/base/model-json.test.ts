@@ -31,3 +31,7 @@ test.each([
 ])('what ends too early, or may mean two things, is none: %s', (json) => {
   expect(parseModelJson(json)).toBeNull();
 });
+
+test('a long page with bare quotation marks doesn’t hold up everything else', () => {
+  expect(parseModelJson(`{"page": "${'<p class="a">, "b"</p>'.repeat(10_000)}"}`)).toBeNull();
+});

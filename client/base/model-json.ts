@@ -37,8 +37,12 @@ const isWhole = (json: string) => json !== '' && leadingJson(json) === json && C
 const withEscapedBreaks = (json: string) =>
   json.replace(STRING_OR_BRACKET, (part) => part.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1)));
 
+/** Twice the length takes far more than twice the time: a long web page would stop everything else for a minute. */
+const LONGEST_MENDED = 40_000;
+
 /** The text as valid JSON; empty when that is impossible, or would cost any of its content. */
 function mended(json: string): string {
+  if (json.length > LONGEST_MENDED) return '';
   try {
     const valid = jsonrepair(withBackslashes(json));
     return contentOf(valid) === contentOf(json) ? valid : '';

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../common/memory.ts';
-import { json, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
+import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import type { Speech } from '../../test/provider-dialects.ts';
@@ -125,6 +125,20 @@ test('the same holds where nobody understands why the message was refused', asyn
   provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('ollama'))(request, response));
   expect(await say(BAD)).toBeLessThan(0);
   expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
+});
+
+test.each([
+  [
+    'breaks down in the middle of its reply',
+    stream(['data: {"choices":[{"delta":{"content":"我"}}]}\n\n', 'data: {"error":{"message":"Overloaded"}}\n\n']),
+  ],
+  ['is behind a firewall', json({ error: { message: 'Just a moment...' } }, 403)],
+])('what was said to a service that %s isn’t forgotten', async (_, broken) => {
+  provider.answer(broken);
+  expect(await say('我失业了')).toBeLessThan(0);
+  provider.answer(strict());
+  await say('早');
+  expect(sent()).toContain('我失业了');
 });
 
 test('a refused message that is sent again and passes counts as any other', async () => {

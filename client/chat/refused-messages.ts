@@ -3,7 +3,7 @@
  * stays in the conversation, and that service doesn't get it any more.
  */
 import { ClientApiError } from '../base/errors/client-api-error.ts';
-import { hasOtherCause, isPictureRefusal, refusesRequest } from '../base/errors/reply-errors.ts';
+import { hasOtherCause, isPictureRefusal } from '../base/errors/reply-errors.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage, Refusal } from '../state/records.ts';
 import { isObservation } from './turn/agent-results.ts';
@@ -22,10 +22,13 @@ export function refusedFor(error: unknown): 'content' | 'length' | undefined {
   return error.code === 'MODEL_DECLINED' && error.status > 0 ? 'content' : undefined;
 }
 
-/** Whether a request was refused in words that nobody understands. They may be about what was said in it. */
+/**
+ * Whether a request was refused in words that nobody understands. They may be about what was said in it. Other statuses
+ * also come from firewalls and from services that break down, and what was said then must not be forgotten.
+ */
 export const isUnexplained = (error: unknown): boolean =>
   error instanceof ClientApiError &&
-  refusesRequest(error.status) &&
+  [400, 422].includes(error.status) &&
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 

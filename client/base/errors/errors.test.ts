@@ -63,6 +63,12 @@ test.each([
     { base_resp: { status_code: 1026, status_msg: 'new_sensitive' } },
     'MODEL_DECLINED',
   ],
+  [
+    'a code behind a message that quotes the whole talk',
+    400,
+    { error: { message: `Refused: ${'早。'.repeat(20_000)}`, code: 'context_length_exceeded' } },
+    'CONTEXT_TOO_LONG',
+  ],
   ['our own server', 413, { ok: false, code: 'BODY_TOO_LARGE', message: '太长' }, 'BODY_TOO_LARGE'],
   ['a plain 413', 413, null, 'CONTEXT_TOO_LONG'],
   ['a plain 429', 429, null, 'RATE_LIMITED'],

@@ -24,12 +24,22 @@ export function extractProviderErrorMessage(payload: any, rawText = ''): string 
 
 /** All texts and codes of an error response, to match patterns against. */
 export function getApiErrorText(payload: any, rawText = ''): string {
-  const { error, code, base_resp, detail } = payload ?? {};
+  const { error, type, code, base_resp, detail } = payload ?? {};
   // The code 0 means success.
-  const codes = [error?.code, error?.type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
+  const codes = [error?.code, error?.type, type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
     asText(value || ''),
   );
-  return [...wordsIn(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+  return [wordsOf(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+}
+
+/** The first messages in a reply. Those that quote the whole conversation leave room for the codes. */
+function wordsOf(reply: unknown): string {
+  let text = '';
+  for (const words of wordsIn(reply)) {
+    text += text ? ` ${words}` : words;
+    if (text.length > MAX_SEARCHED / 2) break;
+  }
+  return text.slice(0, MAX_SEARCHED / 2);
 }
 
 /** Where a sentence stands beside a message that says nothing, such as "Provider returned error". */

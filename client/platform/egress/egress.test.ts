@@ -411,3 +411,15 @@ test.each([
     throwProviderResponseError({ ok: false, status: 404, payload, rawText: JSON.stringify(payload) }, '请求失败'),
   ).toThrow(expect.objectContaining({ field }));
 });
+
+test('a key that a gateway repeats is no part of the reason', async () => {
+  const { throwProviderResponseError, toResult } = await fromFile();
+  const key = 'my-own-key-1';
+  const refused = toResult(false, 401, JSON.stringify({ error: { message: `Invalid token ${key}, try another` } }));
+  expect(() => throwProviderResponseError(refused, '', { address: provider.url, key })).toThrow(
+    expect.objectContaining({
+      message: 'Invalid token [已隐藏], try another',
+      words: 'Invalid token [已隐藏], try another',
+    }),
+  );
+});

@@ -1,3 +1,4 @@
+import { hideKeys, patternOfKeys } from '../../../common/redaction.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
 import { inferApiErrorCode, retryDelayIn } from '../../base/errors/reply-errors.ts';
@@ -64,7 +65,8 @@ export function throwProviderResponseError(
   fallbackMessage: string,
   sentWith?: Credentials,
 ): never {
-  const reason = extractProviderErrorMessage(payload, rawText);
+  // Some gateways repeat the whole key. The reason may be kept in the conversation, which the user shares.
+  const reason = hideKeys(extractProviderErrorMessage(payload, rawText), patternOfKeys([sentWith?.key ?? '']));
   const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
   // Such words don't help. The caller's may say what to change about the address.

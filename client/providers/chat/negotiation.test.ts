@@ -81,6 +81,50 @@ test('without tools, the prompt teaches tags, and the tools come back if they we
   expect(await say()).toEqual(['temperature tools thinking']);
 });
 
+const SUMMARY: ChatCallOptions = { tools: undefined, temperature: undefined };
+
+test('a request without tools doesn’t show that they are taken', async () => {
+  refuses(({ tools }) => tools);
+  await say();
+  for (let requests = 0; requests < 3; requests += 1) await say(SUMMARY);
+  expect(await say()).toEqual(['tools', '']);
+  for (let requests = 0; requests < 5; requests += 1) await say();
+  expect(await say()).toEqual([ALL.replace('tools ', '')]);
+});
+
+test('what a service has refused once is asked for again on the next day', async () => {
+  refuses(({ tools }) => tools, 400, 'tools is not supported');
+  await say();
+  refuses(() => false);
+  await say();
+  expect(await say()).toEqual([ALL.replace('tools ', '')]);
+  const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 24 * 3_600_000);
+  expect(await say()).toEqual([ALL]);
+  tomorrow.mockRestore();
+});
+
+test('what a refusal quotes of the request isn’t taken for its cause', async () => {
+  const quote = ({ json: input }: { json: Request }) => ({ detail: [{ msg: 'ERR-7', input, note: 'invalid tools' }] });
+  provider.answer((request, response) =>
+    (request.json.thinking ? json(quote(request), 422) : speaks({ text: '好。' }))(request, response),
+  );
+  expect(await say()).toEqual([ALL, 'max_tokens tools']);
+});
+
+test('one that has begun earlier doesn’t undo what another has found out', async () => {
+  const { promise: later, resolve: goOn } = Promise.withResolvers<void>();
+  provider.answer(async (request, response) => {
+    if (request.json.max_tokens === 1) await later;
+    return (request.json.tools ? json({}, 400) : speaks({ text: '好。' }))(request, response);
+  });
+  const summary = say({ ...SUMMARY, maxTokens: 1 });
+  await vi.waitFor(() => expect(provider.requests).toHaveLength(1));
+  await say();
+  goOn();
+  await summary;
+  expect(await say()).toEqual(['']);
+});
+
 test.each([
   ['a wrong key', 401, 'Bad key', 1],
   ['an empty account', 400, 'Insufficient balance', 1],

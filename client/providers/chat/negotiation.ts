@@ -45,9 +45,13 @@ export async function onAgreedTerms<Asked extends Attempt>(
   let chances = 0;
   for (let requests = 1; ; requests += 1) {
     const attempt = await ask(terms);
+    // A summary, for one, offers no tools, so it can't show whether they are taken.
+    if (trial && terms === trial.terms && !asksFor(trial.kind, attempt)) terms = known;
     const refusal = refusalIn(attempt.result);
     if (attempt.result.ok && !refusal) {
-      if (chances < 2) learnTerms(target, thinking, { ...terms, isFresh: requests > 1 });
+      // Another request may have found out more since this one was sent.
+      const isNews = requests > 1 || termsOf(target, thinking) === known;
+      if (chances < 2 && isNews) learnTerms(target, thinking, { ...withCause(terms, known), isFresh: requests > 1 });
       return attempt;
     }
 
@@ -73,15 +77,20 @@ const RETURNING: readonly WishKind[] = ['tools', 'temperature', 'top_p', 'effort
  * The known terms with one thing more that was only left out on a guess, so that nothing harmless is missing for long;
  * null if there is none, or if the last request had to find its terms: this one shall get through at once.
  */
-function trialOf(known: Terms): { terms: Terms; failed: Terms } | null {
+function trialOf(known: Terms): { kind: WishKind; terms: Terms; failed: Terms } | null {
   const kind = RETURNING.find((one) => known.doubted.includes(one));
   if (!kind || known.isFresh) return null;
   const doubted = known.doubted.filter((other) => other !== kind);
   return {
+    kind,
     terms: { ...known, doubted, without: new Set([...known.without].filter((other) => other !== kind)) },
     failed: { ...known, doubted },
   };
 }
+
+/** The terms on which a model has answered. If a single thing was left out on a guess, that was the cause, without doubt. */
+const withCause = (terms: Terms, known: Terms): Terms =>
+  known.doubted.length === 0 && terms.doubted.length === 1 ? { ...terms, doubted: [] } : terms;
 
 /** A model that was offered tools has written a broken call. Another time it may not. */
 const CHANCE = /tool_use_failed|failed to call a function/;
@@ -173,17 +182,15 @@ const GUESSES: readonly (readonly WishKind[])[] = [
   ['tools', 'limit', 'usage'],
 ];
 
-function guess(terms: Terms, { said }: Attempt): Concession | null {
-  const isSaid = (kind: WishKind) =>
-    !terms.without.has(kind) && said.some((wish) => wish.kind === kind && hasFields(wish));
-  const left = GUESSES.map((kinds) => kinds.filter(isSaid)).find((kinds) => kinds.length > 0);
+function guess(terms: Terms, attempt: Attempt): Concession | null {
+  const isOpen = (kind: WishKind) => !terms.without.has(kind) && asksFor(kind, attempt);
+  const left = GUESSES.map((kinds) => kinds.filter(isOpen)).find((kinds) => kinds.length > 0);
   if (!left) return null;
-  const doubted = [...left, ...terms.doubted];
   return {
     // The other format was only for the tools.
     terms: {
       ...withoutWishes(terms, left),
-      doubted: doubted.length > 1 ? doubted : [],
+      doubted: [...left, ...terms.doubted],
       format: left.includes('tools') ? undefined : terms.format,
     },
     reason: `看不懂原因，试着去掉 ${left.join('、')}`,
@@ -196,5 +203,7 @@ function withoutFormat(terms: Terms, known: Terms, { result }: Attempt): Concess
   if (!isNew || ![404, 405, 500, 501].includes(result.status)) return null;
   return { terms: { ...withoutWishes(terms, ['tools']), format: undefined }, reason: '没有 /responses，改用文本标签' };
 }
+
+const asksFor = (kind: WishKind, { said }: Attempt) => said.some((wish) => wish.kind === kind && hasFields(wish));
 
 const hasFields = ({ fields }: SaidWish) => Object.keys(fields).length > 0;

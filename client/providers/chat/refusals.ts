@@ -32,7 +32,8 @@ export function hasFailed({ ok, payload }: EgressResult): boolean {
 export function refusalIn(result: EgressResult): Refusal | null {
   const { ok, status, payload, rawText } = result;
   if (!hasFailed(result)) return null;
-  const words = getApiErrorText(payload, rawText).toLowerCase();
+  // The rest of the answer may quote the request.
+  const words = getApiErrorText(payload, payload ? '' : rawText).toLowerCase();
   // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';

@@ -31,3 +31,10 @@ test.each([
   expect(() => normalizeChatReply('<think>想</think>', info)).toThrow(message);
   expect(normalizeChatReply('从前', info)).toBe('从前');
 });
+
+test.each(['<tool_call', '\n{"name":"run_command', '<|tool_calls_'])(
+  'of a call that was cut off as %j, nothing shows',
+  (begun) => {
+    expect(normalizeChatReply(`好的。${begun}`, { ...freshReplyInfo(), finishReason: 'length' })).toBe('好的。');
+  },
+);

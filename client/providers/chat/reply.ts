@@ -56,8 +56,8 @@ export function declinedError({ refusal, finishReason }: ReplyInfo): ClientApiEr
 export function normalizeChatReply(content: unknown, info: ReplyInfo, tools: readonly FunctionTool[] = []): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
   const { words, calls } = separateCalls(stripThinkTags(written), tools);
-  const text = withoutMarks(words);
   const isUnfinished = isCutOff(info.finishReason);
+  const text = withoutMarks(isUnfinished ? withoutUnfinishedMark(words) : words);
   // Some models call a tool before they have closed their thoughts, and then wait for its result.
   if (!text && info.toolCalls.length + calls.length === 0 && !isUnfinished)
     calls.push(...callsAtEnd(info.reasoning || written, tools));

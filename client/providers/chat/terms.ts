@@ -1,6 +1,6 @@
 /**
- * On which terms each model at each address answers, as far as that has shown since the page was loaded. It is never
- * stored: one odd refusal must not hold for good.
+ * On which terms each model at each address answers, as far as that has shown in the last day. It is never stored: one odd
+ * refusal must not hold for good.
  */
 import type { ChatApiFormat } from '../../state/config/formats.ts';
 import { stripChatFunctionSuffix } from '../base-url.ts';
@@ -39,14 +39,24 @@ type Model = Pick<ChatTarget, 'baseUrl' | 'model'>;
 
 const keyOf = ({ baseUrl, model }: Model) => `${stripChatFunctionSuffix(baseUrl)}|${model.trim()}`;
 
-const known = new Map<string, Terms>();
+/** Then the model is asked for everything again: a service that had a bad hour must not cost her the tools for good. */
+const FORGOTTEN_AFTER_MS = 24 * 3_600_000;
+
+const known = new Map<string, { terms: Terms; since: number }>();
 // A model takes other values while it thinks, and may demand more.
 const nameOf = (model: Model, thinking: boolean) => `${keyOf(model)}|${thinking}`;
 
-export const termsOf = (model: Model, thinking: boolean): Terms => known.get(nameOf(model, thinking)) ?? NOTHING_KNOWN;
+function knownOf(model: Model, thinking: boolean) {
+  const found = known.get(nameOf(model, thinking));
+  return found && Date.now() - found.since < FORGOTTEN_AFTER_MS ? found : undefined;
+}
 
-export const learnTerms = (model: Model, thinking: boolean, terms: Terms) =>
-  void known.set(nameOf(model, thinking), terms);
+export const termsOf = (model: Model, thinking: boolean): Terms => knownOf(model, thinking)?.terms ?? NOTHING_KNOWN;
+
+export function learnTerms(model: Model, thinking: boolean, terms: Terms) {
+  const { since = Date.now() } = knownOf(model, thinking) ?? {};
+  known.set(nameOf(model, thinking), { terms, since });
+}
 
 /** Whether this model may get tools: its service hasn't refused them so far. */
 export const toolsAllowedFor = (baseUrl: string, model: string): boolean =>
