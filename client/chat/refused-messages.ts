@@ -22,13 +22,14 @@ export function refusedFor(error: unknown): 'content' | 'length' | undefined {
   return error.code === 'MODEL_DECLINED' && error.status > 0 ? 'content' : undefined;
 }
 
-/**
- * Whether a request was refused in words that nobody understands. They may be about what was said in it. Other statuses
- * also come from firewalls and from services that break down, and what was said then must not be forgotten.
- */
+/** Relays refuse with 200, too. Other statuses also come from firewalls, and what was said then must not be forgotten. */
+const REFUSING: readonly number[] = [200, 400, 422, 451];
+
+/** Whether a request was refused in words that nobody understands. They may be about what was said in it. */
 export const isUnexplained = (error: unknown): boolean =>
   error instanceof ClientApiError &&
-  [400, 422].includes(error.status) &&
+  REFUSING.includes(error.status) &&
+  error.code !== 'UPSTREAM_UNAVAILABLE' &&
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 
