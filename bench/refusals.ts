@@ -14,6 +14,8 @@ const FILE = process.env.OSTREL_BENCH_REFUSALS;
 /** Names of services, with commas between them. Of these alone, the requests of messages without a reply are printed. */
 const ONLY = process.env.OSTREL_BENCH_SERVICES?.split(',');
 
+/** A small window has less to draw. */
+const SMALL = { width: 1000, height: 400 };
 /** So many pages at once are slow, and some turns wait before they ask again. */
 const PATIENCE_MS = 120_000;
 
@@ -146,7 +148,7 @@ async function askAll(browser: Browser, all: Asked[], way: Way): Promise<Told[][
   const provider = await startFakeProvider();
   const origins = all.map(({ service }) => [new URL(service.baseUrl).origin, provider.url]);
   const server = await serverProcess({ OSTREL_ADDRESSES: JSON.stringify(Object.fromEntries(origins)) });
-  const context = await browser.newContext({ baseURL: server.url, reducedMotion: 'reduce' });
+  const context = await browser.newContext({ baseURL: server.url, reducedMotion: 'reduce', viewport: SMALL });
   try {
     await server.write(dataOf(all, way));
     const page = await context.newPage();
