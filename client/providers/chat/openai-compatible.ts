@@ -53,9 +53,10 @@ export const openAICompatible: WireFormat = {
     const choice = payload?.choices?.[0];
     const promptTokens = Number(payload?.usage?.prompt_tokens) || 0;
     if (!choice) return promptTokens ? [{ kind: 'usage', promptTokens }] : [];
-    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
+    // Gateways that can't stream send the whole message as one event.
+    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? choice.message ?? {};
     const chunks: StreamChunk[] = [
-      ...textChunk('reasoning', reasoning_content ?? reasoning),
+      ...textChunk('reasoning', reasoning_content || reasoning),
       // Mistral sends parts while it thinks, and plain text after that.
       ...textChunk('text', extractTextContent(content)),
       ...textChunk('refusal', refusal),

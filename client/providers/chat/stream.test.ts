@@ -136,6 +136,19 @@ test('words that arrive as parts are read, and thoughts among them are not taken
   expect((await ChatStream.consumeStream(response, 'openai-compatible')).text).toBe('你好');
 });
 
+test.each([
+  [
+    'without blank lines between its events',
+    events(delta({ content: '你' }), delta({ content: '好' })).replaceAll('\n\n', '\n'),
+  ],
+  [
+    'whose only event is the whole message',
+    events({ choices: [{ message: { content: '你好' }, finish_reason: 'stop' }] }),
+  ],
+])('a stream %s is read', async (_, text) => {
+  expect((await ChatStream.consumeStream(reply([text]).response, 'openai-compatible')).text).toBe('你好');
+});
+
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
   const call = (id: string, name: string) => [
     delta({ tool_calls: [{ index, id, function: { name, arguments: '{"at":' } }] }),
