@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../common/memory.ts';
-import { json, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
+import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore, values } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import type { Speech } from '../../test/provider-dialects.ts';
@@ -192,6 +192,14 @@ test('a text that is too long for the model doesn’t keep the next message from
 test('a model that declines is asked once, and what was said stays', async () => {
   provider.answer(answersAs('ollama', { declines: 'No.' }));
   expect(await say('讲个故事')).toBe(-1);
+  provider.answer(strict());
+  await say('早');
+  expect(sent()).toContain('讲个故事');
+});
+
+test('a service that fails in the middle of its answer has refused nothing', async () => {
+  provider.answer(stream(['data: {"error":{"message":"Overloaded"}}\n\n']));
+  expect(await say('讲个故事')).toBeLessThan(0);
   provider.answer(strict());
   await say('早');
   expect(sent()).toContain('讲个故事');

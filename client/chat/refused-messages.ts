@@ -26,6 +26,8 @@ export function refusalIn(error: unknown): 'content' | 'length' | undefined {
 export const isUnexplained = (error: unknown): boolean =>
   error instanceof ClientApiError &&
   refusesRequest(error.status) &&
+  // A service that breaks down halfway has begun with the status 200.
+  error.code !== 'UPSTREAM_UNAVAILABLE' &&
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 
