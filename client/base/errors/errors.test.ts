@@ -42,6 +42,7 @@ test.each([
     'MINIMAX_QUOTA_EXHAUSTED',
   ],
   ['a body that plays the lapsed login', 401, { code: 'LOCAL_SERVER_UNAUTHORIZED' }, 'APP_KEY_INVALID'],
+  ['a key whose allowance is spent', 401, { error: { message: '该令牌额度已用尽' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
   ['a missing model behind a 401', 401, { error: { code: 'model_not_found' } }, 'MODEL_NOT_FOUND'],
   ['a missing model in words', 404, { error: 'The model `x` does not exist' }, 'MODEL_NOT_FOUND'],
   ['Anthropic: a missing model', 404, { error: { message: 'model: claude-x' } }, 'MODEL_NOT_FOUND'],
@@ -103,6 +104,9 @@ test.each([
   ['MODEL_NOT_FOUND', 'The model `llama-3.3-70b-versatile` has been decommissioned and is no longer supported.'],
   ['MODEL_NOT_FOUND', '分组 default 下模型 gpt-4o 无可用渠道（distributor）'],
   ['MODEL_NOT_FOUND', 'Not found the model kimi-k2.5 or Permission denied'],
+  ['MODEL_NOT_FOUND', '该令牌无权访问模型 gpt-6'],
+  ['APP_KEY_INVALID', 'Your API key was reported as leaked. Please use another API key.'],
+  ['MINIMAX_QUOTA_EXHAUSTED', '已达到 5 小时的使用上限。您的限额将在 12:00 重置。'],
   ['MODEL_DECLINED', 'The response was filtered due to the prompt triggering our content management policy.'],
   // What another form of the request would mend
   ['BAD_REQUEST', '`temperature` is deprecated for this model.'],

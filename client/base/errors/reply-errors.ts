@@ -63,6 +63,7 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
   ['MODEL_NOT_FOUND', /model.{0,60}(been|is|was) (deprecated|decommissioned|retired|discontinued|disabled|no longer)/],
   ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
   ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
+  ['MODEL_NOT_FOUND', /(no|not have) access to (the )?model|无权(访问|使用)(该)?模型/],
   [
     'CONTEXT_TOO_LONG',
     /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
@@ -73,12 +74,14 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
 ];
 
 const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,20}(invalid|expired|leaked|revoked)|unauthori[zs]ed|authentication/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
   /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
 const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|欠费/;
+  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|使用上限|欠费/;
+/** How gateways refuse a key that they have given an allowance, with the status of a wrong key. */
+const KEY_USED_UP = /额度(不足|已用)/;
 /** Limits of a day, and those that allow nothing at all. */
 const USED_UP_FOR_LONG = /per.?day|\b[rt]pd\b|limit: 0\b/;
 
@@ -99,13 +102,13 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   if (status === 413) return 'CONTEXT_TOO_LONG';
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
-  if (status === 401 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
+  if ((status === 401 && !KEY_USED_UP.test(text)) || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
   const isUsedUp = USED_UP_FOR_LONG.test(text);
   if (TOO_FREQUENT.test(text) && !isUsedUp) return 'RATE_LIMITED';
   if (status === 402 || isUsedUp || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
   if (status === 429) return 'RATE_LIMITED';
   if (status === 410) return 'SERVICE_ENDED';
-  if (status >= 500) return 'UPSTREAM_UNAVAILABLE';
+  if (status >= 500 || status === 408) return 'UPSTREAM_UNAVAILABLE';
   return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
 

@@ -29,7 +29,7 @@ export function getApiErrorText(payload: any, rawText = ''): string {
   const codes = [error?.code, error?.type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
     asText(value || ''),
   );
-  return [...wordsIn(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+  return [...wordsIn(payload), ...codes, plainWords(rawText)].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
 }
 
 /** Where a sentence stands beside a message that says nothing, such as "Provider returned error". */
@@ -65,9 +65,11 @@ function* wordsIn(reply: unknown, depth = 0): Generator<string> {
 /** Most services only have the name of a field there. */
 const isSentence = (value: unknown): value is string => typeof value === 'string' && /\s|[^\0-\x7F]/.test(value);
 
+export const isWebPage = (text: string): boolean => /^\s*<[!a-z]/i.test(text);
+
 /** A text without white space around it. Of a web page, only its heading. */
 const plainWords = (text: string): string =>
-  (/^\s*<[!a-z]/i.test(text) ? (/<(?:title|h1)>([^<]+)/i.exec(text)?.[1] ?? '') : text).trim();
+  (isWebPage(text) ? (/<(?:title|h1)>([^<]+)/i.exec(text)?.[1] ?? '') : text).trim();
 
 /** The field that a schema's check complains of, which its message doesn't name. */
 const placeOf = ({ loc }: Record<string, any>): string =>

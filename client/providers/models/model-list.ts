@@ -2,6 +2,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite } from '../../base/errors/key-sites.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
+import { isWebPage } from '../../base/errors/reply-words.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
@@ -108,8 +109,7 @@ function describeFailure(
       (words ? `\n· 服务商原话：${words}` : '')
     );
   }
-  if (/^\s*<(!doctype|html|head|body)/i.test(rawText))
-    return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
+  if (isWebPage(rawText)) return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
   if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
   return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
 }
