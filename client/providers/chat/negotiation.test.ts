@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
+import { json, startFakeProvider, stream, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { callChatWriting } from '../call-chat.ts';
 import { fetchModelList } from '../models/model-list.ts';
@@ -164,6 +164,37 @@ test('one tool that a service can’t read doesn’t cost the others', async () 
     list: { type: 'array', items: { type: 'string' } },
   });
   expect(options.replyInfo.toolsSkipped).toBe(false);
+});
+
+test.each([
+  ['says so', 'Your organization must be verified to stream this model.', [[true, undefined], [undefined]]],
+  ['has no words for it', 'ERR-7', [[true, true, undefined], [undefined], [undefined]]],
+])('a service that doesn’t stream answers in one piece, also where it %s', async (_, message, streamed) => {
+  refuses(({ stream }) => stream, 400, message);
+  for (const stream of streamed) {
+    provider.requests.length = 0;
+    await say();
+    expect(provider.requests.map(({ json: asked }) => asked.stream)).toEqual(stream);
+  }
+});
+
+test('a model that is only there in another format is asked in that', async () => {
+  const refusal = 'This model is only supported in v1/responses and not in v1/chat/completions.';
+  provider.answer((request, response) => {
+    const isThere = request.path.endsWith('/responses');
+    return (isThere ? speaks({ text: '好。' }) : json({ error: { message: refusal } }, 404))(request, response);
+  });
+  await say();
+  expect(provider.requests).toHaveLength(2);
+});
+
+test.each([
+  ['a web page', '<!doctype html><title>Welcome</title>', /不是对话接口.*\/v1/],
+  ['a plain text', '上游负载已饱和', '上游负载已饱和'],
+])('%s in place of a reply tells the user what is wrong', async (_, text, message) => {
+  provider.answer(stream([text], 'end', 'text/html'));
+  await expect(say()).rejects.toThrow(message);
+  expect(provider.requests).toHaveLength(1);
 });
 
 test('a call that the model has broken by chance is asked for once more, and no refusal of tools', async () => {

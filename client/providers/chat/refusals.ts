@@ -36,7 +36,8 @@ export function refusalIn(result: EgressResult): Refusal | null {
   // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
-  if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
+  const isOddStatus = status === 500 || TOOLS_REFUSED.test(words) || OTHER_FORMAT_NEEDED.test(words);
+  if (!isRefused && !isOddStatus) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
   const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words));
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
@@ -45,8 +46,11 @@ export function refusalIn(result: EgressResult): Refusal | null {
 /** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
+/** How OpenAI refuses models that it has only there, with the status of an unknown address. */
+export const OTHER_FORMAT_NEEDED = /supported in \S*\/responses/;
+
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
-const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream_options'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream', 'stream_options'];
 
 const COMPLAINT =
   /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|restricted to|非法|不支持/;
@@ -63,6 +67,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
   [/\b(temperature|top_p|stream_options)\b/, COMPLAINT],
+  [/\b(temperature|top_p)\b/, /\b((must|should) be|range)\b/],
   [/\b(enable_thinking|reasoning|output_config)\b/, COMPLAINT],
 ];
 
@@ -77,8 +82,9 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
     'max_tokens',
-    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
+    /tokens in the (completion|output)|\d in the (completion|output)|max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
   ],
+  ['stream', /streaming\W+(is )?(not |un)supported|not support stream|verified to stream/], // OpenAI, for new accounts
   ['tools', TOOLS_REFUSED],
   ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
   ['tools', /function call\w* is not (supported|enabled)|not support function call/], // the model lacks tools
