@@ -69,7 +69,7 @@ export function wrongAddressText(failed: string, service: string, status: number
   return `${failed}：${withoutLogin(endpoint)} 不是${service}接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
 }
 
-/** The header with the key; none without a key, since local services need none. */
+/** The header with the key; none without a key, since local services need none. Some users paste it with its "Bearer". */
 export function bearerHeaders(key: string): Record<string, string> {
-  return key ? { Authorization: `Bearer ${key}` } : {};
+  return key ? { Authorization: `Bearer ${key.replace(/^bearer\s+/i, '')}` } : {};
 }

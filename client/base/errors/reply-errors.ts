@@ -1,6 +1,6 @@
 import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
-import { getApiErrorText } from './reply-words.ts';
+import { getApiErrorText, isWebPage } from './reply-words.ts';
 
 export { extractProviderErrorMessage, getApiErrorText } from './reply-words.ts';
 
@@ -108,9 +108,12 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   if (status === 402 || isUsedUp || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
   if (status === 429) return 'RATE_LIMITED';
   if (status === 410) return 'SERVICE_ENDED';
-  if (status >= 500 || status === 408) return 'UPSTREAM_UNAVAILABLE';
+  if (status >= 500 || status === 408 || isBarred(status, rawText)) return 'UPSTREAM_UNAVAILABLE';
   return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
+
+/** Whether a website's guard has answered in place of the service. It goes by where a request comes from. */
+export const isBarred = (status: number, rawText: string): boolean => status === 403 && isWebPage(rawText);
 
 /** Statuses about keys, money, addresses or haste. */
 const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];

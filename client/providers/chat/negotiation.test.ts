@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { json, startFakeProvider, stream, type FakeProvider } from '../../../test/fake-provider.ts';
+import { json, startFakeProvider, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
 import { callChatWriting } from '../call-chat.ts';
 import { fetchModelList } from '../models/model-list.ts';
@@ -189,10 +189,11 @@ test('a model that is only there in another format is asked in that', async () =
 });
 
 test.each([
-  ['a web page', '<!doctype html><title>Welcome</title>', /不是对话接口.*\/v1/],
-  ['a plain text', '上游负载已饱和', '上游负载已饱和'],
-])('%s in place of a reply tells the user what is wrong', async (_, text, message) => {
-  provider.answer(stream([text], 'end', 'text/html'));
+  ['a web page', 200, '<!doctype html><title>Welcome</title>', /不是对话接口.*\/v1/],
+  ['the page of a website’s guard', 403, '<html><title>Just a moment...</title></html>', /网站防护.*换一个网络/],
+  ['a plain text', 200, '上游负载已饱和', '上游负载已饱和'],
+])('%s in place of a reply tells the user what is wrong', async (_, status, text, message) => {
+  provider.answer((_request, response) => void response.writeHead(status, { 'content-type': 'text/html' }).end(text));
   await expect(say()).rejects.toThrow(message);
   expect(provider.requests).toHaveLength(1);
 });

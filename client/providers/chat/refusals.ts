@@ -3,6 +3,7 @@ import {
   getApiErrorText,
   hasOtherCause,
   inferApiErrorCode,
+  isBarred,
   isPictureRefusal,
   refusesRequest,
   reportsFailure,
@@ -39,7 +40,7 @@ export function refusalIn(result: EgressResult): Refusal | null {
   const isOddStatus = status === 500 || TOOLS_REFUSED.test(words) || OTHER_FORMAT_NEEDED.test(words);
   if (!isRefused && !isOddStatus) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
-  const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words));
+  const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words)) || isBarred(status, rawText);
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
