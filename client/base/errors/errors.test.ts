@@ -105,6 +105,7 @@ test.each([
   ['MODEL_NOT_FOUND', '分组 default 下模型 gpt-4o 无可用渠道（distributor）'],
   ['MODEL_NOT_FOUND', 'Not found the model kimi-k2.5 or Permission denied'],
   ['MODEL_NOT_FOUND', '该令牌无权访问模型 gpt-6'],
+  ['UPSTREAM_UNAVAILABLE', 'The model has crashed without additional information. (Exit code: null)'],
   ['APP_KEY_INVALID', 'Your API key was reported as leaked. Please use another API key.'],
   ['MINIMAX_QUOTA_EXHAUSTED', '已达到 5 小时的使用上限。您的限额将在 12:00 重置。'],
   ['MODEL_DECLINED', 'The response was filtered due to the prompt triggering our content management policy.'],
@@ -133,6 +134,7 @@ test.each([
   ['please try again after 6 seconds', 6000],
   ['{"@type":"google.rpc.RetryInfo","retryDelay": "34s"}', 34_000],
   ['请求过多，请在 20 秒后重试', 20_000],
+  ['{"error":{"message":"Loading model","code":503}}', 20_000],
   ['Please try again later. Limit 8000', 0],
 ])('how long a service wants to be left alone: %s', (text, delay) => {
   expect(retryDelayIn(text)).toBe(delay);

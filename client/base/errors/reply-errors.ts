@@ -64,6 +64,8 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
   ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
   ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
   ['MODEL_NOT_FOUND', /(no|not have) access to (the )?model|无权(访问|使用)(该)?模型/],
+  // LM Studio says so with the status 400, and loads it again.
+  ['UPSTREAM_UNAVAILABLE', /model (has )?(crashed|unloaded)/],
   [
     'CONTEXT_TOO_LONG',
     /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
@@ -150,8 +152,13 @@ const RETRY_DELAY =
   /(?:retry|try again)\w*\W{1,8}(?:(?:in|after)\W)?((?:\d+(?:\.\d+)?\s?(?:ms|[hms])[a-z]*\s?)+)|(\d+\s?秒)后/i;
 const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
 
+/** Servers on the user's own machines answer before they have read the model from the disk. */
+const LOADING = /loading model|model is (currently |still )?loading/i;
+const LOADING_MS = 20_000;
+
 /** How long the service wants to be left alone, as in "try again in 7m12.5s"; 0 if it doesn't say. */
 export function retryDelayIn(text: string): number {
+  if (LOADING.test(text)) return LOADING_MS;
   const [, delay, seconds] = RETRY_DELAY.exec(text) ?? [];
   const parts = (delay ?? seconds ?? '').toLowerCase().matchAll(/(\d+(?:\.\d+)?)\s?(ms|[hms秒])/g);
   return [...parts].reduce((total, [, amount, unit]) => total + Number(amount) * UNITS_MS[unit!]!, 0);

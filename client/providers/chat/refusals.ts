@@ -3,7 +3,6 @@ import {
   getApiErrorText,
   hasOtherCause,
   inferApiErrorCode,
-  isBarred,
   isPictureRefusal,
   refusesRequest,
   reportsFailure,
@@ -40,7 +39,8 @@ export function refusalIn(result: EgressResult): Refusal | null {
   const isOddStatus = status === 500 || TOOLS_REFUSED.test(words) || OTHER_FORMAT_NEEDED.test(words);
   if (!isRefused && !isOddStatus) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
-  const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words)) || isBarred(status, rawText);
+  const isBroken = cause === 'UPSTREAM_UNAVAILABLE' && status < 500;
+  const isElsewhere = isBroken || hasOtherCause(cause) || isPictureRefusal(new Error(words));
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
