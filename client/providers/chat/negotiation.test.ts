@@ -178,6 +178,13 @@ test.each([
   }
 });
 
+test('an account that can’t pay for the longest reply gets a shorter one', async () => {
+  const refusal = 'This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens.';
+  refuses(({ max_tokens }) => !max_tokens, 402, refusal);
+  await say({ maxTokens: undefined });
+  expect(provider.requests.map(({ json: { max_tokens } }) => max_tokens)).toEqual([undefined, 4096]);
+});
+
 test('a model that is only there in another format is asked in that', async () => {
   const refusal = 'This model is only supported in v1/responses and not in v1/chat/completions.';
   provider.answer((request, response) => {

@@ -36,7 +36,8 @@ export function refusalIn(result: EgressResult): Refusal | null {
   // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
-  const isOddStatus = status === 500 || TOOLS_REFUSED.test(words) || OTHER_FORMAT_NEEDED.test(words);
+  const isOddStatus =
+    status === 500 || [TOOLS_REFUSED, OTHER_FORMAT_NEEDED, LOWER_LIMIT_NEEDED].some((said) => said.test(words));
   if (!isRefused && !isOddStatus) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
   const isBroken = cause === 'UPSTREAM_UNAVAILABLE' && status < 500;
@@ -47,8 +48,11 @@ export function refusalIn(result: EgressResult): Refusal | null {
 /** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
-/** How OpenAI refuses models that it has only there, with the status of an unknown address. */
-export const OTHER_FORMAT_NEEDED = /supported in \S*\/responses/;
+/** How OpenAI says that it has a model only in another format, with the status of an unknown address. */
+const OTHER_FORMAT_NEEDED = /supported in \S*\/responses/;
+
+/** How OpenRouter says what an account may still pay for, with the status of an empty one. */
+const LOWER_LIMIT_NEEDED = /fewer max_tokens/;
 
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream', 'stream_options'];
