@@ -76,7 +76,7 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
 ];
 
 const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,20}(invalid|expired|leaked|revoked)|unauthori[zs]ed|authentication/;
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked)|key was reported as leaked|unauthori[zs]ed|authentication/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
   /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;

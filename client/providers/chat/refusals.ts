@@ -36,23 +36,18 @@ export function refusalIn(result: EgressResult): Refusal | null {
   // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
-  const isOddStatus =
-    status === 500 || [TOOLS_REFUSED, OTHER_FORMAT_NEEDED, LOWER_LIMIT_NEEDED].some((said) => said.test(words));
-  if (!isRefused && !isOddStatus) return null;
+  if (!isRefused && status !== 500 && !ODDLY_SENT.some((said) => said.test(words))) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
   const isBroken = cause === 'UPSTREAM_UNAVAILABLE' && status < 500;
   const isElsewhere = isBroken || hasOtherCause(cause) || isPictureRefusal(new Error(words));
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
-/** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
+/** How llama.cpp and OpenRouter refuse tools. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
-/** How OpenAI says that it has a model only in another format, with the status of an unknown address. */
-const OTHER_FORMAT_NEEDED = /supported in \S*\/responses/;
-
-/** How OpenRouter says what an account may still pay for, with the status of an empty one. */
-const LOWER_LIMIT_NEEDED = /fewer max_tokens/;
+/** What comes with a status that usually means something else: a broken server, an unknown address, an empty account. */
+const ODDLY_SENT = [TOOLS_REFUSED, /supported in \S*\/responses/, /fewer max_tokens/];
 
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
 const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream', 'stream_options'];
