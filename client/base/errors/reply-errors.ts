@@ -52,6 +52,7 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     'REGION_EXCLUDED',
     /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/,
   ],
+  ['REGION_EXCLUDED', /(available|supported) in your (region|country|location)/],
   [
     'MODEL_NOT_FOUND',
     /model_not_found|model.{0,60}not.{0,12}(available|exist|found)|no such model|not found the model/,
@@ -63,7 +64,10 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
   ['MODEL_NOT_FOUND', /model.{0,60}(been|is|was) (deprecated|decommissioned|retired|discontinued|disabled|no longer)/],
   ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
   ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
-  ['MODEL_NOT_FOUND', /(no|not have) access to (the )?model|无权(访问|使用)(该)?模型/],
+  [
+    'MODEL_NOT_FOUND',
+    /(no|not have) access to (the )?model|access to model denied|\bmodel disabled|无权(访问|使用)(该)?模型/,
+  ],
   // LM Studio says so with the status 400, and loads it again.
   ['UPSTREAM_UNAVAILABLE', /model (has )?(crashed|unloaded)/],
   [
@@ -71,12 +75,15 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
   ],
   ['CONTEXT_TOO_LONG', /input (token count|length)|(input|content)': string too long|tokens_limit_reached/],
-  ['CONTEXT_TOO_LONG', /maximum (prompt|model) length|model token limit|exceeds max length|reduce the length/],
+  [
+    'CONTEXT_TOO_LONG',
+    /max_seq_len|max_new_tokens\W+must be|maximum (prompt|model) length|model token limit|exceeds max length|reduce the length/,
+  ],
   ['CONTEXT_TOO_LONG', /超长|(输入|上下文|内容|文本|消息).{0,12}(过长|超过|超出|超限)|超[出过].{0,12}长度/],
 ];
 
 const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked)|key was reported as leaked|unauthori[zs]ed|authentication/;
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked|disabled)|organization has been disabled|key was reported as leaked|unauthori[zs]ed|authentication/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
   /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
@@ -85,7 +92,7 @@ const QUOTA_USED_UP =
 /** How gateways refuse a key that they have given an allowance, with the status of a wrong key. */
 const KEY_USED_UP = /额度(不足|已用)/;
 /** Limits of a day, and those that allow nothing at all. */
-const USED_UP_FOR_LONG = /per.?day|\b[rt]pd\b|limit: 0\b/;
+const USED_UP_FOR_LONG = /per.?day|daily limit|\b[rt]pd\b|limit: 0\b/;
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
@@ -172,7 +179,7 @@ export const needsAccountSetting = ({ message }: Error) => SETTING_NEEDED.test(m
 
 /** How services say that a model takes no pictures. */
 const NO_PICTURES =
-  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
+  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|(unknown variant|invalid value:) [`']image_url|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
 
 /** Whether a model has refused a picture because it takes none. */
 export function isPictureRefusal(error: unknown): boolean {

@@ -178,6 +178,14 @@ test.each([
   }
 });
 
+test.each([
+  'This model’s maximum context length is 8192 tokens. However, you requested 9000 tokens (8100 in the messages, 900 in the completion).',
+  'max_total_tokens (9000) must be less than or equal to max_seq_len (8192)',
+])('a prompt that fits only without a limit for the reply is sent so: %s', async (message) => {
+  refuses(({ max_tokens }) => max_tokens, 400, message);
+  expect(await say()).toEqual([ALL, 'temperature tools thinking']);
+});
+
 test('an account that can’t pay for the longest reply gets a shorter one', async () => {
   const refusal = 'This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens.';
   refuses(({ max_tokens }) => !max_tokens, 402, refusal);

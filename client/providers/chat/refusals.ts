@@ -82,7 +82,7 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
     'max_tokens',
-    /tokens in the (completion|output)|\d in the (completion|output)|max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
+    /\d( tokens)? (in|for) the (completion|output)|max_(total|new)_tokens\W.*must be|max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
   ],
   ['stream', /streaming\W+(is )?(not |un)supported|not support stream|verified to stream/], // OpenAI, for new accounts
   ['tools', TOOLS_REFUSED],
