@@ -1,6 +1,7 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { guardNotice } from '../../base/errors/presentation.ts';
 import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
-import { inferApiErrorCode, isBarred, retryDelayIn } from '../../base/errors/reply-errors.ts';
+import { inferApiErrorCode, retryDelayIn } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage, getApiErrorText, parseErrorReply } from '../../base/errors/reply-words.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
@@ -55,9 +56,6 @@ const RATE_LIMIT_HINT =
 const NO_SUCH_ADDRESS =
   /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|invalid url|cannot post/i;
 
-const barredText = (title: string) =>
-  `这家服务的网站防护拦下了请求${title && `（${title}）`}。请换一个网络再试，或者问问这家服务。`;
-
 /**
  * Throws a provider's failed reply as the shared error, and logs it in one line. With what the request was `sentWith`, the
  * user also reads where a refused key may belong.
@@ -71,7 +69,7 @@ export function throwProviderResponseError(
   const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
   // Such words don't help. The caller's may say what to change about the address.
-  const words = isWrongAddress ? '' : isBarred(status, rawText) ? barredText(reason) : reason;
+  const words = isWrongAddress ? '' : guardNotice(status, rawText) || reason;
   const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
   let message = words || fallbackMessage.trim();
   if (status === 429 && code === 'RATE_LIMITED' && !delay && !/稍后|重试|频率|限流/.test(message))

@@ -149,6 +149,20 @@ test.each([
   expect((await ChatStream.consumeStream(reply([text]).response, 'openai-compatible')).text).toBe('你好');
 });
 
+test('what a gateway puts into the start of a block counts', async () => {
+  const start = (index: number, content_block: object) => ({ type: 'content_block_start', index, content_block });
+  const text = events(
+    start(0, { type: 'text', text: '你' }),
+    { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '好' } },
+    start(1, { type: 'tool_use', id: 'a', name: 'look', input: { at: 'b' } }),
+    { type: 'message_stop' },
+  );
+  expect(await ChatStream.consumeStream(reply([text]).response, 'anthropic')).toMatchObject({
+    text: '你好',
+    toolCalls: [{ function: { name: 'look', arguments: '{"at":"b"}' } }],
+  });
+});
+
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
   const call = (id: string, name: string) => [
     delta({ tool_calls: [{ index, id, function: { name, arguments: '{"at":' } }] }),

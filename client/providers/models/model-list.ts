@@ -1,6 +1,7 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite } from '../../base/errors/key-sites.ts';
+import { guardNotice } from '../../base/errors/presentation.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-errors.ts';
 import { isWebPage } from '../../base/errors/reply-words.ts';
 import type { Gap } from '../../base/gap.ts';
@@ -86,7 +87,8 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
   throw failure;
 }
 
-function fieldToChange({ ok, status, payload }: EgressResult): Gap | null {
+function fieldToChange({ ok, status, payload, rawText }: EgressResult): Gap | null {
+  if (guardNotice(status, rawText)) return null;
   if (status === 401 || status === 403) return 'key';
   // An answer that isn't JSON comes from another address than the service's.
   return status === 404 || (ok && !payload) ? 'baseUrl' : null;
@@ -100,7 +102,7 @@ function describeFailure(
 ): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
-    const words = extractProviderErrorMessage(payload, rawText);
+    const words = guardNotice(status, rawText) || extractProviderErrorMessage(payload, rawText);
     if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
     if (!lacksKey) return words || `HTTP ${status}`;
     return (
