@@ -31,7 +31,7 @@ export async function readSse(
     else if (line.startsWith('event:')) name = line.slice('event:'.length).trim();
     else if (line.startsWith('data:')) {
       // Some gateways leave out the blank line between events.
-      if (data.length > 0 && parseSseData(data.join('\n'))) endEvent();
+      if (data.length === 1 && parseSseData(data[0]!)) endEvent();
       data.push(line.slice('data:'.length).replace(/^ /, ''));
     }
   }
