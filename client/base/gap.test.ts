@@ -5,6 +5,8 @@ test.each([
   'http://localhost:11434/v1',
   'http://127.0.0.1:1234',
   'http://[::1]:8080',
+  // As model servers print it
+  'http://0.0.0.0:8000/v1',
   'http://192.168.1.5',
   'http://100.64.0.1',
   'http://100.127.255.254',

@@ -41,7 +41,7 @@ export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entr
 
 /** IPv4 addresses of this computer and of private networks, also of those that programs such as Tailscale build. */
 const PRIVATE_IP =
-  /^(127|10)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.\d+\.\d+$/;
+  /^(127|10|0)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.\d+\.\d+$/;
 
 /** Whether an address is this computer's or in the local network. */
 export function isLocalAddress(address: string): boolean {

@@ -211,6 +211,14 @@ test('a model that declines is asked once, and what was said stays', async () =>
   expect(sent()).toContain('讲个故事');
 });
 
+test('a service that fails in the middle of its answer has refused nothing', async () => {
+  provider.answer(stream(['data: {"error":{"message":"Overloaded"}}\n\n']));
+  expect(await say('讲个故事')).toBeLessThan(0);
+  provider.answer(strict());
+  await say('早');
+  expect(sent()).toContain('讲个故事');
+});
+
 /** What the summaries have read so far, by the numbers of the messages. */
 function readBySummaries(): number[] {
   const accepted = provider.requests.filter(({ body }) => !isBad(body) && body.includes('# 字段规范'));

@@ -62,11 +62,14 @@ export function withoutLogin(address: string): string {
  * endpoint.
  */
 export function failureText(failed: string, service: string, status: number, endpoint: string): string {
-  if (status !== 404 && status !== 405) return failed;
+  return status === 404 || status === 405 ? wrongAddressText(failed, service, status, endpoint) : failed;
+}
+
+export function wrongAddressText(failed: string, service: string, status: number, endpoint: string): string {
   return `${failed}：${withoutLogin(endpoint)} 不是${service}接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
 }
 
-/** The header with the key; none without a key, since local services need none. */
+/** The header with the key; none without a key, since local services need none. Some users paste it with its "Bearer". */
 export function bearerHeaders(key: string): Record<string, string> {
-  return key ? { Authorization: `Bearer ${key}` } : {};
+  return key ? { Authorization: `Bearer ${key.replace(/^bearer\s+/i, '')}` } : {};
 }

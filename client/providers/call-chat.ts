@@ -1,8 +1,10 @@
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { isWebPage } from '../base/errors/reply-words.ts';
 import { connectionGap, type Gap, isLocalAddress } from '../base/gap.ts';
+import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
-import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix } from './base-url.ts';
+import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix, wrongAddressText } from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import {
   CHAT_TIMEOUT_DEFAULT_MS,
@@ -113,14 +115,14 @@ export async function requestChat(
     });
   }
 
-  const { signal, stream, timeoutMs, onProgress, tools, replyInfo, thinking = false } = options;
+  const { signal, timeoutMs, onProgress, tools, replyInfo, thinking = false } = options;
   const source = `${target.baseUrl}|${target.model}|${thinking}`;
   const onDelta = options.onDelta && streamWithOpeningTag(source, target.model, options.onDelta);
   const ask = async (terms: Terms) => {
     const wire = terms.format ? wireFormatOf(terms.format) : ownWire;
     const request = writeRequest(wire, write(!terms.without.has('tools')), options, target, terms);
     const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
-    const sending = { signal, onDelta, onProgress, stream, timeoutMs, format: wire };
+    const sending = { signal, onDelta, onProgress, stream: request.stream, timeoutMs, format: wire };
     const result = await requestChatJson(endpoint, request.body, wire.headers(key), sending);
     return { ...request, wire, endpoint, result };
   };
@@ -130,7 +132,14 @@ export async function requestChat(
       address: endpoint,
       key,
     });
-  if (!result.payload) throw new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
+  if (isWebPage(result.rawText)) {
+    const message = wrongAddressText(wire.texts.failed, '对话', result.status, endpoint);
+    throw new ClientApiError('REQUEST_FAILED', message, { field: 'baseUrl' });
+  }
+  if (!result.payload)
+    throw result.rawText.trim()
+      ? providerFailure(result.rawText)
+      : new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
   const { content, ...reply } = wire.readReply(result.payload);
   // OpenAI ends a refusal like any other reply.

@@ -42,6 +42,7 @@ test.each([
     'MINIMAX_QUOTA_EXHAUSTED',
   ],
   ['a body that plays the lapsed login', 401, { code: 'LOCAL_SERVER_UNAUTHORIZED' }, 'APP_KEY_INVALID'],
+  ['a key whose allowance is spent', 401, { error: { message: '该令牌额度已用尽' } }, 'MINIMAX_QUOTA_EXHAUSTED'],
   ['a missing model behind a 401', 401, { error: { code: 'model_not_found' } }, 'MODEL_NOT_FOUND'],
   ['a missing model in words', 404, { error: 'The model `x` does not exist' }, 'MODEL_NOT_FOUND'],
   ['Anthropic: a missing model', 404, { error: { message: 'model: claude-x' } }, 'MODEL_NOT_FOUND'],
@@ -109,6 +110,14 @@ test.each([
   ['MODEL_NOT_FOUND', 'The model `llama-3.3-70b-versatile` has been decommissioned and is no longer supported.'],
   ['MODEL_NOT_FOUND', '分组 default 下模型 gpt-4o 无可用渠道（distributor）'],
   ['MODEL_NOT_FOUND', 'Not found the model kimi-k2.5 or Permission denied'],
+  ['REGION_EXCLUDED', 'This model is not available in your region.'],
+  ['MODEL_NOT_FOUND', '该令牌无权访问模型 gpt-6'],
+  ['MODEL_NOT_FOUND', 'Model disabled.'],
+  ['CONTEXT_TOO_LONG', 'length of prompt_tokens (40000) must be less than max_seq_len (32768).'],
+  ['MINIMAX_QUOTA_EXHAUSTED', 'Daily limit reached'],
+  ['UPSTREAM_UNAVAILABLE', 'The model has crashed without additional information. (Exit code: null)'],
+  ['APP_KEY_INVALID', 'Your API key was reported as leaked. Please use another API key.'],
+  ['MINIMAX_QUOTA_EXHAUSTED', '已达到 5 小时的使用上限。您的限额将在 12:00 重置。'],
   ['MODEL_DECLINED', 'The response was filtered due to the prompt triggering our content management policy.'],
   // What another form of the request would mend
   ['BAD_REQUEST', '`temperature` is deprecated for this model.'],
@@ -135,6 +144,7 @@ test.each([
   ['please try again after 6 seconds', 6000],
   ['{"@type":"google.rpc.RetryInfo","retryDelay": "34s"}', 34_000],
   ['请求过多，请在 20 秒后重试', 20_000],
+  ['{"error":{"message":"Loading model","code":503}}', 20_000],
   ['Please try again later. Limit 8000', 0],
 ])('how long a service wants to be left alone: %s', (text, delay) => {
   expect(retryDelayIn(text)).toBe(delay);

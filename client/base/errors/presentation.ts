@@ -2,7 +2,8 @@ import { gapNeed, type ProviderRef } from '../gap.ts';
 import { isOnServersComputer } from '../servers-computer.ts';
 import { cutText } from '../text.ts';
 import { type ClientApiError, toClientApiError } from './client-api-error.ts';
-import { isPictureRefusal, needsAccountSetting } from './reply-errors.ts';
+import { isBarred, isPictureRefusal, needsAccountSetting } from './reply-errors.ts';
+import { extractProviderErrorMessage } from './reply-words.ts';
 
 /** Services write pages of advice in their errors. The alert should still fit on a phone. */
 const LONGEST_QUOTE = 200;
@@ -163,6 +164,13 @@ export const CONTEXT_TOO_SMALL: ErrorPresentation = {
 · LM Studio：加载模型时调大「Context Length」；
 · llama.cpp：启动时加上 -c 16384。`,
 };
+
+/** What the user reads when a website's guard has answered in place of the service; else empty. */
+export function guardNotice(status: number, rawText: string): string {
+  if (!isBarred(status, rawText)) return '';
+  const title = extractProviderErrorMessage(null, rawText);
+  return `这家服务的网站防护拦下了请求${title && `（${title}）`}。请换一个网络再试，或者问问这家服务。`;
+}
 
 const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务商没有返回 CORS 响应头 —— 浏览器会直接丢掉响应，报错就是一句 "Failed to fetch"，看不出真实原因。
 

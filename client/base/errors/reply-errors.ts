@@ -4,7 +4,7 @@
  */
 import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
-import { getApiErrorText } from './reply-words.ts';
+import { getApiErrorText, isWebPage } from './reply-words.ts';
 
 /** Whether a reply is an error, which may come with status 200 or as an event of a stream. */
 export function reportsFailure(payload: any): boolean {
@@ -52,6 +52,7 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     'REGION_EXCLUDED',
     /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/,
   ],
+  ['REGION_EXCLUDED', /(available|supported) in your (region|country|location)/],
   [
     'MODEL_NOT_FOUND',
     /model_not_found|model.{0,60}not.{0,12}(available|exist|found)|no such model|not found the model/,
@@ -64,23 +65,34 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
   ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
   ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
   [
+    'MODEL_NOT_FOUND',
+    /(no|not have) access to (the )?model|access to model denied|\bmodel disabled|无权(访问|使用)(该)?模型/,
+  ],
+  // LM Studio says so with the status 400, and loads it again.
+  ['UPSTREAM_UNAVAILABLE', /model (has )?(crashed|unloaded)/],
+  [
     'CONTEXT_TOO_LONG',
     /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
   ],
   ['CONTEXT_TOO_LONG', /input (token count|length)|(input|content)': string too long|tokens_limit_reached/],
-  ['CONTEXT_TOO_LONG', /maximum (prompt|model) length|model token limit|exceeds max length|reduce the length/],
+  [
+    'CONTEXT_TOO_LONG',
+    /max_seq_len|max_new_tokens\W+must be|maximum (prompt|model) length|model token limit|exceeds max length|reduce the length/,
+  ],
   ['CONTEXT_TOO_LONG', /超长|(输入|上下文|内容|文本|消息).{0,12}(过长|超过|超出|超限)|超[出过].{0,12}长度/],
 ];
 
 const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired)|unauthori[zs]ed|authentication/;
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked|disabled)|organization has been disabled|key was reported as leaked|unauthori[zs]ed|authentication/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
   /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
 const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|欠费/;
+  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|使用上限|欠费/;
+/** How gateways refuse a key that they have given an allowance, with the status of a wrong key. */
+const KEY_USED_UP = /额度(不足|已用)/;
 /** Limits of a day, and those that allow nothing at all. */
-const USED_UP_FOR_LONG = /per.?day|\b[rt]pd\b|limit: 0\b/;
+const USED_UP_FOR_LONG = /per.?day|daily limit|\b[rt]pd\b|limit: 0\b/;
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
@@ -99,15 +111,18 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   if (status === 413) return 'CONTEXT_TOO_LONG';
 
   const text = getApiErrorText(payload, rawText).toLowerCase();
-  if (status === 401 || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
+  if ((status === 401 && !KEY_USED_UP.test(text)) || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
   const isUsedUp = USED_UP_FOR_LONG.test(text);
   if (TOO_FREQUENT.test(text) && !isUsedUp) return 'RATE_LIMITED';
   if (status === 402 || isUsedUp || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
   if (status === 429) return 'RATE_LIMITED';
   if (status === 410) return 'SERVICE_ENDED';
-  if (status >= 500) return 'UPSTREAM_UNAVAILABLE';
+  if (status >= 500 || status === 408 || isBarred(status, rawText)) return 'UPSTREAM_UNAVAILABLE';
   return code || (status === 400 || status === 422 ? 'BAD_REQUEST' : 'REQUEST_FAILED');
 }
+
+/** Whether a website's guard has answered in place of the service. It goes by where a request comes from. */
+export const isBarred = (status: number, rawText: string): boolean => status === 403 && isWebPage(rawText);
 
 /** Statuses about keys, money, addresses or haste. */
 const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
@@ -144,8 +159,13 @@ const RETRY_DELAY =
   /(?:retry|try again)\w*\W{1,8}(?:(?:in|after)\W)?((?:\d+(?:\.\d+)?\s?(?:ms|[hms])[a-z]*\s?)+)|(\d+\s?秒)后/i;
 const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
 
+/** Servers on the user's own machines answer before they have read the model from the disk. */
+const LOADING = /loading model|model is (currently |still )?loading/i;
+const LOADING_MS = 20_000;
+
 /** How long the service wants to be left alone, as in "try again in 7m12.5s"; 0 if it doesn't say. */
 export function retryDelayIn(text: string): number {
+  if (LOADING.test(text)) return LOADING_MS;
   const [, delay, seconds] = RETRY_DELAY.exec(text) ?? [];
   const parts = (delay ?? seconds ?? '').toLowerCase().matchAll(/(\d+(?:\.\d+)?)\s?(ms|[hms秒])/g);
   return [...parts].reduce((total, [, amount, unit]) => total + Number(amount) * UNITS_MS[unit!]!, 0);
@@ -159,7 +179,7 @@ export const needsAccountSetting = ({ message }: Error) => SETTING_NEEDED.test(m
 
 /** How services say that a model takes no pictures. */
 const NO_PICTURES =
-  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|unknown variant `image_url`|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
+  /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|(unknown variant|invalid value:) [`']image_url|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;
 
 /** Whether a model has refused a picture because it takes none. */
 export function isPictureRefusal(error: unknown): boolean {

@@ -6,6 +6,8 @@ import { cutText } from '../text.ts';
 // Some error responses are megabytes long.
 const MAX_MESSAGE = 2000;
 const MAX_SEARCHED = 20_000;
+/** Beyond that, a text may take the browser seconds to parse. */
+const MAX_PARSED = 1_000_000;
 const MAX_ENTRIES = 10;
 /** The longest text from a place that isn't meant for messages alone: it may quote the conversation. */
 const MAX_QUOTED = 300;
@@ -14,7 +16,7 @@ const MAX_DEPTH = 8;
 
 /** The JSON of an error reply, which some services write as an event of a stream; null for any other text. */
 export const parseErrorReply = (rawText: string): any =>
-  parseJson(rawText) ?? parseJson(/^data:(.+)/m.exec(rawText)?.[1] ?? '');
+  rawText.length > MAX_PARSED ? null : (parseJson(rawText) ?? parseJson(/^data:(.+)/m.exec(rawText)?.[1] ?? ''));
 
 /** The provider's own error message, to show to the user. Empty without one. */
 export function extractProviderErrorMessage(payload: any, rawText = ''): string {
@@ -29,7 +31,7 @@ export function getApiErrorText(payload: any, rawText = ''): string {
   const codes = [error?.code, error?.type, type, code, base_resp?.status_code, detail?.error?.code].map((value) =>
     asText(value || ''),
   );
-  return [wordsOf(payload), ...codes, rawText].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
+  return [wordsOf(payload), ...codes, plainWords(rawText)].filter(Boolean).join(' ').slice(0, MAX_SEARCHED);
 }
 
 /** The first messages in a reply. Those that quote the whole conversation leave room for the codes. */
@@ -75,9 +77,11 @@ function* wordsIn(reply: unknown, depth = 0): Generator<string> {
 /** Most services only have the name of a field there. */
 const isSentence = (value: unknown): value is string => typeof value === 'string' && /\s|[^\0-\x7F]/.test(value);
 
+export const isWebPage = (text: string): boolean => /^\s*<[!a-z]/i.test(text);
+
 /** A text without white space around it. Of a web page, only its heading. */
 const plainWords = (text: string): string =>
-  (/^\s*<[!a-z]/i.test(text) ? (/<(?:title|h1)>([^<]+)/i.exec(text)?.[1] ?? '') : text).trim();
+  (isWebPage(text) ? (/<(?:title|h1)>([^<]+)/i.exec(text)?.[1] ?? '') : text).trim();
 
 /** The field that a schema's check complains of, which its message doesn't name. */
 const placeOf = ({ loc }: Record<string, any>): string =>

@@ -25,7 +25,11 @@ export async function readSse(
     if (line.endsWith('\r')) line = line.slice(0, -1);
     if (line === '') endEvent();
     else if (line.startsWith('event:')) name = line.slice('event:'.length).trim();
-    else if (line.startsWith('data:')) data.push(line.slice('data:'.length).replace(/^ /, ''));
+    else if (line.startsWith('data:')) {
+      // Some gateways leave out the blank line between events.
+      if (data.length === 1 && parseSseData(data[0]!)) endEvent();
+      data.push(line.slice('data:'.length).replace(/^ /, ''));
+    }
   }
 
   function endEvent() {

@@ -105,13 +105,7 @@ test.each<[string, Answer | null, number, string, string]>([
   ['declines', speaks({ declines: 'No.' }), 1, '模型拒绝回答', '模型拒绝了这次请求，它说：“No.”\n\n换个说法再试一次'],
   ['declines halfway', speaks({ text: '从前有座山', declines: 'No.' }), 1, '', '从前'],
   ['replies with nothing', speaks({ text: '' }), 2, '模型未生成回复', '模型返回了空回复，请重试。'],
-  [
-    'shows a web page',
-    webPage,
-    2,
-    '服务暂时不可用',
-    '服务商接口暂时不可用，请检查 Base URL、模型名和账号状态。\n\n接口返回：对话服务返回格式异常',
-  ],
+  ['shows a web page', webPage, 1, '请求失败', '对话服务请求失败：https://ai.test/chat/completions 不是对话接口'],
 ])('a provider that %s', async (_, answer, requests, title, beginning) => {
   if (answer) provider.answer(answer);
   else await provider.close();

@@ -180,6 +180,12 @@ test.each<[string, Answer, { result?: object; error?: object; heard?: string[]; 
     stream([text('a'), 20, text('b')]),
     { result: { choices: [{ message: { content: 'ab' } }] }, heard: ['a', 'b'], requests: 1 },
   ],
+  [
+    'calls its stream plain text',
+    stream([text('a'), 20, text('b')], 'end', 'text/plain'),
+    { result: { choices: [{ message: { content: 'ab' } }] }, heard: ['a', 'b'], requests: 1 },
+  ],
+  ['calls a refusal a stream', stream(['{"error":', '"no"}']), { result: { error: 'no' }, requests: 1 }],
   ['ignores the wish to stream', json(plainReply), { result: plainReply, requests: 1 }],
   ['refuses the request', json({ error: 'no' }, 400), { result: { error: 'no' }, requests: 1 }],
   ['breaks off before the first text', stream([': hello\n'], 'break off'), { result: plainReply, requests: 2 }],

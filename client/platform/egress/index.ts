@@ -6,7 +6,7 @@ import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { consumeStream, type OnDelta, type StreamFormat } from '../../base/stream/consume.ts';
-import { StreamIdleTimeout } from '../../base/stream/read-stream.ts';
+import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { getNativeByokHttpPlugin } from '../edition.ts';
 import type { ByokHttpReply } from '../phone/shell.ts';
@@ -64,7 +64,7 @@ export async function requestChatJson(
     if (isTimeout(error) || isAbortError(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
-    return postJsonFromDevice(endpoint, whole, headers, options);
+    return requestWhole(endpoint, whole, headers, { format, ...options });
   }
 }
 
@@ -79,7 +79,7 @@ const isTimeout = (error: unknown) =>
 const ONLY_STREAMS = /only support stream|for non-streaming calls|stream=false/i;
 const onlyStreaming = new Set<string>();
 
-/** Requests a reply in one piece. Of a model that only streams, the stream is read when it is complete. */
+/** Requests a reply in one piece. If it is a stream all the same, that is read when it is complete. */
 async function requestWhole(
   endpoint: string,
   body: { model?: unknown },
@@ -89,14 +89,45 @@ async function requestWhole(
   const model = `${endpoint}|${body.model}`;
   if (!onlyStreaming.has(model)) {
     const result = await postJsonFromDevice(endpoint, body, headers, options);
-    if (result.ok || !ONLY_STREAMS.test(result.rawText)) return result;
+    if (result.ok || !ONLY_STREAMS.test(result.rawText)) return readEvents(result, format);
   }
   const result = await postJsonFromDevice(endpoint, { ...body, stream: true }, headers, options);
   // Only a success shows that it was about streaming: errors may also quote what was said in the conversation.
   if (result.ok) onlyStreaming.add(model);
-  if (!result.ok || result.payload) return result;
+  return readEvents(result, format);
+}
+
+/** How a stream of events begins. */
+const EVENTS = /^\s*(?:data|event|id|retry)?:/;
+
+/** The result with the reply that a stream in its text holds, if it is one. */
+async function readEvents(result: EgressResult, format: StreamFormat): Promise<EgressResult> {
+  if (!result.ok || !EVENTS.test(result.rawText)) return result;
   const { payload } = await consumeStream(new Response(result.rawText), format);
   return { ...result, payload };
+}
+
+/**
+ * Whether a reply is a stream of events. Its beginning tells: some gateways call a stream plain text, and others call a
+ * refusal in one piece a stream.
+ */
+async function isStream(response: Response, timeoutMs: number): Promise<boolean> {
+  const copy = response.clone().body?.getReader();
+  const decoder = new TextDecoder();
+  let beginning = '';
+  try {
+    for await (const piece of copy ? readPieces(copy, timeoutMs) : []) {
+      beginning = (beginning + decoder.decode(piece, { stream: true })).trimStart();
+      if (beginning.length >= 'event:'.length) break;
+    }
+  } catch (error) {
+    response.body?.cancel().catch(() => {});
+    throw error;
+  } finally {
+    // The connection closes only once nobody reads the reply, nor its copy.
+    copy?.cancel().catch(() => {});
+  }
+  return beginning ? EVENTS.test(beginning) : isEventStream(response);
 }
 
 /** Streams a reply. The result has the shape of a plain request's. */
@@ -108,7 +139,7 @@ async function streamJsonFromDevice(
 ): Promise<EgressResult> {
   const post = jsonPost({ ...body, stream: true }, headers);
   const response = await fetchFromDevice(url, post, timeoutMs, signal);
-  if (!response.ok || !isEventStream(response)) return readResult(response, timeoutMs);
+  if (!response.ok || !(await isStream(response, timeoutMs))) return readResult(response, timeoutMs);
 
   // The signs of life that some services send in place of a reply are no progress.
   const readEvent: StreamFormat['readEvent'] = (event) => {

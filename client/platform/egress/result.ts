@@ -1,5 +1,6 @@
 import { hideKeys, patternOfKeys } from '../../../common/redaction.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { guardNotice } from '../../base/errors/presentation.ts';
 import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
 import { inferApiErrorCode, retryDelayIn } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage, getApiErrorText, parseErrorReply } from '../../base/errors/reply-words.ts';
@@ -70,7 +71,7 @@ export function throwProviderResponseError(
   const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
   // Such words don't help. The caller's may say what to change about the address.
-  const words = isWrongAddress ? '' : reason;
+  const words = isWrongAddress ? '' : guardNotice(status, rawText) || reason;
   const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
   let message = words || fallbackMessage.trim();
   if (status === 429 && code === 'RATE_LIMITED' && !delay && !/稍后|重试|频率|限流/.test(message))

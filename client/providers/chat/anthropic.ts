@@ -80,11 +80,18 @@ export const anthropic: WireFormat = {
     const { index, delta, content_block: block } = payload;
     switch (payload.type ?? event.event) {
       case 'content_block_start':
-        if (block?.type !== 'tool_use') return [];
+        // Anthropic begins with empty blocks, while some gateways put the first piece in there, or all.
+        if (block?.type !== 'tool_use')
+          return [...textChunk('reasoning', block?.thinking), ...textChunk('text', block?.text)];
         return [
           {
             kind: 'toolcall',
-            part: { index, id: block.id, type: 'function', function: { name: block.name, arguments: '' } },
+            part: {
+              index,
+              id: block.id,
+              type: 'function',
+              function: { name: block.name, arguments: Object.keys(block.input ?? {}).length > 0 ? block.input : '' },
+            },
           },
         ];
       case 'content_block_delta':

@@ -14,7 +14,8 @@ export interface Demand {
   meet(messages: Messages, service: string): RequestMessage[];
 }
 
-const ALTERNATION = /roles must alternate|should alternate with|successive user or assistant|角色需交替出现/;
+const ALTERNATION =
+  /(roles must|requests|should) alternate|successive user or assistant|(first|last) message\b.{0,30}\brole|(start|ends?) with a user|角色需交替出现/;
 
 /**
  * All demands, in the order in which they are met, whichever a service names first: thoughts are looked at before any is

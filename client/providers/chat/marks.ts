@@ -33,7 +33,7 @@ const UNFINISHED = [
   String.raw`<[^<>]{0,20}\b(?:invoke|function)\b[^<>]*`,
   String.raw`<\|(?:start|channel)\|>[^<]*|<(?:\|im_start\||start_of_turn|\|turn|\|channel)>\s*\w*`,
   // A call that is nothing but JSON
-  String.raw`(?<![^\n])[^\S\n]*\{[\s\w"':,.-]{0,80}`,
+  String.raw`(?<![^\n])[^\S\n]*(?:\[\s*)?\{[\s\w"':,.{-]{0,80}`,
 ];
 const UNFINISHED_MARK = new RegExp(`(?:${UNFINISHED.join('|')})$`, 'i');
 

@@ -210,6 +210,53 @@ test('one tool that a service can’t read doesn’t cost the others', async () 
   expect(options.replyInfo.toolsSkipped).toBe(false);
 });
 
+test.each([
+  ['says so', 'Your organization must be verified to stream this model.', [[true, undefined], [undefined]]],
+  ['has no words for it', 'ERR-7', [[true, true, undefined], [undefined], [undefined]]],
+])('a service that doesn’t stream answers in one piece, also where it %s', async (_, message, streamed) => {
+  refuses(({ stream }) => stream, 400, message);
+  for (const stream of streamed) {
+    provider.requests.length = 0;
+    await say();
+    expect(provider.requests.map(({ json: asked }) => asked.stream)).toEqual(stream);
+  }
+});
+
+test.each([
+  'This model’s maximum context length is 8192 tokens. However, you requested 9000 tokens (8100 in the messages, 900 in the completion).',
+  'max_total_tokens (9000) must be less than or equal to max_seq_len (8192)',
+])('a prompt that fits only without a limit for the reply is sent so: %s', async (message) => {
+  refuses(({ max_tokens }) => max_tokens, 400, message);
+  expect(await say()).toEqual([ALL, 'temperature tools thinking']);
+});
+
+test('an account that can’t pay for the longest reply gets a shorter one', async () => {
+  const refusal = 'This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens.';
+  refuses(({ max_tokens }) => !max_tokens, 402, refusal);
+  await say({ maxTokens: undefined });
+  expect(provider.requests.map(({ json: { max_tokens } }) => max_tokens)).toEqual([undefined, 4096]);
+});
+
+test('a model that is only there in another format is asked in that', async () => {
+  const refusal = 'This model is only supported in v1/responses and not in v1/chat/completions.';
+  provider.answer((request, response) => {
+    const isThere = request.path.endsWith('/responses');
+    return (isThere ? speaks({ text: '好。' }) : json({ error: { message: refusal } }, 404))(request, response);
+  });
+  await say();
+  expect(provider.requests).toHaveLength(2);
+});
+
+test.each([
+  ['a web page', 200, '<!doctype html><title>Welcome</title>', /不是对话接口.*\/v1/],
+  ['the page of a website’s guard', 403, '<html><title>Just a moment...</title></html>', /网站防护.*换一个网络/],
+  ['a plain text', 200, '上游负载已饱和', '上游负载已饱和'],
+])('%s in place of a reply tells the user what is wrong', async (_, status, text, message) => {
+  provider.answer((_request, response) => void response.writeHead(status, { 'content-type': 'text/html' }).end(text));
+  await expect(say()).rejects.toThrow(message);
+  expect(provider.requests).toHaveLength(1);
+});
+
 test('a call that the model has broken by chance is asked for once more, and no refusal of tools', async () => {
   const broken = json({ error: { message: 'Failed to call a function.', code: 'tool_use_failed' } }, 400);
   provider.answer(broken, broken, speaks({ text: '好。' }));

@@ -71,7 +71,16 @@ export async function onAgreedTerms<Asked extends Attempt>(
 }
 
 /** What was left out on a guess comes back in this order: first what is missed most, then what is likely harmless. */
-const RETURNING: readonly WishKind[] = ['tools', 'temperature', 'top_p', 'effort', 'thinking', 'limit', 'usage'];
+const RETURNING: readonly WishKind[] = [
+  'tools',
+  'stream',
+  'temperature',
+  'top_p',
+  'effort',
+  'thinking',
+  'limit',
+  'usage',
+];
 
 /**
  * The known terms with one thing more that was only left out on a guess, so that nothing harmless is missing for long;
@@ -179,7 +188,7 @@ function otherMessages({ words }: Refusal, terms: Terms): Concession | null {
 /** What is left out of a refused request when its refusal isn't understood: first this, then that as well. */
 const GUESSES: readonly (readonly WishKind[])[] = [
   ['thinking', 'effort', 'temperature', 'top_p'],
-  ['tools', 'limit', 'usage'],
+  ['tools', 'limit', 'usage', 'stream'],
 ];
 
 function guess(terms: Terms, attempt: Attempt): Concession | null {

@@ -8,11 +8,12 @@ import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';
 import type { ChatTarget, RequestMessage } from '../types.ts';
+import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from './limits.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
 import { extractTextContent } from './reply.ts';
 import { isDeepSeekOfficial, thinkingWishes } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
-import { wish, type Wish } from './wishes.ts';
+import { wish, type Way, type Wish } from './wishes.ts';
 
 export const openAICompatible: WireFormat = {
   id: 'openai-compatible',
@@ -53,9 +54,10 @@ export const openAICompatible: WireFormat = {
     const choice = payload?.choices?.[0];
     const promptTokens = Number(payload?.usage?.prompt_tokens) || 0;
     if (!choice) return promptTokens ? [{ kind: 'usage', promptTokens }] : [];
-    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? {};
+    // Gateways that can't stream send the whole message as one event.
+    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? choice.message ?? {};
     const chunks: StreamChunk[] = [
-      ...textChunk('reasoning', reasoning_content ?? reasoning),
+      ...textChunk('reasoning', reasoning_content || reasoning),
       // Mistral sends parts while it thinks, and plain text after that.
       ...textChunk('text', extractTextContent(content)),
       ...textChunk('refusal', refusal),
@@ -88,11 +90,14 @@ export const openAICompatible: WireFormat = {
   detect: (baseUrl, key) => [{ url: `${baseUrl}/models`, headers: bearerHeaders(key) }],
 };
 
+/** Where there is no limit, OpenRouter wants an account to hold the price of the longest possible reply. */
+const AFFORDABLE: Way = { fields: { max_tokens: EMPTY_OUTPUT_RETRY_TOKEN_LIMIT }, advisedAs: 'fewer max_tokens' };
+
 /** OpenAI has renamed the limit, and its newer models take no other name. */
 function limitWish(limit: number | null | undefined, { baseUrl }: ChatTarget): Wish[] {
   const [old] = wish('limit', 'max_tokens', limit);
   const [renamed] = wish('limit', 'max_completion_tokens', limit);
-  if (!old || !renamed) return [];
+  if (!old || !renamed) return [{ kind: 'limit', ways: [AFFORDABLE] }];
   if (serviceAt(baseUrl) === 'openai') return [renamed];
   return [
     {

@@ -240,7 +240,7 @@ test.each([
     'finds a fault in everything',
     'openai-compatible',
     ['temperature: unknown', 'top_p: unknown', 'tools: unknown', 'thinking is unknown'],
-    5,
+    6,
   ],
 ])('the service’s words reach the user after a few requests when it %s', async (_, format, messages, requests) => {
   provider.answer(...messages.map((message) => json({ error: { message } }, 400)));

@@ -37,17 +37,21 @@ export function refusalIn(result: EgressResult): Refusal | null {
   // llama.cpp refuses with 500, like broken servers.
   const isRefused = ok || refusesRequest(status);
   const isLlamaCpp = payload?.error?.code === 500 && payload.error.type === 'server_error';
-  if (!isRefused && status !== 500 && !TOOLS_REFUSED.test(words)) return null;
+  if (!isRefused && status !== 500 && !ODDLY_SENT.some((said) => said.test(words))) return null;
   const cause = inferApiErrorCode(ok ? 400 : status, payload, rawText);
-  const isElsewhere = hasOtherCause(cause) || isPictureRefusal(new Error(words));
+  const isBroken = cause === 'UPSTREAM_UNAVAILABLE' && status < 500;
+  const isElsewhere = isBroken || hasOtherCause(cause) || isPictureRefusal(new Error(words));
   return { words, payload, isWorthGuessing: (isRefused || isLlamaCpp) && !isElsewhere };
 }
 
-/** How llama.cpp and OpenRouter refuse tools. Their status usually means something else. */
+/** How llama.cpp and OpenRouter refuse tools. */
 const TOOLS_REFUSED = /tools param requires|support tool use/;
 
+/** What comes with a status that usually means something else: a broken server, an unknown address, an empty account. */
+const ODDLY_SENT = [TOOLS_REFUSED, /supported in \S*\/responses/, /fewer max_tokens/];
+
 const THINKING_FIELDS = ['thinking', 'enable_thinking', 'reasoning_effort', 'reasoning', 'output_config'];
-const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream_options'];
+const REFUSABLE_FIELDS = [...THINKING_FIELDS, 'tools', 'temperature', 'top_p', 'stream', 'stream_options'];
 
 const COMPLAINT =
   /unrecognized|unsupported|unknown|unexpected|invalid|deprecated|cannot both|may only|not (permitted|support)|extra inputs|restricted to|非法|不支持/;
@@ -64,6 +68,7 @@ const WORDINGS: readonly [field: RegExp, complaint: RegExp][] = [
   [/\bthinking\b/, /both ["']?thinking["']? and ["']?reasoning_effort/],
   [/\btools\b/, COMPLAINT],
   [/\b(temperature|top_p|stream_options)\b/, COMPLAINT],
+  [/\b(temperature|top_p)\b/, /\b((must|should) be|range)\b/],
   [/\b(enable_thinking|reasoning|output_config)\b/, COMPLAINT],
 ];
 
@@ -78,8 +83,9 @@ const PARAPHRASES: readonly [field: string, complaint: RegExp][] = [
   // Without a limit, the model's own applies, which the refused one exceeds.
   [
     'max_tokens',
-    /max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
+    /\d( tokens)? (in|for) the (completion|output)|max_(total|new)_tokens\W.*must be|max_(completion_)?tokens\W+(is (not supported|too large)|must be less)|range of \W*max_tokens|max_tokens\W+参数非法|max_tokens\W.*expected a value <=/,
   ],
+  ['stream', /streaming\W+(is )?(not |un)supported|not support stream|verified to stream/], // OpenAI, for new accounts
   ['tools', TOOLS_REFUSED],
   ['tools', /tool choice requires/], // vLLM started without a parser for tool calls
   ['tools', /function call\w* is not (supported|enabled)|not support function call/], // the model lacks tools

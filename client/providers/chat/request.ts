@@ -18,6 +18,8 @@ interface ChatRequest {
   tools: readonly FunctionTool[];
   /** The output limit; null for the provider's default. */
   limit: number | null;
+  /** Whether the reply may come in pieces. Whoever sends the request says so in it. */
+  stream: boolean;
 }
 
 export function writeRequest(
@@ -40,7 +42,17 @@ export function writeRequest(
 
   const fitted = meetDemands(messages, terms.demands, serviceOf(target));
   const body = wire.buildBody(terms.without.has('tools') ? retellCalls(fitted) : fitted, target);
-  return { body: Object.assign(body, ...said.map(({ fields }) => fields)), said, tools, limit: limitIn(said) };
+  const streaming = sayWish(
+    { kind: 'stream', ways: options.stream === false ? [] : [{ fields: { stream: true } }] },
+    terms,
+  );
+  return {
+    body: Object.assign(body, ...said.map(({ fields }) => fields)),
+    said: [...said, streaming],
+    tools,
+    limit: limitIn(said),
+    stream: 'stream' in streaming.fields,
+  };
 }
 
 function limitIn(said: readonly SaidWish[]): number | null {

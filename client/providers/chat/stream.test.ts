@@ -136,6 +136,33 @@ test('words that arrive as parts are read, and thoughts among them are not taken
   expect((await ChatStream.consumeStream(response, 'openai-compatible')).text).toBe('你好');
 });
 
+test.each([
+  [
+    'without blank lines between its events',
+    events(delta({ content: '你' }), delta({ content: '好' })).replaceAll('\n\n', '\n'),
+  ],
+  [
+    'whose only event is the whole message',
+    events({ choices: [{ message: { content: '你好' }, finish_reason: 'stop' }] }),
+  ],
+])('a stream %s is read', async (_, text) => {
+  expect((await ChatStream.consumeStream(reply([text]).response, 'openai-compatible')).text).toBe('你好');
+});
+
+test('what a gateway puts into the start of a block counts', async () => {
+  const start = (index: number, content_block: object) => ({ type: 'content_block_start', index, content_block });
+  const text = events(
+    start(0, { type: 'text', text: '你' }),
+    { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '好' } },
+    start(1, { type: 'tool_use', id: 'a', name: 'look', input: { at: 'b' } }),
+    { type: 'message_stop' },
+  );
+  expect(await ChatStream.consumeStream(reply([text]).response, 'anthropic')).toMatchObject({
+    text: '你好',
+    toolCalls: [{ function: { name: 'look', arguments: '{"at":"b"}' } }],
+  });
+});
+
 test.each([undefined, 0])('calls that are all numbered %s are told apart by their ids', async (index) => {
   const call = (id: string, name: string) => [
     delta({ tool_calls: [{ index, id, function: { name, arguments: '{"at":' } }] }),

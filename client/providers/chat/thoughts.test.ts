@@ -10,6 +10,7 @@ test.each([
   ['the same without a line break', '想一想[/think]你好。', '你好。'],
   ['reasoning that mentions the tag', '<think>先 <think> 再想</think>想</think>你好。', '你好。'],
   ['tags of two kinds', '<think >想一想</thinking>你好。', '你好。'],
+  ['tags of other names', '<reasoning>想</reasoning><|START_THINKING|>想<|END_THINKING|>你好。', '你好。'],
   ['nothing but reasoning', '想一想</think>\n', ''],
   ['a tag in the middle of a sentence', '你写的 <think> 是什么意思？', '你写的 <think> 是什么意思？'],
   ['tags in code', '它用 `<think>` 开始，用 `</think>` 结束。', '它用 `<think>` 开始，用 `</think>` 结束。'],

@@ -4,13 +4,13 @@
  */
 import type { OnDelta } from '../../base/stream/consume.ts';
 
-const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thought)\s*`;
+const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thought|reasoning)\s*`;
 const OPENING = String.raw`[<[]${NAME}[>\]]`;
 const CLOSING = String.raw`[<[]\/${NAME}[>\]]`;
 /** Tags that are only mentioned, in code or in quotation marks. */
 const MENTIONED = '```[^]*?```|`[^`\\n]+`|' + `["'“‘「『](?:${OPENING}|${CLOSING})["'”’」』]`;
-/** How gpt-oss and Gemma set their thoughts apart. Where gpt-oss names a recipient, it calls a tool. */
-const CHANNEL = String.raw`(?<channel><\|channel\|>\s*analysis(?!\s+to=)[^]*?(?=<\|(?:end|start|channel|return|call)\|>|$)|<\|channel>\s*thought[^]*?(?:<channel\|>|$))`;
+/** How gpt-oss, Gemma, Command and others set their thoughts apart. Where gpt-oss names a recipient, it calls a tool. */
+const CHANNEL = String.raw`(?<channel><\|channel\|>\s*analysis(?!\s+to=)[^]*?(?=<\|(?:end|start|channel|return|call)\|>|$)|<\|channel>\s*thought[^]*?(?:<channel\|>|$)|<\|(?:start_thinking|begin_of_thought)\|>[^]*?(?:<\|end_(?:thinking|of_thought)\|>|$))`;
 const BLOCK = `(?<opening>${OPENING})[^]*?(?<closing>${CLOSING}|$)`;
 const TAGGED = new RegExp([MENTIONED, CHANNEL, BLOCK, `(?<loneClosing>${CLOSING})`].join('|'), 'gi');
 

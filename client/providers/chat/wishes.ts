@@ -8,7 +8,7 @@ import { isRecord } from '../../base/json.ts';
 /** The members of a request's body in their order; undefined ones are not sent. */
 export type RequestBody = Record<string, unknown>;
 
-export type WishKind = 'temperature' | 'top_p' | 'limit' | 'tools' | 'usage' | 'thinking' | 'effort';
+export type WishKind = 'temperature' | 'top_p' | 'limit' | 'tools' | 'usage' | 'thinking' | 'effort' | 'stream';
 
 export interface Way {
   /** Where there are several, all say the same: a service that refuses one may take the others. */

@@ -26,8 +26,8 @@ const FORMS = [
   String.raw`<\|(?:channel|start)\|>\s*\w*\s+to=[^]*?(?:<\|call\|>|(?=<\|(?:start|end)\|>)|$)`,
   // [TOOL_CALLS][{…}], [TOOL_CALLS]save_file[ARGS]{…}
   String.raw`\[TOOL_CALLS\][^]*?(?=\[TOOL_CALLS\]|$)`,
-  // {"name":"save_file","arguments":{…}}
-  String.raw`(?<bare>(?<![^\n])[^\S\n]*\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?"name"\s*:\s*"[\w.-]+"\s*,\s*"(?:arguments|parameters)"[^]*$)`,
+  // {"name":"save_file","arguments":{…}}, [{"type":"function","function":{"name":"save_file","arguments":{…}}}]
+  String.raw`(?<bare>(?<![^\n])[^\S\n]*(?:\[\s*)?\{\s*(?:"type"\s*:\s*"function"\s*,\s*)?(?:"function"\s*:\s*\{\s*)?"name"\s*:\s*"[\w.-]+"\s*,\s*"(?:arguments|parameters)"[^]*$)`,
 ];
 const MARKUP = new RegExp([CODE, ...FORMS].join('|'), 'gi');
 

@@ -120,6 +120,7 @@ test.each<[string, written: string, said: string, calls?: unknown[]]>([
     [...saved, { get_time: {} }],
   ],
   ['Llama', `<function=save_file>${POEM}</function>`, '', saved],
+  ['a list', `[{"type": "function", "function": {"name": "save_file", "arguments": ${POEM}}}]`, '', saved],
   ['Llama, newer', `好。\n{"name": "save_file", "parameters": ${POEM}}`, '好。', saved],
   [
     'gpt-oss',

@@ -1,7 +1,8 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { adviseOnSite } from '../../base/errors/key-sites.ts';
-import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
+import { guardNotice } from '../../base/errors/presentation.ts';
+import { extractProviderErrorMessage, isWebPage } from '../../base/errors/reply-words.ts';
 import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
@@ -85,7 +86,8 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
   throw failure;
 }
 
-function fieldToChange({ ok, status, payload }: EgressResult): Gap | null {
+function fieldToChange({ ok, status, payload, rawText }: EgressResult): Gap | null {
+  if (guardNotice(status, rawText)) return null;
   if (status === 401 || status === 403) return 'key';
   // An answer that isn't JSON comes from another address than the service's.
   return status === 404 || (ok && !payload) ? 'baseUrl' : null;
@@ -99,7 +101,7 @@ function describeFailure(
 ): string {
   const asked = `\n· 实际请求：${url}`;
   if (!ok) {
-    const words = extractProviderErrorMessage(payload, rawText);
+    const words = guardNotice(status, rawText) || extractProviderErrorMessage(payload, rawText);
     if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
     if (!lacksKey) return words || `HTTP ${status}`;
     return (
@@ -108,8 +110,7 @@ function describeFailure(
       (words ? `\n· 服务商原话：${words}` : '')
     );
   }
-  if (/^\s*<(!doctype|html|head|body)/i.test(rawText))
-    return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
+  if (isWebPage(rawText)) return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
   if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
   return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
 }
