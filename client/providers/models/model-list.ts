@@ -119,7 +119,8 @@ function describeFailure(
  * Advice to add the version segment to the base URL, which is usually missing when nothing is there, or a web page.
  */
 function versionHint(endpoint: string): string {
-  const base = endpoint.replace(/\/models$/i, '');
+  // Users also paste the address of Ollama's own format.
+  const base = endpoint.replace(/(\/api\/(chat|generate))?\/models$/i, '');
   if (/\/v\d/i.test(base)) return '';
   return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
 }
