@@ -17,7 +17,7 @@ import { onAgreedTerms } from './chat/negotiation.ts';
 import { hasFailed } from './chat/refusals.ts';
 import { extractTextContent, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
-import { noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
+import { countWordless, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings } from './models/pairs.ts';
@@ -141,7 +141,8 @@ export async function requestChat(
       ? providerFailure(result.rawText)
       : new ClientApiError('UPSTREAM_UNAVAILABLE', wire.texts.malformed);
 
-  const { content, ...reply } = wire.readReply(result.payload);
+  const read = wire.readReply(result.payload);
+  const { content, ...reply } = thinking ? read : asSpoken(read, target);
   // OpenAI ends a refusal like any other reply.
   if (reply.refusal) reply.finishReason = 'refusal';
   const info = Object.assign(replyInfo ?? freshReplyInfo(), reply, {
@@ -159,6 +160,17 @@ export async function requestChat(
   const words = normalizeChatReply(text, info, tools);
   if (info.toolCalls.length > 0) noteToolCall(target);
   return words;
+}
+
+/**
+ * Some servers on the user's own machine take all that a model says for thoughts while it shouldn't think. A model may
+ * lose itself in thoughts over one message, for which it is asked twice, but not over the next one, too.
+ */
+function asSpoken(reply: ModelReply, target: ChatTarget): ModelReply {
+  const { content, reasoning, toolCalls, finishReason } = reply;
+  const isAllThoughts = finishReason === 'stop' && toolCalls.length === 0 && !extractTextContent(content).trim();
+  if (!isAllThoughts || !reasoning.trim() || !isLocalAddress(target.baseUrl)) return reply;
+  return countWordless(target) > 2 ? { ...reply, content: reasoning, reasoning: '' } : reply;
 }
 
 /** Whether a model has spent its output on thoughts, which many keep to themselves. */

@@ -194,7 +194,8 @@ test.each<[Partial<Settings>, RoleplayCallOptions, number[]]>([
 ])(
   'a reply with nothing but reasoning is retried once with a higher limit: %j, %j',
   async (settings, options, asked) => {
-    Object.assign(state.settings, settings);
+    // What the page learns about a model doesn't reach the next case.
+    Object.assign(state.settings, { ...settings, model: JSON.stringify([settings, options]) });
     provider.answer(speaks({ text: '', reasoning: '想' }));
     await expect(callAI('看', options)).rejects.toMatchObject({ code: 'EMPTY_MODEL_OUTPUT' });
     expect(limits()).toEqual(asked);

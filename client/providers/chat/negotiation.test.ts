@@ -103,6 +103,16 @@ test('what a service has refused once is asked for again on the next day', async
   tomorrow.mockRestore();
 });
 
+test('a local server that takes all words for thoughts is understood from the second message on', async () => {
+  provider.answer(speaks({ text: '', reasoning: '好。' }));
+  const ask = (baseUrl: string, options = {}) => say(options, '', baseUrl);
+  for (const baseUrl of ['https://nas.local/v1', 'https://nas.local/v1', address, address])
+    await expect(ask(baseUrl)).rejects.toThrow('思考内容');
+  await ask('https://nas.local/v1');
+  await expect(ask('https://nas.local/v1', { thinking: true })).rejects.toThrow('思考内容');
+  await expect(ask(address)).rejects.toThrow('思考内容');
+});
+
 test('what a refusal quotes of the request isn’t taken for its cause', async () => {
   const quote = ({ json: input }: { json: Request }) => ({ detail: [{ msg: 'ERR-7', input, note: 'invalid tools' }] });
   provider.answer((request, response) =>

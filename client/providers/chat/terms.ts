@@ -77,3 +77,12 @@ const thinkingAnyway = new Set<string>();
 /** Whether the model is known to think though it is told not to. Its thoughts then need room in the output limit. */
 export const thinksAnyway = (model: Model) => thinkingAnyway.has(keyOf(model));
 export const noteThoughts = (model: Model) => void thinkingAnyway.add(keyOf(model));
+
+const wordless = new Map<string, number>();
+
+/** Counts the replies of a model that seemed to consist of thoughts alone, though it shouldn't think. */
+export function countWordless(model: Model): number {
+  const count = (wordless.get(keyOf(model)) ?? 0) + 1;
+  wordless.set(keyOf(model), count);
+  return count;
+}
