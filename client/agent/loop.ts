@@ -3,8 +3,8 @@ import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-er
 import { pause } from '../base/pause.ts';
 import { cutText } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
+import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
 import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
@@ -251,7 +251,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
       console.warn(`[Agent] 续跑失败（${code}），重试一次`);
       const fallback = fallbackModel(run);
       const waitMs = fallback ? RETRY_PAUSE_MS : pauseBeforeRetry(error, RETRY_PAUSE_MS);
-      if (waitMs > RETRY_PAUSE_MS) run.showAction(`服务商限制了用量，等 ${Math.ceil(waitMs / 1000)} 秒再继续`);
+      if (waitMs > RETRY_PAUSE_MS) run.showAction(`服务商要求等 ${Math.ceil(waitMs / 1000)} 秒再继续`);
       await pauseRun(run, waitMs);
       return askPersona(run, notice, offered, fallback);
     });

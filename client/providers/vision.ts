@@ -1,6 +1,6 @@
 /** Has the user's vision model describe a picture. */
-import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { serviceAt } from '../../common/services.ts';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';

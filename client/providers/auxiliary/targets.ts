@@ -1,8 +1,8 @@
 /** Finds the provider that embeds texts or reranks documents, and asks it. */
+import { serviceAt } from '../../../common/services.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
-import { serviceAt } from '../../../common/services.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';

@@ -1,8 +1,8 @@
 /** Anthropic's wire format: content comes and goes in blocks, and user and assistant take turns. */
+import { serviceAt } from '../../../common/services.ts';
 import { textChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls, parseToolArgs } from '../../base/stream/tool-calls.ts';
-import { serviceAt } from '../../../common/services.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import type { ToolCall } from '../../state/records.ts';
 import { bearerHeaders, withVersion } from '../base-url.ts';

@@ -207,12 +207,13 @@ test('one tool that a service can’t read doesn’t cost the others', async () 
     const refusal = json({ error: { message: `tools.function.parameters is not a valid json schema: ${wrong}` } }, 400);
     return (wrong ? refusal : speaks({ text: '好。' }))(request, response);
   });
-  const options = { tools: [tool('look'), odd, loose], replyInfo: freshReplyInfo() };
+  // Plug-ins name their tools as they like.
+  const options = { tools: [tool('look'), odd, loose, tool('draw(')], replyInfo: freshReplyInfo() };
   await say(options);
   provider.requests.length = 0;
   await say(options);
   const asked: Request = provider.requests[0]!.json;
-  expect(asked.tools.map((each: FunctionTool) => each.function.name)).toEqual(['look', 'loose']);
+  expect(asked.tools.map((each: FunctionTool) => each.function.name)).toEqual(['look', 'loose', 'draw(']);
   expect(asked.tools[1].function.parameters.properties).toEqual({
     at: { type: 'string' },
     list: { type: 'array', items: { type: 'string' } },

@@ -61,9 +61,8 @@ export const SCHEMA_REFUSED =
 export function refusedTools(words: string, tools: readonly FunctionTool[]): string[] {
   const names = tools.map((tool) => tool.function.name);
   const numbers = [...words.matchAll(/\b(?:tools?|function_declarations)\W{1,2}(\d+)\W/g)].map(([, at]) => Number(at));
-  const named = names.filter(
-    (name, at) => numbers.includes(at) || new RegExp(`\\W${name.toLowerCase()}\\W`).test(` ${words} `),
-  );
+  const isNamed = (name: string) => new RegExp(`\\W${name.toLowerCase().replace(/\W/g, '\\$&')}\\W`).test(` ${words} `);
+  const named = names.filter((name, at) => numbers.includes(at) || isNamed(name));
   if (named.length > 0) return named;
   return tools.filter((tool) => !isPlain(tool.function.parameters)).map((tool) => tool.function.name);
 }

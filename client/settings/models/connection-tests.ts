@@ -1,9 +1,9 @@
 /** The connection tests of providers. Each sends one small, real request. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
-import { asText } from '../../base/json.ts';
 import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
+import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
 import { isLocalAddress } from '../../base/gap.ts';
+import { asText } from '../../base/json.ts';
 import { buildRoleplayMessages } from '../../chat/prompt/layouts.ts';
 import { isPromptCut } from '../../chat/roleplay/context-size.ts';
 import { withoutTagsAndScenes } from '../../chat/roleplay/reply-tags.ts';

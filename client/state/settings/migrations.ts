@@ -1,8 +1,8 @@
 /** Brings settings that an older version stored up to date. Older versions had one provider of each kind, in members of its own. */
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
-import { serviceAt } from '../../../common/services.ts';
 import { ASR_PROTOCOL_PRESETS, TTS_PROTOCOL_PRESETS, type ProtocolPreset } from '../config/presets.ts';
 import type { ChatModelPair, ProviderProfile } from '../records.ts';
 import { DEFAULT_SETTINGS, type Settings } from './defaults.ts';

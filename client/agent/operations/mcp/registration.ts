@@ -101,10 +101,10 @@ export function askForMissingTools() {
  */
 export function describeTools(id: string, count: number): string {
   const unused = leftOut.filter((server) => server === id).length;
-  const isRefused = (name: string) => refusedToolsOf(activeChatSettings()).has(name);
+  const ofService = refusedToolsOf(activeChatSettings());
   const refused = (lastServers.find((server) => server.id === id)?.tools ?? [])
     .map(({ name }) => name)
-    .filter((name) => isRefused(opName(id, name)) || isRefused(opNameApart(id, name)));
+    .filter((name) => ofService.has(opName(id, name)) || ofService.has(opNameApart(id, name)));
   return [
     `${count} 个工具`,
     unused > 0 && `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）`,

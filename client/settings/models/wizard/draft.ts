@@ -2,11 +2,11 @@
  * The provider that the user is about to add: what they enter, its wire format, and how it is saved. There is one
  * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
  */
+import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
+import { serviceAt } from '../../../../common/services.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
-import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
-import { serviceAt } from '../../../../common/services.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
 import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
