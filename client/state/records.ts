@@ -11,6 +11,8 @@ export interface CharacterCard {
 
 export interface CardEntry extends CharacterCard {
   id: string;
+  /** The user has changed what an update of the default persona's prompt once added: no start adds it again. */
+  keepsPrompt?: true;
 }
 
 /**

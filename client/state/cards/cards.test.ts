@@ -120,6 +120,17 @@ test('an edit changes its own card, and brings back none that was deleted', () =
   expectAllToAgree();
 });
 
+test('what the user takes out of the default persona stays out, also of a copy', () => {
+  const characterPrompt = DEFAULT_CHARACTER_CARD.characterPrompt.replace(/【欧丝翠的好恶与偏好】[^]*?(?=【面对面)/, '');
+  load({ [CARDS]: [{ id: 'a', ...DEFAULT_CHARACTER_CARD, characterPrompt }], [CURRENT]: 'a' });
+  expect(currentCard()!.characterPrompt).toBe(DEFAULT_CHARACTER_CARD.characterPrompt);
+
+  editCard('a', { characterPrompt });
+  addCard(DEFAULT_CHARACTER_CARD.name, currentCard());
+  loadCharacterCard();
+  expect(state.characterCards.map((entry) => entry.characterPrompt)).toEqual([characterPrompt, characterPrompt]);
+});
+
 test('conversations of a deleted card follow the current one, and the last card stays', () => {
   state.conversations = ['b', 'a', 'b'].map((cardId, index) => ({ id: `${index}`, messages: [], cardId }));
   written.length = 0;

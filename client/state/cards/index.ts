@@ -8,7 +8,7 @@ import { releaseConversations } from '../conversations.ts';
 import type { CardEntry, CharacterCard } from '../records.ts';
 import { readStored, writeStored } from '../stored.ts';
 import { DEFAULT_CHARACTER_CARD } from './default-card.ts';
-import { newCardId, normalizeCardList, normalizeCharacterCard } from './normalize.ts';
+import { newCardId, normalizeCardList, normalizeCharacterCard, upgradeDefaultCharacterPrompt } from './normalize.ts';
 
 /** Ids of cards that were built into older versions. A device that still runs one may store them again. */
 const RETIRED_BUILTIN_CARD_IDS = ['builtin_deepseek_whale'];
@@ -26,6 +26,9 @@ export function cardContent(card?: CharacterCard | null): CharacterCard {
 
 function persistCharacterCards() {
   followCurrentCard();
+  // All were brought up to date when they were loaded, so whatever looks old now was written by the user.
+  for (const card of state.characterCards)
+    if (upgradeDefaultCharacterPrompt(card) !== card.characterPrompt) card.keepsPrompt = true;
   writeStored(CARDS_KEY, state.characterCards);
   writeStored(CURRENT_CARD_KEY, state.currentCardId);
   changes.cards.call();

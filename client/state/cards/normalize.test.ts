@@ -6,6 +6,7 @@ const DEFAULT = DEFAULT_CHARACTER_CARD;
 const OWN = { name: '阿九', title: '', worldSetting: '山城', characterPrompt: '守夜人', greeting: '来了' };
 const EMPTIED = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
 const NEW_PREFERENCES = `${DEFAULT_CHARACTER_PREFERENCES}\n\n`;
+const MARKED = '【身份与外貌】【人格核心】【保持角色】\n';
 const WITHOUT_PREFERENCES = DEFAULT.characterPrompt.replace(NEW_PREFERENCES, '');
 
 test.each<[string, unknown, object]>([
@@ -42,18 +43,18 @@ test.each<[string, unknown, object]>([
   ],
   [
     'with the default prompt and no place for preferences',
-    { ...DEFAULT, characterPrompt: '【身份与外貌】【人格核心】【保持角色】\n' },
-    { ...DEFAULT, characterPrompt: `【身份与外貌】【人格核心】【保持角色】\n\n${DEFAULT_CHARACTER_PREFERENCES}` },
+    { ...DEFAULT, characterPrompt: MARKED },
+    { ...DEFAULT, characterPrompt: `${MARKED}\n${DEFAULT_CHARACTER_PREFERENCES}` },
   ],
   [
-    'with earlier preferences, under any name',
-    { ...OWN, characterPrompt: '前\n【好恶与偏好】旧$&\n【角色扮演表现】旧\n【面对面对话方式】后' },
-    { ...OWN, characterPrompt: `前\n${NEW_PREFERENCES}【面对面对话方式】后` },
+    'with the default prompt and earlier preferences',
+    { ...DEFAULT, characterPrompt: `${MARKED}【好恶与偏好】旧$&\n【角色扮演表现】旧\n【面对面对话方式】后` },
+    { ...DEFAULT, characterPrompt: `${MARKED}${NEW_PREFERENCES}【面对面对话方式】后` },
   ],
   [
-    'with these headings in another order',
-    { ...OWN, characterPrompt: '【好恶与偏好】【面对面对话方式】【角色扮演表现】' },
-    { ...OWN, characterPrompt: '【好恶与偏好】【面对面对话方式】【角色扮演表现】' },
+    'of a persona of one’s own with preferences under that heading',
+    { ...OWN, characterPrompt: `${MARKED}【好恶与偏好】爱吃面\n【角色扮演表现】\n【面对面对话方式】后` },
+    { ...OWN, characterPrompt: `${MARKED}【好恶与偏好】爱吃面\n【角色扮演表现】\n【面对面对话方式】后` },
   ],
 ])('a stored card %s', (_, stored, expected) => {
   const card = normalizeCharacterCard(stored);

@@ -13,6 +13,7 @@ export const normalizeCardList = (list: readonly unknown[]): CardEntry[] =>
   RECORD_LISTS[CARDS_KEY].read(list.map((card) => (isRecord(card) ? card : {}))).map((card) => ({
     id: card.id,
     ...normalizeCharacterCard(card),
+    ...('keepsPrompt' in card && { keepsPrompt: true }),
   }));
 
 export function normalizeCharacterCard(stored: unknown): CharacterCard {
@@ -27,7 +28,9 @@ export function normalizeCharacterCard(stored: unknown): CharacterCard {
     name,
     title,
     worldSetting: text('worldSetting'),
-    characterPrompt: upgradeDefaultCharacterPrompt(text('characterPrompt'), name, title),
+    characterPrompt: card.keepsPrompt
+      ? text('characterPrompt')
+      : upgradeDefaultCharacterPrompt({ name, title, characterPrompt: text('characterPrompt') }),
     greeting: greeting === LEGACY_DEFAULT_GREETING ? DEFAULT_CHARACTER_CARD.greeting : greeting,
   };
 }
@@ -59,26 +62,23 @@ const CONVERSATION_HEADING = '【面对面对话方式】';
 /** Parts of the default prompts of older versions. A prompt with at least three of them is such a prompt. */
 const MARKERS = ['你正在扮演18岁的欧丝翠本人', '【身份与外貌】', '【人格核心】', CONVERSATION_HEADING, '【保持角色】'];
 
-/** Adds the persona's likes and dislikes to older default prompts, or updates their text. */
-function upgradeDefaultCharacterPrompt(prompt: string, name: string, title: string): string {
-  if (!prompt || prompt.includes('【欧丝翠的好恶与偏好】')) return prompt;
+type PromptOwner = Pick<CharacterCard, 'name' | 'title' | 'characterPrompt'>;
+
+/** Adds the default persona's likes and dislikes to her older prompts, or updates their text. */
+export function upgradeDefaultCharacterPrompt(card: PromptOwner): string {
+  const prompt = card.characterPrompt;
+  if (prompt.includes('【欧丝翠的好恶与偏好】') || !isDefaultPersona(card)) return prompt;
 
   const preferences = prompt.indexOf('【好恶与偏好】');
   const cues = prompt.indexOf('【角色扮演表现】');
   const conversation = prompt.indexOf(CONVERSATION_HEADING);
-  const updated = (before: string) => `${before}${DEFAULT_CHARACTER_PREFERENCES}\n\n${prompt.slice(conversation)}`;
-
-  if (preferences >= 0 && preferences < cues && cues < conversation) return updated(prompt.slice(0, preferences));
-  if (!isDefaultPersona(prompt, name, title)) return prompt;
-  if (conversation >= 0) return updated(prompt.slice(0, conversation));
-  return `${prompt.trim()}\n\n${DEFAULT_CHARACTER_PREFERENCES}`;
+  if (conversation < 0) return `${prompt.trim()}\n\n${DEFAULT_CHARACTER_PREFERENCES}`;
+  const hasOlderText = preferences >= 0 && preferences < cues && cues < conversation;
+  const before = prompt.slice(0, hasOlderText ? preferences : conversation);
+  return `${before}${DEFAULT_CHARACTER_PREFERENCES}\n\n${prompt.slice(conversation)}`;
 }
 
-function isDefaultPersona(prompt: string, name: string, title: string): boolean {
-  const { name: defaultName, title: defaultTitle } = DEFAULT_CHARACTER_CARD;
-  return (
-    (name || defaultName).trim() === defaultName &&
-    (title || defaultTitle).trim() === defaultTitle &&
-    MARKERS.filter((marker) => prompt.includes(marker)).length >= 3
-  );
-}
+const isDefaultPersona = ({ name, title, characterPrompt }: PromptOwner) =>
+  name.trim() === DEFAULT_CHARACTER_CARD.name &&
+  (title.trim() || DEFAULT_CHARACTER_CARD.title) === DEFAULT_CHARACTER_CARD.title &&
+  MARKERS.filter((marker) => characterPrompt.includes(marker)).length >= 3;
