@@ -8,6 +8,7 @@ import { askForAdmission, turnedAway } from '../server/admission.ts';
 import { askServer } from '../server/ask.ts';
 import { blameServer, sendToServer } from '../server/send.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
+import { whenStaying } from './leaving.ts';
 import { readResult, type EgressResult } from './result.ts';
 
 /** The longest wait for the relay's first sign: the user's message waits as well. */
@@ -58,6 +59,7 @@ export async function fetchFromDevice(
   timeoutMs: number,
   signal?: AbortSignal | null,
 ): Promise<Response> {
+  await unlessStopped(signal, whenStaying);
   if (!(await unlessStopped(signal, detectLocalRelay)))
     return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
   const response = await fetchOverRelay(url, request, timeoutMs, signal);
