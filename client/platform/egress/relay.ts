@@ -19,6 +19,9 @@ const GRACE_MS = 10_000;
 
 export type ProviderRequest = Pick<RelayRequest, 'method' | 'headers' | 'body'>;
 
+/** The ids of the user's messages that this page is having answered. */
+export const answering = new Set<string>();
+
 let probe: Promise<boolean> | null = null;
 
 /**
@@ -75,6 +78,7 @@ function fetchOverRelay(
   signal?: AbortSignal | null,
 ): Promise<Response> {
   const relayed: RelayRequest = { url, ...request, timeoutMs };
+  if (answering.size > 0) relayed.answering = [...answering];
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
   return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendToServer).catch(blameServer);
 }
