@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { zip } from '../store/zip.ts';
 import { BROWSERS, launch, type AnyBrowser, type AnyPage, type BrowserName } from './any-browser.ts';
 import { isWhole, until } from './browser.ts';
-import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
+import { silence, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
@@ -92,6 +92,22 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.type('sky');
       await page.key('Enter');
       await shows(other, '[data-conv-id="sea"] .conv-title', 'sky');
+    });
+
+    test('asks nobody twice when it is loaded anew in mid-thought, nor lets another page do so before', async () => {
+      const [page, other] = await Promise.all([open(), open()]);
+      const before = provider.requests.length;
+      provider.answer(silence);
+      await page.click('[data-conv-id="sea"]');
+      await page.click('#textInput');
+      await page.type('haibian');
+      await page.key('Enter');
+      await until(() => provider.requests.length > before);
+      await other.click('[data-conv-id="sea"]');
+      await shows(other, '#historyEnd', '正在别处回复…');
+      await page.goto(server.url);
+      await Promise.all([page, other].map((each) => shows(each, '.resend-line', '重新发送')));
+      expect(provider.requests.slice(before)).toMatchObject([{ abandoned: true }]);
     });
 
     test('keeps what is read in place, however far back', async () => {

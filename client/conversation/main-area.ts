@@ -1,5 +1,4 @@
 /** What fills the main area: the home view, the open conversation, or a page over both. */
-import { lastSaid } from '../chat/turn/agent-results.ts';
 import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
@@ -18,10 +17,6 @@ import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts
 import { drawHistory, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
 import { leftOff, rememberPlace } from './left-off.ts';
-import { markUnanswered } from './turns/live-turns.ts';
-
-/** How many messages are searched for the last words, which may stand before the results of operations. */
-const LAST_MESSAGES = 20;
 
 export function startMainArea() {
   startChatNotices();
@@ -59,10 +54,6 @@ function showMainPart() {
 }
 
 function showOpened() {
-  const conversation = getCurrentConversation();
-  const lastMessage = conversation && lastSaid(historyEnd(conversation, LAST_MESSAGES));
-  // The page was closed before the reply came.
-  if (lastMessage?.role === 'user') markUnanswered(lastMessage.id);
   drawHistory();
   scrollChatToBottom();
 }

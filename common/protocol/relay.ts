@@ -9,6 +9,15 @@ export interface RelayRequest {
   body?: string;
   /** Idle time-out: until the reply's headers arrive, and between two chunks of its body. */
   timeoutMs?: number;
+  /** The ids of the user's messages that the page is having answered. */
+  answering?: string[];
+}
+
+/** GET /api/relay/answering?message=<id> */
+export interface BeingAnswered {
+  ok: true;
+  /** Whether any page waits for a reply to this message. */
+  isAnswering: boolean;
 }
 
 /** The relay's reply when the provider couldn't be reached. */

@@ -127,6 +127,25 @@ test('a page that leaves cancels the request, before and during the reply', asyn
   }
 });
 
+test('a message counts as being answered as long as a page waits for the reply', async () => {
+  const isAnswering = async (message: string) => {
+    const reply = await fetch(`http://${address(server)}${ROUTES.answering}?message=${message}`);
+    return (await reply.json()).isAnswering;
+  };
+  const asked = Promise.withResolvers<void>();
+  answer = () => asked.resolve();
+  const page = new AbortController();
+  const reply = relay({ answering: ['mine'] }, page.signal);
+  await asked.promise;
+  expect([await isAnswering('mine'), await isAnswering('other')]).toEqual([true, false]);
+  page.abort();
+  await expect(reply).rejects.toThrow();
+  await expect.poll(() => isAnswering('mine')).toBe(false);
+  answer = (_, response) => response.end();
+  await (await relay({ answering: ['mine'] })).text();
+  await expect.poll(() => isAnswering('mine')).toBe(false);
+});
+
 test('a page that reads slowly causes no time-out', async () => {
   const size = 32 * 1024 * 1024;
   answer = (_, reply) => reply.end(Buffer.alloc(size));

@@ -4,9 +4,9 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { LogLevel } from '../../common/protocol/log.ts';
-import { RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
+import { type BeingAnswered, RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { readJson, Refused, streamToPage } from '../http.ts';
+import { readJson, readQuery, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { VERSION } from '../version.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
@@ -24,14 +24,26 @@ const Asked = v.object({
   headers: v.optional(v.record(v.string(), v.string()), {}),
   body: v.optional(v.string()),
   timeoutMs: v.optional(v.number(), 120_000),
+  answering: v.optional(v.array(v.string()), []),
 });
 
 /** Sends the page's requests to AI providers, many of which a browser would block as cross-origin. */
 export function relayRoutes(log: Log, ownPorts: () => number[]) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
+  /** The messages that are being answered, by request. */
+  const answering = new Set<readonly string[]>();
+
+  routes.get(ROUTES.answering, (c) => {
+    const { message } = readQuery(c, v.object({ message: v.string() }));
+    const isAnswering = [...answering].some((messages) => messages.includes(message));
+    return c.json({ ok: true, isAnswering } satisfies BeingAnswered);
+  });
 
   routes.post(ROUTES.relay, async (c) => {
     const asked = await readJson(c, Asked, MAX_BODY_BYTES);
+    answering.add(asked.answering);
+    // This also comes when the page has crashed.
+    c.env.outgoing.once('close', () => answering.delete(asked.answering));
     const { method } = asked;
     const url = readUrl(asked.url);
     const headers = readHeaders(asked.headers);

@@ -1,6 +1,7 @@
 /** A turn: from a user message to its reply, with the events that tell screens how it goes. */
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
+import { answering } from '../../platform/egress/relay.ts';
 import { state, setVoiceState } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { speech, type TurnKey } from '../services.ts';
@@ -101,6 +102,7 @@ export class Turn implements TurnKey {
   begin(): boolean {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
+    answering.add(this.messageId);
     state.thinkingMessageId = this.message.id;
     showInVoiceState('thinking');
     beginTurnTrace(this.message.id, this.#trace);
@@ -139,7 +141,9 @@ export class Turn implements TurnKey {
   release() {
     // After a failure or a stop, the picture stays for another try.
     if (this.#outcome !== 'failed' && this.#outcome !== 'stopped') delete this.message.imageRequestDataUrl;
-    if (activeReplyAborts.get(this.#key) === this.#abort) activeReplyAborts.delete(this.#key);
+    if (activeReplyAborts.get(this.#key) !== this.#abort) return;
+    activeReplyAborts.delete(this.#key);
+    answering.delete(this.messageId);
   }
 
   end() {

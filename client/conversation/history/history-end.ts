@@ -1,6 +1,6 @@
 /**
  * What stands below the messages: the reply that is being written (first three stars, then its words), or a button to
- * ask again when no reply came.
+ * ask again when no reply came. Of a reply that another page waits for, only the stars show.
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { cutText } from '../../base/text.ts';
@@ -12,6 +12,7 @@ import { growingText } from '../../ui/grow-text.ts';
 import { fadeOut, prefersReducedMotion } from '../../ui/motion.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { boundCardInitial, personaFace } from '../persona-face.ts';
+import { isAnsweredElsewhere, watchForAnswer } from '../turns/elsewhere.ts';
 import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn, nextRevealedLength } from '../turns/live-turns.ts';
 import { expectFormulas, hasLongRun } from './message-text.ts';
 
@@ -29,28 +30,31 @@ interface Bubble {
 }
 
 let bubble: Bubble | null = null;
-/** The line with the button to ask again. */
+/** What shows while this page doesn't wait for a reply, such as the button to ask again. */
 let retryLine: unknown = nothing;
 
 export const isReplyPreviewed = () => bubble?.isPreview === true;
 
 export function clearHistoryEnd() {
   bubble = null;
+  watchForAnswer(null);
   draw(box, nothing);
 }
 
 /**
- * Draws what stands below the messages. Returns true while words wait to be typed out; with `atOnce`, the words so far
- * show without typing.
+ * Draws what stands below the messages. Returns true while words wait to be typed out; while the conversation opens, the
+ * words so far show without typing.
  */
 export function drawHistoryEnd(
   conversation: Conversation,
   lastMessage: ChatMessage | undefined,
   turn: LiveTurn | undefined,
-  atOnce: boolean,
+  isOpening: boolean,
 ): boolean {
-  if (turn) return drawReplySoFar(conversation, turn, atOnce);
-  retryLine = lastMessage && isUnanswered(lastMessage.id) ? resendLine(conversation, lastMessage) : nothing;
+  const waiting = !turn && lastMessage?.role === 'user' ? lastMessage : null;
+  watchForAnswer(waiting?.id ?? null, !isOpening);
+  if (turn) return drawReplySoFar(conversation, turn, isOpening);
+  retryLine = waiting ? withoutReply(conversation, waiting) : nothing;
   if (bubble && !bubble.isLeaving) removeBubble(bubble);
   drawBoth();
   return false;
@@ -113,6 +117,11 @@ const previewBubble = (conversation: Conversation, text: string) =>
       >
     </div>
   </div>`;
+
+function withoutReply(conversation: Conversation, message: ChatMessage) {
+  if (isAnsweredElsewhere(message.id)) return thinkingBubble(conversation, '正在别处回复…');
+  return isUnanswered(message.id) ? resendLine(conversation, message) : nothing;
+}
 
 function resendLine(conversation: Conversation, message: ChatMessage): TemplateResult {
   const resend = () => {

@@ -14,6 +14,7 @@ import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { painted } from '../../ui/motion.ts';
 import { toggleMessageFavorite } from '../notes/favorites.ts';
+import { answeringKnown } from '../turns/elsewhere.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
 import { readOnIn, scrollToRow } from './history-scroll.ts';
@@ -50,6 +51,7 @@ export function startHistoryView() {
     change.add(drawHistorySoon);
   turnEvents.add(({ type, messageId }) => (type === 'text' ? drawFrameSoon() : drawTurnSoon(messageId)));
   turnTraceChanged.add(drawTurnSoon);
+  answeringKnown.add(drawFrameSoon);
 }
 
 function drawHistorySoon() {

@@ -24,12 +24,12 @@ export function runningTurns(conversationId: string): LiveTurn[] {
   return [...liveTurns.values()].filter((turn) => turn.conversationId === conversationId && !turn.committed);
 }
 
-/** Whether a message has no reply and no turn that could bring one. A turn on another device isn't known here. */
+/** Whether a message has no reply and no turn of this page that could bring one. */
 export const isUnanswered = (messageId: string) => unanswered.has(messageId);
 
 export const isReplyStopped = (messageId: string) => unanswered.get(messageId)?.stopped === true;
 
-/** Marks the user's message at the end of a conversation as unanswered, after the page was loaded anew. */
+/** Marks the user's message at the end of a conversation as unanswered, after the page that sent it has ended. */
 export function markUnanswered(messageId: string) {
   if (!liveTurns.has(messageId) && !unanswered.has(messageId)) unanswered.set(messageId, { stopped: false });
 }

@@ -276,6 +276,26 @@ test('half a surrogate pair, as a web page may hold it, does not spoil the reque
   expect(provider.requests[0]!.json).toEqual({ text: ['雪\ufffd', '😀', '\\ud83d'] });
 });
 
+test.each([
+  ['the browser shows the page again', () => void dispatchEvent(new Event('pageshow'))],
+  ['the page is still there', () => void vi.advanceTimersByTime(10_000)],
+])('a page that is being left repeats no request until %s', async (_, stay) => {
+  const { requestChatJson } = await fromFile();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const leave: Answer = (_request, response) => {
+    dispatchEvent(new Event('beforeunload'));
+    response.destroy();
+  };
+  provider.answer(leave, json(plainReply));
+  const reply = requestChatJson(provider.url, {}, {}, { format });
+  await vi.waitUntil(() => vi.mocked(console.warn).mock.calls.length > 0);
+  await new Promise((later) => setImmediate(later));
+  expect(provider.requests).toHaveLength(1);
+  stay();
+  expect((await reply).payload).toEqual(plainReply);
+  vi.useRealTimers();
+});
+
 const STOPPED = { name: 'AbortError' };
 
 test('an aborted signal sends nothing', async () => {

@@ -8,6 +8,7 @@ import { askForAdmission, turnedAway } from '../server/admission.ts';
 import { askServer } from '../server/ask.ts';
 import { blameServer, sendToServer } from '../server/send.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
+import { whenStaying } from './leaving.ts';
 import { readResult, type EgressResult } from './result.ts';
 
 /** The longest wait for the relay's first sign: the user's message waits as well. */
@@ -17,6 +18,9 @@ const PROBE_TIMEOUT_MS = 5000;
 const GRACE_MS = 10_000;
 
 export type ProviderRequest = Pick<RelayRequest, 'method' | 'headers' | 'body'>;
+
+/** The ids of the user's messages that this page is having answered. */
+export const answering = new Set<string>();
 
 let probe: Promise<boolean> | null = null;
 
@@ -58,6 +62,7 @@ export async function fetchFromDevice(
   timeoutMs: number,
   signal?: AbortSignal | null,
 ): Promise<Response> {
+  await unlessStopped(signal, whenStaying);
   if (!(await unlessStopped(signal, detectLocalRelay)))
     return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
   const response = await fetchOverRelay(url, request, timeoutMs, signal);
@@ -73,6 +78,7 @@ function fetchOverRelay(
   signal?: AbortSignal | null,
 ): Promise<Response> {
   const relayed: RelayRequest = { url, ...request, timeoutMs };
+  if (answering.size > 0) relayed.answering = [...answering];
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
   return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendToServer).catch(blameServer);
 }
