@@ -1,7 +1,8 @@
 /** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { turnedAway } from './admission.ts';
-import { blameServer, sendToServer } from './send.ts';
+import { sendWithinReach } from './contact.ts';
+import { blameServer } from './send.ts';
 
 /** A request's options. Without a `signal`, the whole answer has to be there within 30 seconds; null lets it take any time. */
 export interface ServerRequest extends RequestInit {
@@ -20,7 +21,7 @@ export async function fetchFromServer(route: string, { json, ...request }: Serve
     headers: { 'Content-Type': 'application/json', ...request.headers },
     body: JSON.stringify(json),
   };
-  const response = await sendToServer(route, {
+  const response = await sendWithinReach(route, {
     signal: AbortSignal.timeout(ANSWER_MS),
     ...request,
     ...post,

@@ -1,0 +1,42 @@
+/** Keeps the user's message while the page's server is out of reach. No model is to blame then, and none is given up. */
+import { toClientApiError } from '../../base/errors/client-api-error.ts';
+import { outageNotice } from '../../base/errors/presentation.ts';
+import { unlessStopped } from '../../base/unless-stopped.ts';
+import { admission, admissionChanged, lookForServer, outageCount, whenReached } from '../../platform/server/contact.ts';
+import type { Turn } from './turn.ts';
+
+/** How requests fail whose answer was lost on its way. */
+const LOSSES: readonly string[] = [
+  'LOCAL_SERVER_UNREACHABLE',
+  'NETWORK_ERROR',
+  'REQUEST_TIMEOUT',
+  'UPSTREAM_UNAVAILABLE',
+];
+
+/** Asks a model once the server is within reach, and again after an outage that has cost the reply. */
+export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Promise<string> {
+  let told = '';
+  const tell = () => {
+    const text = admission() === 'unreachable' ? outageNotice() : '';
+    if (text !== told) turn.emit({ type: 'notice', text });
+    told = text;
+  };
+  for (;;) {
+    tell();
+    await unlessStopped(turn.signal, whenReached);
+    tell();
+    const outages = outageCount();
+    // The reply may still come, so the words that the user is reading stay.
+    const leave = admissionChanged.add(() => turn.isTyped || tell());
+    try {
+      return await ask();
+    } catch (error) {
+      const { code } = toClientApiError(error);
+      if (turn.isStop(error) || !LOSSES.includes(code)) throw error;
+      if (code === 'LOCAL_SERVER_UNREACHABLE') await lookForServer();
+      if (outageCount() === outages) throw error;
+    } finally {
+      leave();
+    }
+  }
+}
