@@ -6,6 +6,7 @@ import { startFakeProvider, stream, type FakeProvider } from './fake-provider.ts
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
+import { buildOfPage, older, shell, updatedServer } from './updated-server.ts';
 import { voice } from './voice-file.ts';
 
 const MESSAGES = 2000;
@@ -92,6 +93,22 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.type('sky');
       await page.key('Enter');
       await shows(other, '[data-conv-id="sea"] .conv-title', 'sky');
+    });
+
+    test.each([
+      ['with its files', older],
+      ['without them', shell],
+    ])('gives way to the new one after an update, %s', async (_, age) => {
+      const updated = await updatedServer(server.url, (html, visit) => (visit === 1 ? age(html) : html));
+      const page = await browser.newPage();
+      opened.push(page);
+      await page.goto(updated.url);
+      // While it is being replaced, the page answers nothing.
+      const build = () => page.evaluate(buildOfPage).catch(() => 'older');
+      await until(async () => (await build()) !== 'older');
+      await page.until(isWhole);
+      expect(updated.visits()).toBe(2);
+      updated.close();
     });
 
     test('keeps what is read in place, however far back', async () => {
