@@ -2,6 +2,7 @@
 import { toClientApiError } from '../../base/errors/client-api-error.ts';
 import { outageNotice } from '../../base/errors/presentation.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { hasServer } from '../../platform/edition.ts';
 import { admission, admissionChanged, lookForServer, outageCount, whenReached } from '../../platform/server/contact.ts';
 import type { Turn } from './turn.ts';
 
@@ -15,6 +16,8 @@ const LOSSES: readonly string[] = [
 
 /** Asks a model once the server is within reach, and again after an outage that has cost the reply. */
 export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Promise<string> {
+  // The phone app reaches the models without its server.
+  if (!hasServer()) return ask();
   let told = '';
   const tell = () => {
     const text = admission() === 'unreachable' ? outageNotice() : '';
