@@ -54,7 +54,7 @@ describe.skipIf(!CHROMIUM)('a phone whose packets vanish', () => {
     expect(await notice()).toContain('自动发出去');
     expect(await page.locator('#serverGone').textContent()).toContain('连不上电脑');
 
-    way.wakeUp({ lost: true });
+    way.wakeUp('lost');
     await page.locator('.message-item-ai', { hasText: '回来啦。' }).waitFor();
     expect(provider.requests).toHaveLength(1);
     await expect.poll(async () => (await on.server.stored()).ostrel_open_conversations).toContain('回来啦。');
@@ -79,5 +79,22 @@ describe.skipIf(!CHROMIUM)('a phone whose packets vanish', () => {
     await page.locator('.message-item-ai', { hasText: '潮水退了，灯还亮着。' }).waitFor();
     await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor({ state: 'detached' });
     expect(provider.requests).toHaveLength(1);
+  });
+
+  test('asks once more for a reply that was lost halfway, and shows nothing of the first', async () => {
+    const written = Promise.withResolvers<void>();
+    const again = stream([piece('灯塔'), written.promise, piece('亮了。')]);
+    provider.answer(stream([piece('潮水退了，')], 'silence'), again);
+    await send('海边怎么样');
+    const words = page.locator('#streaming-reply-text');
+    await words.getByText('潮水退了，').waitFor();
+    way.fallSilent();
+    await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor({ timeout: SOON_MS });
+    way.wakeUp('broken');
+    await words.getByText('灯塔').waitFor();
+    expect(await words.textContent()).toBe('灯塔');
+    written.resolve();
+    await page.locator('.message-item-ai', { hasText: '灯塔亮了。' }).waitFor();
+    expect(provider.requests).toHaveLength(2);
   });
 });

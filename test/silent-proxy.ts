@@ -28,11 +28,14 @@ export async function silentProxy(target: string) {
       isSilent = true;
       for (const socket of [...pairs].flat()) socket.pause();
     },
-    /** `lost` connections stay silent: the device has come back with another address. */
-    wakeUp({ lost = false } = {}) {
+    /** Lets everything through again. Connections from before may be lost without a word, or broken off. */
+    wakeUp(before: 'kept' | 'lost' | 'broken' = 'kept') {
       isSilent = false;
-      if (lost) pairs.clear();
-      for (const socket of [...pairs].flat()) socket.resume();
+      for (const socket of [...pairs].flat()) {
+        if (before === 'kept') socket.resume();
+        if (before === 'broken') socket.destroy();
+      }
+      if (before === 'lost') pairs.clear();
     },
     close() {
       for (const socket of [...pairs].flat()) socket.destroy();

@@ -14,6 +14,9 @@ const LOSSES: readonly string[] = [
   'UPSTREAM_UNAVAILABLE',
 ];
 
+/** How often a message is sent again: where the network comes and goes, each reply might be paid for and lost. */
+const MOST_REPEATS = 3;
+
 /** Asks a model once the server is within reach, and again after an outage that has cost the reply. */
 export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Promise<string> {
   // The phone app reaches the models without its server.
@@ -24,7 +27,7 @@ export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Pr
     if (text !== told) turn.emit({ type: 'notice', text });
     told = text;
   };
-  for (;;) {
+  for (let repeats = 0; ; repeats += 1) {
     tell();
     await unlessStopped(turn.signal, whenReached);
     tell();
@@ -37,7 +40,9 @@ export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Pr
       const { code } = toClientApiError(error);
       if (turn.isStop(error) || !LOSSES.includes(code)) throw error;
       if (code === 'LOCAL_SERVER_UNREACHABLE') await lookForServer();
-      if (outageCount() === outages) throw error;
+      if (outageCount() === outages || repeats === MOST_REPEATS) throw error;
+      // The words so far belong to the lost reply.
+      if (turn.isTyped) turn.emit({ type: 'notice', text: '' });
     } finally {
       leave();
     }

@@ -1,13 +1,13 @@
 /**
  * Whether the page reaches its server and is let in. The live stream shows first that something is wrong; then the server
- * is asked. A slow model or a busy server is no reason to give anything up.
+ * is asked, so that no slow answer is taken for a missing server.
  */
 import type { ServerAlive } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import { type Admission, askForAdmission, turnedAway } from './admission.ts';
 import { sendToServer } from './send.ts';
 
-/** How long the server may be gone before that counts. A restart takes less. */
+/** How long the server may be gone before that counts. A restart takes less, and a question without an answer longer. */
 const RESTART_MS = 4500;
 /** The pause before the server is asked again. Someone may have logged in meanwhile, in another tab. */
 const AGAIN_MS = 10_000;
