@@ -15,8 +15,11 @@ async function findNewBuild() {
 addEventListener(
   'error',
   ({ target }) => {
+    const isFile = target instanceof HTMLScriptElement || target instanceof HTMLLinkElement;
+    // What the user has begun isn't interrupted: the header then offers them the new page.
+    if (!isFile || navigator.userActivation?.hasBeenActive) return;
     // Without a server, the page stays as it is.
-    if (target instanceof HTMLScriptElement || target instanceof HTMLLinkElement) findNewBuild().catch(() => {});
+    findNewBuild().catch(() => {});
   },
   true,
 );
