@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
@@ -64,6 +65,17 @@ function fetchRestAhead(): Plugin {
   };
 }
 
+/** Names the page's build in the page, by all that it consists of: the names of its files bear their fingerprints. */
+function nameBuild(): Plugin {
+  return {
+    name: 'name-build',
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html) => html.replace('%BUILD%', hash('sha256', html).slice(0, 16)),
+    },
+  };
+}
+
 /** The page comes with a small plug-in store, which works without a network. */
 function addStore(): Plugin {
   return {
@@ -81,7 +93,7 @@ function addStore(): Plugin {
 
 const page: UserConfig = {
   root: 'client',
-  plugins: [inlineIntoPage(), fetchRestAhead(), tailwindcss(), addStore()],
+  plugins: [inlineIntoPage(), fetchRestAhead(), nameBuild(), tailwindcss(), addStore()],
   build: {
     outDir: '../dist',
     emptyOutDir: true,

@@ -1,5 +1,5 @@
 /**
- * Builds the page again and restarts the server at every change; reload the page to see it.
+ * Builds the page again and restarts the server at every change. Open pages notice that, and load themselves anew.
  * The server runs from its sources: no build has to end before it restarts.
  */
 import { installDependencies } from './install.mjs';

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { serveStatic } from '@hono/node-server/serve-static';
 import { type ErrorHandler, Hono, type MiddlewareHandler, type NotFoundHandler } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
 import type { NodePingInfo, ServerInfo } from '../common/protocol/server.ts';
@@ -25,6 +24,7 @@ import { memoryRoutes, openMemory } from './memory/routes.ts';
 import { keepCloneSample } from './phone-app/clone-sample.ts';
 import { appGuard } from './phone-app/guard.ts';
 import { eraseMovedKeys } from './phone-app/moved-keys.ts';
+import { buildOf, pageRoutes } from './page.ts';
 import { openMods } from './plugins/mods.ts';
 import { pluginRoutes } from './plugins/routes.ts';
 import { relayRoutes } from './relay/routes.ts';
@@ -77,7 +77,8 @@ async function start(config: Config): Promise<RunningServer> {
   const data = openData(config);
   const { dataDir, database, values, log } = data;
   const attempts = openAttempts(log);
-  const live = openLive();
+  const pageBuild = buildOf(config.pageDir);
+  const live = openLive(() => ({ version: VERSION, page: pageBuild() }));
   const damaged = Promise.withResolvers<void>();
   let isWhole = true;
   const onError = errorHandler(log, () => {
@@ -197,28 +198,3 @@ const errorHandler =
   };
 
 const diskFull = () => new Refused(507, 'DISK_FULL', '磁盘空间不足。腾出一些空间后再改一次，就会存上');
-
-/**
- * Has the browser ask for the user's data while it still loads the page's scripts. The page itself doesn't say so: in the
- * phone app it comes from elsewhere, where nobody would answer.
- */
-const FIRST_LOAD = `<${ROUTES.store}?parts=0>; rel=preload; as=fetch; crossorigin`;
-
-/** The built page and its files. */
-function pageRoutes(pageDir: string) {
-  const routes = new Hono();
-  routes.use(
-    serveStatic({
-      root: pageDir,
-      onFound: (_, c) => {
-        if (c.req.path === '/') c.header('link', FIRST_LOAD);
-        // Built files carry a fingerprint in their name; everything else must be fresh after an update.
-        c.header(
-          'cache-control',
-          c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-        );
-      },
-    }),
-  );
-  return routes;
-}

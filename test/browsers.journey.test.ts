@@ -6,6 +6,7 @@ import { silence, startFakeProvider, stream, type FakeProvider } from './fake-pr
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
+import { buildOfPage, older, shell, updatedServer } from './updated-server.ts';
 import { voice } from './voice-file.ts';
 
 const MESSAGES = 2000;
@@ -108,6 +109,22 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.goto(server.url);
       await Promise.all([page, other].map((each) => shows(each, '.resend-line', '重新发送')));
       expect(provider.requests.slice(before)).toMatchObject([{ abandoned: true }]);
+    });
+
+    test.each([
+      ['with its files', older],
+      ['without them', shell],
+    ])('gives way to the new one after an update, %s', async (_, age) => {
+      const updated = await updatedServer(server.url, (html, visit) => (visit === 1 ? age(html) : html));
+      const page = await browser.newPage();
+      opened.push(page);
+      await page.goto(updated.url);
+      // While it is being replaced, the page answers nothing.
+      const build = () => page.evaluate(buildOfPage).catch(() => 'older');
+      await until(async () => (await build()) !== 'older');
+      await page.until(isWhole);
+      expect(updated.visits()).toBe(2);
+      updated.close();
     });
 
     test('keeps what is read in place, however far back', async () => {

@@ -1,73 +1,45 @@
 /** Tells the user when the local server is gone or refuses to save, and when data or keys were lost. */
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { RescueReply } from '../../common/protocol/server.ts';
+import { isOnServersComputer } from '../base/servers-computer.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
-import { type Admission, askForAdmission, turnedAway } from '../platform/server/admission.ts';
+import type { Admission } from '../platform/server/admission.ts';
 import { askServer } from '../platform/server/ask.ts';
+import { admission, admissionChanged, noteConnection } from '../platform/server/contact.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { goToLogin } from '../ui/error-alert.ts';
 import { draw, html, nothing } from '../ui/template.ts';
 import { showToast } from '../ui/toast.ts';
 
-/** How long the server may be gone before the user hears of it. A restart takes less. */
-const RESTART_MS = 5000;
-/** The pause before the server is asked again. Someone may have logged in meanwhile, in another tab. */
-const AGAIN_MS = 10_000;
-
 export function startServerNotices() {
   saveFailed.add(showStoreSaveAlert);
-  followAdmission();
+  serverReached.add(noteConnection);
+  admissionChanged.add(showAdmission);
   // After a failure, the next connection tries again.
   serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));
 }
 
 /** Tells the user what keeps this page from its server, and what they can do, for as long as it lasts. */
-function followAdmission() {
-  const line = document.getElementById('serverGone')!;
-  let shown: Admission = 'admitted';
-  let isGone = false;
-  let question = 0;
-  let next: ReturnType<typeof setTimeout> | undefined;
-
-  function show(admission: Admission) {
-    shown = admission;
-    draw(line, describe(admission));
-  }
-
-  async function checkAdmission() {
-    const asked = ++question;
-    const admission = await askForAdmission();
-    // A newer question has been asked meanwhile.
-    if (asked !== question) return;
-    // Refused changes wait in the browser, and are sent now.
-    if (admission === 'admitted' && shown !== 'admitted') Store._flush();
-    show(admission);
-    clearTimeout(next);
-    next = isGone || admission !== 'admitted' ? setTimeout(checkAdmission, AGAIN_MS) : undefined;
-  }
-
-  turnedAway.add(checkAdmission);
-  serverReached.add((isThere) => {
-    isGone = !isThere;
-    if (isGone) return void (next ??= setTimeout(checkAdmission, RESTART_MS));
-    question++;
-    clearTimeout(next);
-    next = undefined;
-    if (shown !== 'admitted') show('admitted');
-  });
+function showAdmission() {
+  // Refused changes wait in the browser, and are sent now.
+  if (admission() === 'admitted') Store._flush();
+  draw(document.getElementById('serverGone')!, describe(admission()));
 }
 
-const GONE = HAS_EMBEDDED_SERVER ? '服务断开了，改动先存在手机上' : '服务断开了，改动先存在浏览器，恢复后补上';
+function describeOutage() {
+  if (HAS_EMBEDDED_SERVER) return '服务断开了，改动先存在手机上';
+  return isOnServersComputer() ? '服务断开了，改动先存在浏览器，恢复后补上' : '连不上电脑，改动先存着，连上后补上';
+}
 const REFUSED = '服务不让这个页面进去';
 
-function describe(admission: Admission) {
-  if (admission === 'admitted') return nothing;
-  if (admission === 'unreachable') return html`<span>${GONE}</span>`;
+function describe(known: Admission) {
+  if (known === 'admitted') return nothing;
+  if (known === 'unreachable') return html`<span>${describeOutage()}</span>`;
   const [text, action, lead] =
-    admission === 'login'
+    known === 'login'
       ? ['需要访问密码，改动先存着', '去登录', goToLogin]
-      : [REFUSED, '看原因', () => showCustomAlert(admission.refusal, REFUSED, { plain: true })];
+      : [REFUSED, '看原因', () => showCustomAlert(known.refusal, REFUSED, { plain: true })];
   return html`<span>${text}</span><button type="button" class="hit" @click=${lead}>${action}</button>`;
 }
 

@@ -70,6 +70,18 @@ export type StoreMessage =
   | { type: 'store-change'; data: StorePatch; parts?: true; from?: string; rev?: number }
   | { type: 'memory-change'; from?: string };
 
+/**
+ * With `alive` in the query, the first event of the live stream, which then comes every few seconds: a stream that falls
+ * silent has lost its server. Pages that were loaded before an update also notice that by it.
+ */
+export interface ServerAlive {
+  type: 'alive';
+  /** The version of the server that runs. */
+  version: string;
+  /** The build of the page that it serves now; empty while there is none. */
+  page: string;
+}
+
 /** Whether both saves come from the same page and `save` was made first. */
 export function isEarlierSave(save: string, other: string): boolean {
   const [page, number] = splitSave(save);

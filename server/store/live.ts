@@ -1,7 +1,8 @@
 import type { ServerResponse } from 'node:http';
-import type { StoreMessage, StorePatch } from '../../common/protocol/store.ts';
+import type { ServerAlive, StoreMessage, StorePatch } from '../../common/protocol/store.ts';
 
-const KEEP_ALIVE_MS = 20_000;
+/** Pages count on it: `SILENCE_MS` in `live-worker.ts`. */
+const ALIVE_MS = 3000;
 
 /** The number of unread bytes after which a page counts as having stopped reading. */
 const UNREAD_LIMIT = 16 * 1024 * 1024;
@@ -13,6 +14,8 @@ interface Subscriber {
   client: string;
   /** Whether the page understands changes in parts. */
   parts: boolean;
+  /** Whether the page wants to read the signs of life. */
+  alive: boolean;
 }
 
 /** The live stream (server-sent events) that tells pages of each other's changes. */
@@ -30,9 +33,10 @@ export interface Live {
   close(): void;
 }
 
-const eventOf = (message: StoreMessage) => `data: ${JSON.stringify(message)}\n\n`;
+const eventOf = (message: StoreMessage | ServerAlive) => `data: ${JSON.stringify(message)}\n\n`;
 
-export function openLive(): Live {
+/** `describe` says which program runs, whenever pages are told that the server is alive. */
+export function openLive(describe: () => Omit<ServerAlive, 'type'>): Live {
   const subscribers = new Map<ServerResponse, Subscriber>();
 
   function send(reply: ServerResponse, text: string) {
@@ -41,9 +45,12 @@ export function openLive(): Live {
     else reply.write(text);
   }
 
+  const signOfLife = () => eventOf({ type: 'alive', ...describe() });
   const keepAlive = setInterval(() => {
-    for (const reply of subscribers.keys()) send(reply, ':\n\n');
-  }, KEEP_ALIVE_MS);
+    if (subscribers.size === 0) return;
+    const sign = signOfLife();
+    tell(undefined, ({ alive }) => (alive ? sign : ':\n\n'));
+  }, ALIVE_MS);
   keepAlive.unref();
 
   /** Sends a message to each page but the writer. `textFor` gives its text. */
@@ -56,7 +63,7 @@ export function openLive(): Live {
     subscribe(reply, subscriber) {
       reply.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' });
       // Pages reconnect within a second of a server restart.
-      reply.write('retry: 1000\n\n');
+      reply.write(`retry: 1000\n\n${subscriber.alive ? signOfLife() : ''}`);
       subscribers.set(reply, subscriber);
       reply.on('close', () => subscribers.delete(reply));
     },

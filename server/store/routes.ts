@@ -78,8 +78,9 @@ export function storeRoutes(values: Values, live: Live) {
   });
 
   routes.get(ROUTES.storeStream, (c) => {
-    const { client = '', parts } = c.req.query();
-    live.subscribe(c.env.outgoing as import('node:http').ServerResponse, { client, parts: parts !== undefined });
+    const { client = '', parts, alive } = c.req.query();
+    const subscriber = { client, parts: parts !== undefined, alive: alive !== undefined };
+    live.subscribe(c.env.outgoing as import('node:http').ServerResponse, subscriber);
     return RESPONSE_ALREADY_SENT;
   });
 

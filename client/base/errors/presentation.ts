@@ -190,6 +190,16 @@ function describeSilence(): ErrorPresentation {
   return navigator.onLine ? { title, message: COMPUTER_UNREACHABLE } : { title: '没有联网', message: DEVICE_OFFLINE };
 }
 
+/** What the user reads beside a message that waits for the server. */
+export function outageNotice(): string {
+  const reason = isOnServersComputer()
+    ? '本机服务没有回应，请用 npm start 重新启动'
+    : navigator.onLine
+      ? '连不上电脑。请叫醒它，并和它连同一个 Wi-Fi'
+      : '这台设备没有联网。请和电脑连同一个 Wi-Fi';
+  return `${reason}。连上后，这条消息会自动发出去。`;
+}
+
 const SERVER_STOPPED = `请求没能发出去：本机服务没有回应，可能已经停止。
 
 请在运行它的电脑上用 npm start 重新启动，然后再试一次。${KEPT}`;

@@ -17,6 +17,7 @@ import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../rolepl
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
 import { configuredSpeech, deliverReply, readReply } from './deliver.ts';
+import { askWithinReach } from './outage.ts';
 import { guarded, Turn } from './turn.ts';
 
 /**
@@ -110,7 +111,8 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   for (let failures = 0; ;) {
     try {
       // The first attempt goes to the conversation's own model, and so does the second where there is no fallback.
-      const text = await attempt(turn, options, fallbacks[failures - 1] ?? null);
+      const settings = fallbacks[failures - 1] ?? null;
+      const text = await askWithinReach(turn, () => attempt(turn, options, settings));
       console.log(`[TIMING] 文字模型完成: ${Math.round(performance.now() - start)}ms`);
       return text;
     } catch (error) {

@@ -15,6 +15,7 @@ const historyEnd = document.getElementById('historyEnd')!;
 
 let list: HTMLElement | undefined;
 let atEnd = true;
+export const isReadingEnd = () => atEnd;
 /** The scroll position at the last check. */
 let lastTop = 0;
 /**

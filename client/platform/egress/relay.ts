@@ -6,7 +6,8 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import { hasServer } from '../edition.ts';
 import { askForAdmission, turnedAway } from '../server/admission.ts';
 import { askServer } from '../server/ask.ts';
-import { blameServer, sendToServer } from '../server/send.ts';
+import { sendWithinReach } from '../server/contact.ts';
+import { blameServer } from '../server/send.ts';
 import { fetchWithTimeout } from './fetch-with-timeout.ts';
 import { whenStaying } from './leaving.ts';
 import { readResult, type EgressResult } from './result.ts';
@@ -80,7 +81,7 @@ function fetchOverRelay(
   const relayed: RelayRequest = { url, ...request, timeoutMs };
   if (answering.size > 0) relayed.answering = [...answering];
   const post = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(relayed) };
-  return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendToServer).catch(blameServer);
+  return fetchWithTimeout(ROUTES.relay, post, timeoutMs + GRACE_MS, signal, sendWithinReach).catch(blameServer);
 }
 
 export const isEventStream = ({ headers }: Response) => /text\/event-stream/i.test(headers.get('content-type') ?? '');

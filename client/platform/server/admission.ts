@@ -10,8 +10,8 @@ export const turnedAway = port<[]>('[Server] 没能查明服务为什么拒绝:'
 
 export type Admission = 'admitted' | 'unreachable' | 'login' | { refusal: string };
 
-/** The longest wait for the reason: the user waits to hear it. */
-const ANSWER_MS = 10_000;
+/** The longest wait for the answer: the user waits to hear it. */
+const ANSWER_MS = 5000;
 
 export async function askForAdmission(): Promise<Admission> {
   try {

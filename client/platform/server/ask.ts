@@ -1,6 +1,7 @@
 /** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { turnedAway } from './admission.ts';
+import { sendWithinReach } from './contact.ts';
 import { blameServer, sendToServer } from './send.ts';
 
 /** A request's options. Without a `signal`, the whole answer has to be there within 30 seconds; null lets it take any time. */
@@ -20,7 +21,9 @@ export async function fetchFromServer(route: string, { json, ...request }: Serve
     headers: { 'Content-Type': 'application/json', ...request.headers },
     body: JSON.stringify(json),
   };
-  const response = await sendToServer(route, {
+  // Whoever waits longer than usual would do so in vain if nobody is there.
+  const send = request.signal === undefined ? sendToServer : sendWithinReach;
+  const response = await send(route, {
     signal: AbortSignal.timeout(ANSWER_MS),
     ...request,
     ...post,

@@ -1,6 +1,6 @@
 /** The live stream of what other pages write, and the SharedWorker that holds it for all tabs of a browser. */
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import type { StoreMessage } from '../../../common/protocol/store.ts';
+import type { ServerAlive, StoreMessage } from '../../../common/protocol/store.ts';
 import { generateId } from '../../base/ids.ts';
 import { parseJson } from '../../base/json.ts';
 import type { LiveEvent } from './backend.ts';
@@ -12,19 +12,46 @@ import type { LiveEvent } from './backend.ts';
 const REOPEN_MS = 10_000;
 
 /**
+ * The silence after which a stream counts as lost. The server sends a sign of life every three seconds, but to a computer
+ * that sleeps, or to a device that has left the network, packets vanish without an error.
+ */
+const SILENCE_MS = 7000;
+
+/**
  * Keeps a stream open and passes its events on. The server leaves out what the client named `listener` has written
  * itself.
  */
-export function openEventStream(listener: string, tell: (event: LiveEvent) => void) {
-  const stream = new EventSource(`${ROUTES.storeStream}?parts=1&client=${encodeURIComponent(listener)}`);
-  stream.onopen = () => tell('connected');
+export function openEventStream(listener: string, tell: (event: LiveEvent | ServerAlive) => void, isReopened = false) {
+  const stream = new EventSource(`${ROUTES.storeStream}?parts=1&alive=1&client=${encodeURIComponent(listener)}`);
+  const openAgain = () => openEventStream(listener, tell, true);
+  let silence: ReturnType<typeof setTimeout> | undefined;
+  const expectLife = () => {
+    clearTimeout(silence);
+    silence = setTimeout(() => {
+      stream.close();
+      tell('disconnected');
+      openAgain();
+    }, SILENCE_MS);
+  };
+  if (isReopened) expectLife();
+
+  stream.onopen = () => {
+    // An older server gives no signs of life.
+    clearTimeout(silence);
+    tell('connected');
+  };
   stream.onmessage = ({ data }) => {
     const message = parseJson(data);
-    if (typeof message?.type === 'string') tell(message as StoreMessage);
+    if (message?.type === 'alive') expectLife();
+    if (typeof message?.type === 'string') tell(message as StoreMessage | ServerAlive);
   };
   stream.onerror = () => {
     tell('disconnected');
-    if (stream.readyState === EventSource.CLOSED) setTimeout(() => openEventStream(listener, tell), REOPEN_MS);
+    // The browser connects again by itself, except after a refusal.
+    expectLife();
+    if (stream.readyState !== EventSource.CLOSED) return;
+    clearTimeout(silence);
+    setTimeout(openAgain, REOPEN_MS);
   };
 }
 

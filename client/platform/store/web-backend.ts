@@ -3,6 +3,7 @@ import { ROUTES, type Refusal } from '../../../common/protocol/routes.ts';
 import {
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
+  type ServerAlive,
   type StorePatch,
   type StoreSnapshot,
   type StoreWrite,
@@ -12,6 +13,7 @@ import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
 import { fetchFromServer } from '../server/ask.ts';
+import { admission, signOfLife } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
 import type { LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { openEventStream } from './live-worker.ts';
@@ -60,12 +62,14 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
   /** Sends a save again without `keepalive`: with the quota used up, a keepalive request fails at once. */
   function retryPlain(error: ClientApiError, body: string) {
-    if (error.code === 'REQUEST_TIMEOUT') throw error;
+    if (error.code === 'REQUEST_TIMEOUT' || admission() === 'unreachable') throw error;
     return post(body, false);
   }
 
   return {
     loadNow(question) {
+      // Nobody could end this request, and the page would stand still.
+      if (admission() === 'unreachable') return null;
       const request = new XMLHttpRequest();
       try {
         request.open('GET', address(question), false);
@@ -102,7 +106,11 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
       if (fitsKeepalive(body)) beaconToServer(ROUTES.store, new Blob([body], { type: 'application/json' }));
     },
 
-    listen: (hear) => openLiveStream(clientId, hear),
+    listen: (hear) =>
+      openLiveStream(clientId, (event) => {
+        if (typeof event === 'object' && event.type === 'alive') signOfLife.call(event);
+        else hear(event);
+      }),
   };
 }
 
@@ -132,7 +140,7 @@ function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
  * Browsers allow six connections to one server, and a stream occupies one for good. So all tabs
  * share a stream in a SharedWorker, where the browser has one.
  */
-function openLiveStream(clientId: string, hear: (event: LiveEvent) => void) {
+function openLiveStream(clientId: string, hear: (event: LiveEvent | ServerAlive) => void) {
   const openOwn = () => openEventStream(clientId, hear);
   try {
     shareStream(hear, openOwn);
@@ -141,7 +149,7 @@ function openLiveStream(clientId: string, hear: (event: LiveEvent) => void) {
   }
 }
 
-function shareStream(hear: (event: LiveEvent) => void, openOwn: () => void) {
+function shareStream(hear: (event: LiveEvent | ServerAlive) => void, openOwn: () => void) {
   const worker = new SharedWorker(new URL('./live-worker.ts', import.meta.url), { type: 'module' });
   const { port } = worker;
   const again = () => shareStream(hear, openOwn);

@@ -87,6 +87,7 @@ interface VoiceError {
 }
 
 let activeVoiceSession: VoiceSession | null = null;
+export const isSpeaking = () => activeVoiceSession !== null;
 /** Why a message's last voice failed. */
 const messageVoiceErrors = new Map<string, VoiceError>();
 

@@ -10,6 +10,7 @@ import { withSettingsTestButton } from '../../ui/busy.ts';
 import { byId } from '../../ui/elements.ts';
 import { hintLine } from '../../ui/outcome.ts';
 import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
+import { compareWith, followProgram, outdatedChanged, whatIsOutdated } from './newer-program.ts';
 import { type ReleaseDownload, releaseSummary, type ReleaseSummary } from './release.ts';
 
 const EDITION_LABEL = lookupTable({
@@ -29,10 +30,27 @@ export const OstrelUpdate = {
 };
 
 export function startUpdate() {
-  takeVersion({ version: byId('appVersionFooter').dataset.version });
+  const { version = '' } = byId('appVersionFooter').dataset;
+  takeVersion({ version });
   byId('appUpdateCheckBtn').addEventListener('click', () => void OstrelUpdate.refresh());
+  if (!hasServer()) return;
+  outdatedChanged.add(showOutdated);
+  followProgram(version);
   // The server may have been updated since it delivered the page.
-  if (hasServer()) void askServer<ServerInfo>(ROUTES.serverInfo).then(takeVersion, () => {});
+  const compare = (info: ServerInfo) => {
+    takeVersion(info);
+    compareWith(info, version);
+  };
+  void askServer<ServerInfo>(ROUTES.serverInfo).then(compare, () => {});
+}
+
+/** Tells the user in the header what an update still lacks. */
+function showOutdated() {
+  const reload = html`<span>程序更新了</span
+    ><button type="button" class="hit" @click=${() => location.reload()}>刷新页面</button>`;
+  const notices = { page: reload, server: html`<span>更新还差一步：请重新启动服务</span>` };
+  const outdated = whatIsOutdated();
+  draw(byId('programOutdated'), outdated ? notices[outdated] : nothing);
 }
 
 /** Takes over what is known of the running version. What is missing stays as it was. */

@@ -1,0 +1,51 @@
+/** Serves the built page and its files. */
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { serveStatic } from '@hono/node-server/serve-static';
+import { Hono } from 'hono';
+import { ROUTES } from '../common/protocol/routes.ts';
+
+/**
+ * Has the browser ask for the user's data while it still loads the page's scripts. The page itself doesn't say so: in the
+ * phone app it comes from elsewhere, where nobody would answer.
+ */
+const FIRST_LOAD = `<${ROUTES.store}?parts=0>; rel=preload; as=fetch; crossorigin`;
+
+export function pageRoutes(pageDir: string) {
+  const routes = new Hono();
+  routes.use(
+    serveStatic({
+      root: pageDir,
+      onFound: (_, c) => {
+        if (c.req.path === '/') c.header('link', FIRST_LOAD);
+        // Built files carry a fingerprint in their name; everything else must be fresh after an update.
+        c.header(
+          'cache-control',
+          c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+        );
+      },
+    }),
+  );
+  return routes;
+}
+
+/**
+ * Gives a function that names the page's build, as `vite.config.ts` has written it into the page: an update may replace the
+ * page while the server runs. Empty while the page is being built.
+ */
+export function buildOf(pageDir: string): () => string {
+  const file = join(pageDir, 'index.html');
+  let readAt = 0;
+  let build = '';
+  return () => {
+    try {
+      const changedAt = statSync(file).mtimeMs;
+      if (changedAt !== readAt)
+        build = /<meta name="build" content="(\w+)">/.exec(readFileSync(file, 'utf8'))?.[1] ?? '';
+      readAt = changedAt;
+      return build;
+    } catch {
+      return '';
+    }
+  };
+}
