@@ -404,7 +404,7 @@ const flipped = (data: Uint8Array, at: number) => {
   copy[at]! ^= 0xff;
   return copy;
 };
-const at = (data: Uint8Array, text: string, nth: 'indexOf' | 'lastIndexOf' = 'indexOf') => Buffer.from(data)[nth](text);
+const at = (data: Uint8Array, text: string) => Buffer.from(data).indexOf(text);
 
 const DAMAGED = '备份文件已损坏或不完整';
 const FOREIGN = '这不是备份文件';
@@ -431,10 +431,6 @@ const HARM: Record<string, [Harm, says: string]> = {
   'cut before its directory': [(backup) => backup.subarray(0, at(backup, 'PK\u0001\u0002')), DAMAGED],
   'without its last byte': [(backup) => backup.subarray(0, -1), DAMAGED],
   'a flipped byte in the database': [(backup) => flipped(backup, 2000), DAMAGED],
-  'a flipped byte in a name': [
-    (backup) => flipped(backup, at(backup, 'mods/demo/index.js', 'lastIndexOf') + 12),
-    DAMAGED,
-  ],
   'a flipped byte in the directory': [(backup) => flipped(backup, at(backup, 'PK\u0001\u0002') + 42), DAMAGED],
   'a flipped byte in the list': [(backup) => flipped(backup, at(backup, 'backup.json') + 40), DAMAGED],
   'another text in a file': [
@@ -442,7 +438,6 @@ const HARM: Record<string, [Harm, says: string]> = {
     DAMAGED,
   ],
   'a file missing': [(_, { 'mods/demo/index.js': gone, ...files }) => zip({ ...files, x: gone! }), DAMAGED],
-  'a file too many': [(_, files) => zip({ ...files, 'mods/demo/more.js': '' }), DAMAGED],
   'without a database': [(_, { 'ostrel.sqlite': _gone, ...files }) => packed(files), DAMAGED],
   'a path that leads out': [(_, files) => packed({ ...files, 'mods/demo/../../../evil': '' }), DAMAGED],
   'an absolute path': [(_, files) => packed({ ...files, '/tmp/evil': '' }), DAMAGED],
@@ -490,8 +485,7 @@ const HARM: Record<string, [Harm, says: string]> = {
 
 test('of a damaged, foreign or hostile file nothing is taken over, and the user is told what is wrong', async () => {
   const backup = await backupOf(await fullDevice());
-  // The test's own zip files don't say that names are UTF-8.
-  const files = Object.fromEntries(Object.entries(await unpacked(backup)).filter(([path]) => !path.includes('泡茶')));
+  const files = await unpacked(backup);
   expect(await restore(await device(), packed(files))).toMatchObject({ ok: true });
   const to = await device({ ostrel_theme: 'dark' }, { 'mods/demo/manifest.json': '{"id":"demo"}' });
   const before = await everything(to);

@@ -91,9 +91,12 @@ export function openImports(to: BackedUp, log: Log) {
       }
       throw error;
     }
-    const { length, 0: first } = backup.unnameable;
+    const { length, 0: first } = backup.leftOut;
     if (length > 0)
-      log.warn('Backup', `有 ${length} 个文件没有导入，它们的名字在这台设备上不能用或已被占用，例如 ${first}`);
+      log.warn(
+        'Backup',
+        `有 ${length} 个文件没有导入，备份里没有它们，或者名字在这台设备上不能用或已被占用，例如 ${first}`,
+      );
     await backup.close();
     for (const folders of [to.mods, to.skills])
       await folders.finishImport(backup.id).catch((error: Error) => {
@@ -125,7 +128,7 @@ interface Unpacked {
   places: Places;
   staged: Staged;
   hasMemory: boolean;
-  unnameable: readonly string[];
+  leftOut: readonly string[];
   /** Deletes what is no longer needed, once the backup has been taken over. */
   close(): Promise<void>;
   /** Deletes all that was unpacked. */
@@ -155,7 +158,7 @@ async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
       places,
       staged,
       hasMemory: backup.database !== null,
-      unnameable: backup.unnameable,
+      leftOut: backup.leftOut,
       close: end(() => discard(work)),
       drop: end(drop),
     };
