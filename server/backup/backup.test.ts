@@ -114,6 +114,19 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
     [{ ...talk('t', '一', '二', '只在这里'), title: '备份里的' }, talk('只在这里'), talk('只在备份里')],
   ],
   [
+    'a conversation is as late as on the device where it went on last',
+    TALKS,
+    [
+      { ...talk('a'), updatedAt: '2026-03-01T08:00:00.000Z' },
+      { ...talk('b'), updatedAt: '2026-01-01T08:00:00.000Z' },
+    ],
+    ['a', 'b'].map((id) => ({ ...talk(id), updatedAt: '2026-02-01T08:00:00.000Z' })),
+    [
+      { ...talk('a'), updatedAt: '2026-03-01T08:00:00.000Z' },
+      { ...talk('b'), updatedAt: '2026-02-01T08:00:00.000Z' },
+    ],
+  ],
+  [
     'a member that the backup’s record lacks goes',
     TALKS,
     [{ ...talk('t'), isPinned: true, modelPair: { providerId: 'x', model: 'm' } }],
@@ -373,6 +386,24 @@ test('nor of one that lies in a phone’s key store, which the server doesn’t 
   }
 });
 
+test.each([
+  ['this device', 'a', 'a'],
+  ['the other one', 'b', 'b'],
+  ['neither', '', 'b'],
+])('an empty provider is only left where nobody has set up one: %s has', async (_, withKey, left) => {
+  const begun = (id: string) => ({
+    [SETTINGS]: {
+      chatProviders: [{ id, name: '默认', baseUrl: 'https://api.deepseek.com' }],
+      defaultChatModel: { providerId: id, model: 'm' },
+    },
+    [SECRETS]: { chatProviderKeys: JSON.stringify({ [id]: id === withKey ? 'sk' : '' }) },
+  });
+  const to = await device(begun('a'));
+  expect(await restore(to, await backupOf(await device(begun('b'))))).toMatchObject({ ok: true });
+  const { chatProviders, defaultChatModel } = JSON.parse((await get(to, ROUTES.store)).data[SETTINGS]);
+  expect([chatProviders, defaultChatModel]).toMatchObject([[{ id: left }], { providerId: left }]);
+});
+
 test('a folder that another phone has granted isn’t taken for granted here', async () => {
   const granted = (name: string) => ({ [SETTINGS]: { agentFolderUri: `content://${name}`, agentFolderName: name } });
   const backup = await backupOf(await device(granted('theirs')));
@@ -437,7 +468,7 @@ const HARM: Record<string, [Harm, says: string]> = {
     (_, files) => packed(files, { files: { 'ostrel.sqlite': { size: 1, sha256: '' } } }),
     DAMAGED,
   ],
-  'a file missing': [(_, { 'mods/demo/index.js': gone, ...files }) => zip({ ...files, x: gone! }), DAMAGED],
+  'a file missing': [(_, { 'mods/demo/index.js': _gone, ...files }) => zip(files), DAMAGED],
   'without a database': [(_, { 'ostrel.sqlite': _gone, ...files }) => packed(files), DAMAGED],
   'a path that leads out': [(_, files) => packed({ ...files, 'mods/demo/../../../evil': '' }), DAMAGED],
   'an absolute path': [(_, files) => packed({ ...files, '/tmp/evil': '' }), DAMAGED],

@@ -17,7 +17,7 @@ import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
-import { makeRoomForOld } from './own-services.ts';
+import { makeRoomForOld, watchEmptyProviders } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
@@ -204,10 +204,12 @@ function takeOver(
       const { brought, withhold } = watchImport(values, plugins, staged.values.rows, secrets);
       const theirs = new Values(staged.database);
       const keepAddresses = holdAddresses(values, theirs, secrets);
+      const dropEmptyProviders = watchEmptyProviders(values, theirs, secrets);
       if (mode === 'merge') makeRoomForOld(values, theirs, secrets);
       const grant = Object.fromEntries(FOLDER_GRANT.map((part) => [part, values.part(part)]));
       values.restore(staged.values, mode, id);
       keepAddresses();
+      if (mode === 'merge') dropEmptyProviders();
       values.write({ data: grant, parts: true });
       const found = brought();
       if (found && !mayBring(found, id)) withhold();
