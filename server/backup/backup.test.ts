@@ -188,6 +188,38 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
   }
 });
 
+test('before a backup takes the place of everything, the user can learn what it lacks', async () => {
+  const cards = 'ostrel_open_character_cards';
+  const to = await device({
+    [TALKS]: [talk('t', '一', '二', '三'), talk('只在这里', '一')],
+    [cards]: [card('a'), card('b')],
+    [SECRETS]: { chatProviderKeys: '{"p":"1","q":"2"}', searchApiKey_tavily: '3' },
+    ostrel_user_profile: { name: '我', avatar: '' },
+  });
+  await remember(to, { diary: [diary('d1'), diary('d2')], promise: ['去看海'] });
+  const from = await device({
+    [TALKS]: [talk('t', '一', '二'), talk('只在备份里')],
+    [cards]: [card('b')],
+    [SECRETS]: { chatProviderKeys: '{"p":"4"}' },
+    ostrel_user_profile: { name: '', avatar: '' },
+  });
+  await remember(from, { diary: [diary('d1', '改过')] });
+  const before = await everything(to);
+  const lossesBy = async (body: Uint8Array<ArrayBuffer>) => {
+    const headers = { 'content-type': 'application/octet-stream' };
+    const { losses } = await (await fetch(to.url + ROUTES.dataLosses, { method: 'POST', headers, body })).json();
+    return Object.fromEntries(Object.entries(losses).filter(([, count]) => count));
+  };
+  const values = { conversations: 1, messages: 1, characters: 1, profiles: 1, keys: 2 };
+  expect(await lossesBy(await backupOf(from))).toEqual({ ...values, memoryEntries: 2 });
+  expect(await lossesBy(new Uint8Array(Buffer.from(JSON.stringify(await get(from, ROUTES.store)))))).toEqual(values);
+  expect(await lossesBy(await backupOf(to))).toEqual({});
+  expect([await everything(to), (await readdir(to.dataDir)).filter((name) => name.startsWith('.'))]).toEqual([
+    before,
+    [],
+  ]);
+});
+
 /** Two devices may have begun their lists at the same place, and then the ids decide. */
 const byId = (value: unknown) =>
   Array.isArray(value) && value[0]?.id ? Object.fromEntries(value.map((record) => [record.id, record])) : value;

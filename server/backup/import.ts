@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { partKey } from '../../common/parts.ts';
-import type { BroughtByBackup, ImportMode } from '../../common/protocol/backup.ts';
+import type { BroughtByBackup, ImportMode, Losses } from '../../common/protocol/backup.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
@@ -17,6 +17,7 @@ import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
+import { lossesBy } from './losses.ts';
 import { makeRoomForOld, watchEmptyProviders } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
@@ -119,6 +120,16 @@ export function openImports(to: BackedUp, log: Log) {
       isRunning = false;
     }
   };
+}
+
+/** What would be gone for good if this backup took the place of everything. Changes nothing. */
+export async function findLosses(from: BackedUp, upload: Readable): Promise<Losses> {
+  const { staged, hasMemory, drop } = await unpackUpload(from, upload);
+  try {
+    return lossesBy(staged, hasMemory, from);
+  } finally {
+    await drop();
+  }
 }
 
 /** A backup beside the user's data, in today's form. */
