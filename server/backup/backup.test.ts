@@ -195,6 +195,7 @@ test('before a backup takes the place of everything, the user can learn what it 
     [cards]: [card('a'), card('b')],
     [SECRETS]: { chatProviderKeys: '{"p":"1","q":"2"}', searchApiKey_tavily: '3' },
     ostrel_user_profile: { name: '我', avatar: '' },
+    [SETTINGS]: { model: 'no key' },
   });
   await remember(to, { diary: [diary('d1'), diary('d2')], promise: ['去看海'] });
   const from = await device({
@@ -210,7 +211,7 @@ test('before a backup takes the place of everything, the user can learn what it 
     const { losses } = await (await fetch(to.url + ROUTES.dataLosses, { method: 'POST', headers, body })).json();
     return Object.fromEntries(Object.entries(losses).filter(([, count]) => count));
   };
-  const values = { conversations: 1, messages: 1, characters: 1, profiles: 1, keys: 2 };
+  const values = { conversations: 1, messages: 1, characters: 1, profiles: 1, keys: 3 };
   expect(await lossesBy(await backupOf(from))).toEqual({ ...values, memoryEntries: 2 });
   expect(await lossesBy(new Uint8Array(Buffer.from(JSON.stringify(await get(from, ROUTES.store)))))).toEqual(values);
   expect(await lossesBy(await backupOf(to))).toEqual({});

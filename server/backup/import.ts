@@ -126,7 +126,7 @@ export function openImports(to: BackedUp, log: Log) {
 export async function findLosses(from: BackedUp, upload: Readable): Promise<Losses> {
   const { staged, hasMemory, drop } = await unpackUpload(from, upload);
   try {
-    return lossesBy(staged, hasMemory, from);
+    return lossesBy(staged.database, hasMemory, from);
   } finally {
     await drop();
   }

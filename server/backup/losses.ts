@@ -1,15 +1,18 @@
 /** Counts what would be gone for good once a backup has taken the place of everything. */
+import type { DatabaseSync } from 'node:sqlite';
 import { ACHIEVEMENTS_KEY } from '../../common/achievements.ts';
+import { parseJson } from '../../common/json.ts';
 import { type MemoryCore, MEMORY_KINDS, memoryCoreEntryId } from '../../common/memory.ts';
 import type { Losses } from '../../common/protocol/backup.ts';
 import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import { CARDS_KEY, CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY } from '../../common/record-lists.ts';
+import { SINGLE_KEYS } from '../../common/service-settings.ts';
 import { openCore } from '../memory/core.ts';
-import { openRows, type PartRows } from '../store/rows.ts';
 import { Values } from '../store/values.ts';
 import type { BackedUp } from './backed-up.ts';
 import { keysOf } from './services.ts';
-import type { Staged } from './staged.ts';
+
+const PROFILE_KEY = 'ostrel_user_profile';
 
 /** The parts whose records are counted one by one. */
 const COUNTED = {
@@ -21,39 +24,41 @@ const COUNTED = {
   achievements: `${ACHIEVEMENTS_KEY}/items`,
 } as const;
 
-export function lossesBy(staged: Staged, hasMemory: boolean, { database, values, memory }: BackedUp): Losses {
-  const [ours, theirs] = [openRows(database), staged.values.rows];
-  const lists = Object.entries(COUNTED).map(([name, part]) => [name, lackingIn(theirs, ours, part).length]);
-  const histories = ours.children(CONVERSATIONS_KEY).map(([id]) => `${CONVERSATIONS_KEY}/${id}`);
-  // The messages of a whole conversation go without saying.
-  const kept = histories.filter((conversation) => typeof theirs.find(conversation)?.value === 'string');
+/** Compares the user's data with a backup's database in today's form. An older backup has no memory. */
+export function lossesBy(backup: DatabaseSync, hasMemory: boolean, { database, values, memory }: BackedUp): Losses {
+  const [ours, theirs, theirValues] = [namesIn(database), namesIn(backup), new Values(backup)];
+  const lacking = (part: string) => countLacking(theirs(part), ours(part));
+  const kept = new Set(theirs(CONVERSATIONS_KEY));
+  // The messages of a conversation that goes are gone without saying.
+  const histories = ours(CONVERSATIONS_KEY).filter((name) => kept.has(name));
   return {
-    ...Object.fromEntries(lists),
-    messages: kept.reduce((sum, each) => sum + lackingIn(theirs, ours, `${each}/messages`).length, 0),
-    // An older backup says nothing of the memory, which then stays.
-    memoryEntries: hasMemory ? memoriesLackingIn(openCore(staged.database).read(), memory.core.read()) : 0,
-    profiles: hasProfile(ours) && !hasProfile(theirs) ? 1 : 0,
-    keys: keysLackingIn(new Values(staged.database), values),
+    ...Object.fromEntries(Object.entries(COUNTED).map(([name, part]) => [name, lacking(part)])),
+    messages: histories.reduce((sum, name) => sum + lacking(`${CONVERSATIONS_KEY}/${name}/messages`), 0),
+    // Without a memory in the backup, the one that is here stays.
+    memoryEntries: hasMemory ? countLacking(memoriesIn(openCore(backup).read()), memoriesIn(memory.core.read())) : 0,
+    profiles: hasProfile(values) && !hasProfile(theirValues) ? 1 : 0,
+    keys: countLacking(keysIn(theirValues), keysIn(values)),
   };
 }
 
-function lackingIn(theirs: PartRows, ours: PartRows, part: string): string[] {
-  const known = new Set(theirs.children(part).map(([name]) => name));
-  return ours.children(part).flatMap(([name]) => (known.has(name) ? [] : [name]));
+function countLacking(theirs: readonly string[], ours: readonly string[]): number {
+  const known = new Set(theirs);
+  return new Set(ours.filter((each) => !known.has(each))).size;
 }
 
-function memoriesLackingIn(theirs: MemoryCore, ours: MemoryCore): number {
-  const lacking = MEMORY_KINDS.map((kind) => {
-    const known = new Set(theirs[kind].map((entry) => memoryCoreEntryId(kind, entry)));
-    return ours[kind].filter((entry) => !known.has(memoryCoreEntryId(kind, entry))).length;
-  });
-  return lacking.reduce((sum, count) => sum + count, 0);
+/** Reads the names right below a part, without their long texts. */
+function namesIn(database: DatabaseSync) {
+  const names = database.prepare('SELECT name FROM store_parts WHERE above = ? AND value IS NOT NULL');
+  return (part: string) => names.all(part).map(({ name }) => String(name));
 }
 
-const hasProfile = (rows: PartRows) => rows.children('ostrel_user_profile').some(([, text]) => text.length > 2);
+const memoriesIn = (core: MemoryCore) =>
+  MEMORY_KINDS.flatMap((kind) => core[kind].map((entry) => `${kind} ${memoryCoreEntryId(kind, entry)}`));
 
-function keysLackingIn(theirs: Values, ours: Values): number {
-  const [known, own] = [keysOf(theirs), keysOf(ours)];
-  const lacking = (kind: keyof typeof own) => Object.keys(own[kind]).filter((name) => !known[kind][name]);
-  return lacking('ofProviders').length + lacking('named').filter((name) => name !== 'chatProviderKeys').length;
+const hasProfile = (values: Values) =>
+  Object.values(parseJson(values.texts([PROFILE_KEY])[PROFILE_KEY] ?? '') ?? {}).some(Boolean);
+
+function keysIn(values: Values): string[] {
+  const { named, ofProviders } = keysOf(values);
+  return [...Object.keys(SINGLE_KEYS).flatMap((name) => named[name] ?? []), ...Object.values(ofProviders)];
 }
