@@ -39,9 +39,7 @@ export interface Unpacked {
   values: Record<string, string>;
   /** The keys that come beside the database. */
   secrets: Secrets;
-  /**
-   * The files of plug-ins and skills that are missing, or can't have their names here: each system allows others.
-   */
+  /** The files of plug-ins and skills that are missing, or can't have their names here: each system allows others. */
   leftOut: string[];
 }
 
@@ -86,22 +84,8 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   if (!(DATABASE in files) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
   await checkRoom(work, files);
 
-  const unnameable: string[] = [];
-  const wanted = Map.groupBy(paths, (path) => contentOf(files[path]!));
-  const sizes = new Set(Object.values(files).map(({ size }) => size));
-  // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
-  let left = 2 * sizeOf(files);
-  for (const [index, entry] of entries.entries()) {
-    if (!sizes.has(entry.uncompressedSize) || !isBeside(list, entry)) continue;
-    left -= entry.uncompressedSize;
-    if (left < 0) throw damaged();
-    const unpacked = join(work, String(index));
-    const path = wanted.get(contentOf(await write(await zip.openReadStreamPromise(entry), unpacked)))?.pop();
-    if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
-    // The whole folder goes at the end.
-    await rm(unpacked).catch(() => {});
-  }
-  const missing = [...wanted.values()].flat();
+  const beside = entries.filter((entry) => isBeside(list, entry));
+  const { unnameable, missing } = await unpackListed(zip, beside, files, work, places);
   if (!missing.every(isDispensable)) throw lacking(damaged);
   const secrets =
     SECRETS in files ? v.safeParse(Secrets, parseJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
@@ -114,6 +98,26 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   };
 }
 
+/** Unpacks the listed files, whatever their names in the zip are. Resolves to the paths of those that aren't in place. */
+async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places: Places) {
+  const unnameable: string[] = [];
+  const wanted = Map.groupBy(Object.keys(files), (path) => contentOf(files[path]!));
+  const sizes = new Set(Object.values(files).map(({ size }) => size));
+  // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
+  let left = 2 * sizeOf(files);
+  for (const [index, entry] of entries.entries()) {
+    if (!sizes.has(entry.uncompressedSize)) continue;
+    left -= entry.uncompressedSize;
+    if (left < 0) throw damaged();
+    const unpacked = join(work, String(index));
+    const path = wanted.get(contentOf(await write(await zip.openReadStreamPromise(entry), unpacked)))?.pop();
+    if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
+    // The whole folder goes at the end.
+    await rm(unpacked).catch(() => {});
+  }
+  return { unnameable, missing: [...wanted.values()].flat() };
+}
+
 /** The list of a backup's files. A plug-in in it may have a file of that name, too, but deeper. */
 function findList(entries: readonly Entry[]): Entry | undefined {
   const lists = entries.filter(({ fileNameRaw }) => fileNameRaw.toString('latin1').split(/[\\/]/).at(-1) === CONTENTS);
@@ -123,9 +127,11 @@ function findList(entries: readonly Entry[]): Entry | undefined {
   )[0];
 }
 
-/** Whether an entry lies in the same folder as the list, at any depth. */
-const isBeside = (list: Entry, entry: Entry) =>
-  entry.fileNameRaw.indexOf(list.fileNameRaw.subarray(0, -CONTENTS.length)) === 0;
+/** Whether an entry is a file in the same folder as the list, at any depth. */
+function isBeside(list: Entry, entry: Entry): boolean {
+  const [own, other] = [list, entry].map(({ fileNameRaw }) => fileNameRaw.toString('latin1'));
+  return other!.startsWith(own!.slice(0, -CONTENTS.length)) && !other!.endsWith('/');
+}
 
 type Files = BackupContents['files'];
 
