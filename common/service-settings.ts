@@ -13,6 +13,9 @@ export const PROVIDER_LISTS = [
   'rerankProviders',
 ] as const;
 
+/** The name of the provider that a page makes while the user has set up none. */
+export const FIRST_PROVIDER_NAME = '默认';
+
 export type ProviderList = (typeof PROVIDER_LISTS)[number];
 
 /** Where the providers of a speech template are asked. */

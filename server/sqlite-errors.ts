@@ -1,5 +1,13 @@
 /** The primary result codes of SQLite that the server reacts to. */
-export const SQLITE = { ERROR: 1, BUSY: 5, IO_ERROR: 10, CORRUPT: 11, FULL: 13, NOT_A_DATABASE: 26 } as const;
+export const SQLITE = {
+  ERROR: 1,
+  BUSY: 5,
+  LOCKED: 6,
+  IO_ERROR: 10,
+  CORRUPT: 11,
+  FULL: 13,
+  NOT_A_DATABASE: 26,
+} as const;
 
 /** The extended code of a read beyond the end of the file. Other I/O errors blame the disk, this one the file. */
 const SHORT_READ = 522;
@@ -18,3 +26,8 @@ export function isDamage(error: unknown): boolean {
 /** Whether the disk has no room left, which SQLite and Node say differently. */
 export const isFull = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '') || sqliteCode(error) === SQLITE.FULL;
+
+/** Whether a transaction stood in the way. Of a copy that couldn't begin, Node says that there was "not an error". */
+export const isLocked = (error: unknown): boolean =>
+  (error as NodeJS.ErrnoException).code === 'ERR_SQLITE_ERROR' &&
+  ([0, SQLITE.BUSY, SQLITE.LOCKED] as number[]).includes(sqliteCode(error));

@@ -33,6 +33,31 @@ export interface DataCounts {
 export type ImportMode = 'merge' | 'replace';
 
 /**
+ * What this computer has and a backup lacks, counted. Importing it with "replace" deletes that for good.
+ */
+export type Losses = Partial<
+  Record<
+    | 'conversations'
+    | 'messages'
+    | 'characters'
+    | 'memoryEntries'
+    | 'favorites'
+    | 'folders'
+    | 'tasks'
+    | 'achievements'
+    | 'profiles'
+    | 'keys',
+    number
+  >
+>;
+
+/** POST /api/data/losses, with the backup's bytes as the body. Changes nothing. */
+export interface LossesReply {
+  ok: boolean;
+  losses?: Losses;
+}
+
+/**
  * The reply to an import. With `needApproval` nothing has changed yet: the backup waits until the user has decided about
  * what it brings. The page then asks again, without a body, with `&consent=<approvalToken>` for all of it, or with
  * `&refusal=<approvalToken>` for everything else.

@@ -42,6 +42,7 @@ export const ROUTES = {
   dataInfo: '/api/data/info',
   dataExport: '/api/data/export',
   dataImport: '/api/data/import',
+  dataLosses: '/api/data/losses',
   openShare: '/api/data/lan/enable',
   pullShare: '/api/data/lan/pull',
   appUpdate: '/api/app/update',

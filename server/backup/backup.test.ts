@@ -114,6 +114,19 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
     [{ ...talk('t', '一', '二', '只在这里'), title: '备份里的' }, talk('只在这里'), talk('只在备份里')],
   ],
   [
+    'a conversation is as late as on the device where it went on last',
+    TALKS,
+    [
+      { ...talk('a'), updatedAt: '2026-03-01T08:00:00.000Z' },
+      { ...talk('b'), updatedAt: '2026-01-01T08:00:00.000Z' },
+    ],
+    ['a', 'b'].map((id) => ({ ...talk(id), updatedAt: '2026-02-01T08:00:00.000Z' })),
+    [
+      { ...talk('a'), updatedAt: '2026-03-01T08:00:00.000Z' },
+      { ...talk('b'), updatedAt: '2026-02-01T08:00:00.000Z' },
+    ],
+  ],
+  [
     'a member that the backup’s record lacks goes',
     TALKS,
     [{ ...talk('t'), isPinned: true, modelPair: { providerId: 'x', model: 'm' } }],
@@ -173,6 +186,39 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
     expect(await restore(to, form, 'replace')).toMatchObject({ ok: true });
     expect(await read()).toEqual([byId(theirs), undefined]);
   }
+});
+
+test('before a backup takes the place of everything, the user can learn what it lacks', async () => {
+  const cards = 'ostrel_open_character_cards';
+  const to = await device({
+    [TALKS]: [talk('t', '一', '二', '三'), talk('只在这里', '一')],
+    [cards]: [card('a'), card('b')],
+    [SECRETS]: { chatProviderKeys: '{"p":"1","q":"2"}', searchApiKey_tavily: '3' },
+    ostrel_user_profile: { name: '我', avatar: '' },
+    [SETTINGS]: { model: 'no key' },
+  });
+  await remember(to, { diary: [diary('d1'), diary('d2')], promise: ['去看海'] });
+  const from = await device({
+    [TALKS]: [talk('t', '一', '二'), talk('只在备份里')],
+    [cards]: [card('b')],
+    [SECRETS]: { chatProviderKeys: '{"p":"4"}' },
+    ostrel_user_profile: { name: '', avatar: '' },
+  });
+  await remember(from, { diary: [diary('d1', '改过')] });
+  const before = await everything(to);
+  const lossesBy = async (body: Uint8Array<ArrayBuffer>) => {
+    const headers = { 'content-type': 'application/octet-stream' };
+    const { losses } = await (await fetch(to.url + ROUTES.dataLosses, { method: 'POST', headers, body })).json();
+    return Object.fromEntries(Object.entries(losses).filter(([, count]) => count));
+  };
+  const values = { conversations: 1, messages: 1, characters: 1, profiles: 1, keys: 3 };
+  expect(await lossesBy(await backupOf(from))).toEqual({ ...values, memoryEntries: 2 });
+  expect(await lossesBy(new Uint8Array(Buffer.from(JSON.stringify(await get(from, ROUTES.store)))))).toEqual(values);
+  expect(await lossesBy(await backupOf(to))).toEqual({});
+  expect([await everything(to), (await readdir(to.dataDir)).filter((name) => name.startsWith('.'))]).toEqual([
+    before,
+    [],
+  ]);
 });
 
 /** Two devices may have begun their lists at the same place, and then the ids decide. */
@@ -373,6 +419,24 @@ test('nor of one that lies in a phone’s key store, which the server doesn’t 
   }
 });
 
+test.each([
+  ['this device', 'a', 'a'],
+  ['the other one', 'b', 'b'],
+  ['neither', '', 'b'],
+])('an empty provider is only left where nobody has set up one: %s has', async (_, withKey, left) => {
+  const begun = (id: string) => ({
+    [SETTINGS]: {
+      chatProviders: [{ id, name: '默认', baseUrl: 'https://api.deepseek.com' }],
+      defaultChatModel: { providerId: id, model: 'm' },
+    },
+    [SECRETS]: { chatProviderKeys: JSON.stringify({ [id]: id === withKey ? 'sk' : '' }) },
+  });
+  const to = await device(begun('a'));
+  expect(await restore(to, await backupOf(await device(begun('b'))))).toMatchObject({ ok: true });
+  const { chatProviders, defaultChatModel } = JSON.parse((await get(to, ROUTES.store)).data[SETTINGS]);
+  expect([chatProviders, defaultChatModel]).toMatchObject([[{ id: left }], { providerId: left }]);
+});
+
 test('a folder that another phone has granted isn’t taken for granted here', async () => {
   const granted = (name: string) => ({ [SETTINGS]: { agentFolderUri: `content://${name}`, agentFolderName: name } });
   const backup = await backupOf(await device(granted('theirs')));
@@ -404,7 +468,7 @@ const flipped = (data: Uint8Array, at: number) => {
   copy[at]! ^= 0xff;
   return copy;
 };
-const at = (data: Uint8Array, text: string, nth: 'indexOf' | 'lastIndexOf' = 'indexOf') => Buffer.from(data)[nth](text);
+const at = (data: Uint8Array, text: string) => Buffer.from(data).indexOf(text);
 
 const DAMAGED = '备份文件已损坏或不完整';
 const FOREIGN = '这不是备份文件';
@@ -431,18 +495,13 @@ const HARM: Record<string, [Harm, says: string]> = {
   'cut before its directory': [(backup) => backup.subarray(0, at(backup, 'PK\u0001\u0002')), DAMAGED],
   'without its last byte': [(backup) => backup.subarray(0, -1), DAMAGED],
   'a flipped byte in the database': [(backup) => flipped(backup, 2000), DAMAGED],
-  'a flipped byte in a name': [
-    (backup) => flipped(backup, at(backup, 'mods/demo/index.js', 'lastIndexOf') + 12),
-    DAMAGED,
-  ],
   'a flipped byte in the directory': [(backup) => flipped(backup, at(backup, 'PK\u0001\u0002') + 42), DAMAGED],
   'a flipped byte in the list': [(backup) => flipped(backup, at(backup, 'backup.json') + 40), DAMAGED],
   'another text in a file': [
     (_, files) => packed(files, { files: { 'ostrel.sqlite': { size: 1, sha256: '' } } }),
     DAMAGED,
   ],
-  'a file missing': [(_, { 'mods/demo/index.js': gone, ...files }) => zip({ ...files, x: gone! }), DAMAGED],
-  'a file too many': [(_, files) => zip({ ...files, 'mods/demo/more.js': '' }), DAMAGED],
+  'a file missing': [(_, { 'mods/demo/index.js': _gone, ...files }) => zip(files), DAMAGED],
   'without a database': [(_, { 'ostrel.sqlite': _gone, ...files }) => packed(files), DAMAGED],
   'a path that leads out': [(_, files) => packed({ ...files, 'mods/demo/../../../evil': '' }), DAMAGED],
   'an absolute path': [(_, files) => packed({ ...files, '/tmp/evil': '' }), DAMAGED],
@@ -490,8 +549,7 @@ const HARM: Record<string, [Harm, says: string]> = {
 
 test('of a damaged, foreign or hostile file nothing is taken over, and the user is told what is wrong', async () => {
   const backup = await backupOf(await fullDevice());
-  // The test's own zip files don't say that names are UTF-8.
-  const files = Object.fromEntries(Object.entries(await unpacked(backup)).filter(([path]) => !path.includes('泡茶')));
+  const files = await unpacked(backup);
   expect(await restore(await device(), packed(files))).toMatchObject({ ok: true });
   const to = await device({ ostrel_theme: 'dark' }, { 'mods/demo/manifest.json': '{"id":"demo"}' });
   const before = await everything(to);

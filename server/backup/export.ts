@@ -3,11 +3,12 @@ import { access, constants, copyFile, link, mkdtemp, readdir, rm } from 'node:fs
 import { join, relative } from 'node:path';
 import { backup, type DatabaseSync } from 'node:sqlite';
 import { finished, Readable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { ZipFile } from 'yazl';
 import { backupName } from '../../common/backup.ts';
 import { Refused } from '../http.ts';
 import { findWithin } from '../plugins/files.ts';
-import { isFull } from '../sqlite-errors.ts';
+import { isFull, isLocked } from '../sqlite-errors.ts';
 import { VERSION } from '../version.ts';
 import type { BackedUp } from './backed-up.ts';
 import {
@@ -68,8 +69,7 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
       for (const [path, file] of await filesIn(folder)) {
         const kept = join(work, String(files.size));
         await access(file, constants.R_OK);
-        // A link takes no time, where the file system can make one.
-        await link(file, kept).catch(() => copyFile(file, kept));
+        await linkOrCopy(file, kept);
         files.set(`${name}/${path}`, kept);
       }
     } catch (error) {
@@ -88,12 +88,31 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
   return files;
 }
 
+/** Gives a file a second name, which must be free. A link takes no time, where the file system can make one. */
+export const linkOrCopy = (file: string, name: string) =>
+  link(file, name).catch(() => copyFile(file, name, constants.COPYFILE_EXCL));
+
 /** The number of pages of 4 KB that are copied at once. In between, the server answers. */
 const PAGES = 250;
 
+const TRIES = 100;
+
+/** Copies the database as it is when the copy is complete. */
+async function copyPages(database: DatabaseSync, copy: string) {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await backup(database, copy, { rate: PAGES });
+    } catch (error) {
+      // A copy can't begin in the moment of a save.
+      if (!isLocked(error) || tries === TRIES) throw error;
+      await wait(10);
+    }
+  }
+}
+
 async function copyDatabase(database: DatabaseSync, file: string) {
   const copy = `${file}.copy`;
-  await backup(database, copy, { rate: PAGES });
+  await copyPages(database, copy);
   // `VACUUM` leaves out what has been deleted, of which the database's own file may still hold the texts.
   await runInThread(copy, 'VACUUM INTO ?', file);
   await rm(copy);

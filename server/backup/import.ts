@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { partKey } from '../../common/parts.ts';
-import type { BroughtByBackup, ImportMode } from '../../common/protocol/backup.ts';
+import type { BroughtByBackup, ImportMode, Losses } from '../../common/protocol/backup.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { transaction } from '../database.ts';
 import { Refused } from '../http.ts';
@@ -17,7 +17,8 @@ import { holdAddresses } from './addresses.ts';
 import type { BackedUp } from './backed-up.ts';
 import { MODS, type Secrets, SKILLS } from './format.ts';
 import { type Brought, comparePlugins, type PluginsBeside, watchImport } from './import-risks.ts';
-import { makeRoomForOld } from './own-services.ts';
+import { lossesBy } from './losses.ts';
+import { makeRoomForOld, watchEmptyProviders } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
 import { damaged, type Places, unpackBackup } from './unpack.ts';
 
@@ -91,9 +92,12 @@ export function openImports(to: BackedUp, log: Log) {
       }
       throw error;
     }
-    const { length, 0: first } = backup.unnameable;
+    const { length, 0: first } = backup.leftOut;
     if (length > 0)
-      log.warn('Backup', `有 ${length} 个文件没有导入，它们的名字在这台设备上不能用或已被占用，例如 ${first}`);
+      log.warn(
+        'Backup',
+        `有 ${length} 个文件没有导入，备份里没有它们，或者名字在这台设备上不能用或已被占用，例如 ${first}`,
+      );
     await backup.close();
     for (const folders of [to.mods, to.skills])
       await folders.finishImport(backup.id).catch((error: Error) => {
@@ -118,6 +122,16 @@ export function openImports(to: BackedUp, log: Log) {
   };
 }
 
+/** What would be gone for good if this backup took the place of everything. Changes nothing. */
+export async function findLosses(from: BackedUp, upload: Readable): Promise<Losses> {
+  const { staged, hasMemory, drop } = await unpackUpload(from, upload);
+  try {
+    return lossesBy(staged.database, hasMemory, from);
+  } finally {
+    await drop();
+  }
+}
+
 /** A backup beside the user's data, in today's form. */
 interface Unpacked {
   id: string;
@@ -125,7 +139,7 @@ interface Unpacked {
   places: Places;
   staged: Staged;
   hasMemory: boolean;
-  unnameable: readonly string[];
+  leftOut: readonly string[];
   /** Deletes what is no longer needed, once the backup has been taken over. */
   close(): Promise<void>;
   /** Deletes all that was unpacked. */
@@ -155,7 +169,7 @@ async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
       places,
       staged,
       hasMemory: backup.database !== null,
-      unnameable: backup.unnameable,
+      leftOut: backup.leftOut,
       close: end(() => discard(work)),
       drop: end(drop),
     };
@@ -201,10 +215,12 @@ function takeOver(
       const { brought, withhold } = watchImport(values, plugins, staged.values.rows, secrets);
       const theirs = new Values(staged.database);
       const keepAddresses = holdAddresses(values, theirs, secrets);
+      const dropEmptyProviders = watchEmptyProviders(values, theirs, secrets);
       if (mode === 'merge') makeRoomForOld(values, theirs, secrets);
       const grant = Object.fromEntries(FOLDER_GRANT.map((part) => [part, values.part(part)]));
       values.restore(staged.values, mode, id);
       keepAddresses();
+      if (mode === 'merge') dropEmptyProviders();
       values.write({ data: grant, parts: true });
       const found = brought();
       if (found && !mayBring(found, id)) withhold();

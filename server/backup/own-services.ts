@@ -1,11 +1,13 @@
 /** Finds the services that only a backup names, and puts the user's own back in their place. */
+import { asText, isRecord } from '../../common/json.ts';
 import { partKey } from '../../common/parts.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
+import { FIRST_PROVIDER_NAME } from '../../common/service-settings.ts';
 import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
-import { isOfficial, isOldForm, type Service, servicesIn, settingsOf } from './services.ts';
+import { idOf, isOfficial, isOldForm, keysOf, type Service, servicesIn, settingsOf } from './services.ts';
 
 /** The choice of a conversation's own model, and the parts below it. */
 const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
@@ -40,6 +42,35 @@ export function makeRoomForOld(values: Values, backup: Pick<Values, 'texts'>, fr
   const data = Object.fromEntries(names.map((name) => [partKey(SETTINGS_KEY, name), null]));
   values.write({ data, parts: true });
 }
+
+/**
+ * To be called before a merge. What it returns is called afterwards, and leaves out the empty provider of a device on
+ * which nobody had set up one: beside the other device's providers, it would look like one that has lost its key.
+ */
+export function watchEmptyProviders(values: Values, backup: Pick<Values, 'texts'>, fromPhone: Secrets) {
+  const before = settingsOf(values);
+  const [ours, theirs] = [before, settingsOf(backup)].map((settings) => new Set(providersOf(settings).map(idOf)));
+
+  return () => {
+    const settings = settingsOf(values);
+    const { ofProviders } = keysOf(values, fromPhone);
+    const isEmpty = (provider: Record<string, unknown>) => {
+      const [id, url] = [idOf(provider), URL.parse(asText(provider.baseUrl).trim())];
+      const isNew = !(ours!.has(id) && theirs!.has(id));
+      return isNew && provider.name === FIRST_PROVIDER_NAME && !ofProviders[id] && (!url || isOfficial(url));
+    };
+    const all = providersOf(settings);
+    const filled = all.filter((provider) => !isEmpty(provider));
+    const chatProviders = filled.length > 0 ? filled : all.slice(-1);
+    if (chatProviders.length === all.length) return;
+    const hasDefault = chatProviders.some((provider) => idOf(provider) === settings.defaultChatModel?.providerId);
+    const { defaultChatModel } = hasDefault ? settings : before;
+    values.write({ data: { [SETTINGS_KEY]: JSON.stringify({ ...settings, chatProviders, defaultChatModel }) } });
+  };
+}
+
+const providersOf = ({ chatProviders }: Record<string, unknown>) =>
+  Array.isArray(chatProviders) ? chatProviders.filter(isRecord) : [];
 
 /** To be called before an import, in the same transaction. */
 export function watchServices(values: Values, backup: PartRows, fromPhone: Secrets) {

@@ -4,11 +4,17 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { parseJson } from '../../common/json.ts';
 import { MEMORY_KINDS } from '../../common/memory.ts';
-import { BACKUP_NAME_HEADER, type DataInfo, type ImportReply, SECRETS_HEADER } from '../../common/protocol/backup.ts';
+import {
+  BACKUP_NAME_HEADER,
+  type DataInfo,
+  type ImportReply,
+  type LossesReply,
+  SECRETS_HEADER,
+} from '../../common/protocol/backup.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../common/protocol/store.ts';
 import { CARDS_KEY, CONVERSATIONS_KEY } from '../../common/record-lists.ts';
@@ -21,7 +27,7 @@ import type { Live } from '../store/live.ts';
 import type { BackedUp } from './backed-up.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';
 import { Secrets } from './format.ts';
-import { openImports, Undecided, UPLOADED } from './import.ts';
+import { findLosses, openImports, Undecided, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
 
@@ -60,10 +66,13 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     return RESPONSE_ALREADY_SENT;
   });
 
+  routes.post(ROUTES.dataLosses, async (c) => {
+    requireBytes(c);
+    return c.json({ ok: true, losses: await findLosses(from, c.env.incoming) } satisfies LossesReply);
+  });
+
   routes.post(ROUTES.dataImport, async (c) => {
-    // Another website can only send this type after a CORS preflight, which fails.
-    if (mediaType(c) !== 'application/octet-stream')
-      throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
+    requireBytes(c);
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
     const { consent, refusal } = c.req.query();
@@ -93,6 +102,12 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   });
 
   return routes;
+}
+
+/** Refuses other types: another website can only send this one after a CORS preflight, which fails. */
+function requireBytes(c: Context) {
+  if (mediaType(c) !== 'application/octet-stream')
+    throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
 }
 
 /**

@@ -1,21 +1,33 @@
-/** Reads a backup that somebody has uploaded, and believes nothing of it. */
+/**
+ * Reads a backup that somebody has uploaded, and believes nothing of it. Browsers unpack what they download, and users
+ * pack it again: each program adds files of its own and spells names as it likes, so a file is known by its content.
+ */
 import { createWriteStream } from 'node:fs';
-import { mkdir, open, readFile, stat, statfs } from 'node:fs/promises';
+import { mkdir, open, readFile, rm, stat, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import * as v from 'valibot';
-import { type Entry, openPromise, type ZipFile } from 'yauzl';
+import { type Entry, openPromise, validateFileName, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
+import { linkOrCopy } from './export.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
 
-const notABackup = () => new Refused(400, 'NOT_A_BACKUP', '这不是备份文件。请选「导出备份」存下来的那个 zip');
+const notABackup = () =>
+  new Refused(
+    400,
+    'NOT_A_BACKUP',
+    '这不是备份文件。请选「导出备份」存下来的那个 zip；如果它已经被解压成文件夹，就把整个文件夹压缩成 zip，再选它',
+  );
 export const damaged = () =>
   new Refused(400, 'DAMAGED_BACKUP', '备份文件已损坏或不完整，什么都没有改。请换一份，或者重新导出');
+
+const oddZip = () =>
+  new Refused(400, 'ODD_ZIP', '这个 zip 设了密码，或者压缩方式太少见，读不了。请解压后重新压缩成普通的 zip，再选它');
 
 export const newerBackup = () =>
   new Refused(400, 'NEWER_BACKUP', '这份备份来自更新的版本，这个版本读不了。请先更新程序，再导入');
@@ -27,8 +39,8 @@ export interface Unpacked {
   values: Record<string, string>;
   /** The keys that come beside the database. */
   secrets: Secrets;
-  /** The files of plug-ins and skills that can't have their names here: each system allows others. */
-  unnameable: string[];
+  /** The files of plug-ins and skills that are missing, or can't have their names here: each system allows others. */
+  leftOut: string[];
 }
 
 /** Where the files of a backup go, by the first segment of their paths. */
@@ -38,7 +50,7 @@ export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
 export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
   // Null stands for a file that isn't a zip file, or has lost its end.
-  const zip = await openPromise(file, { autoClose: false }).catch(() => null);
+  const zip = await openPromise(file, { autoClose: false, decodeStrings: false }).catch(() => null);
   if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
   return unpack(zip, work, places).finally(() => zip.close());
 }
@@ -57,36 +69,94 @@ async function readOlderBackup(file: string): Promise<Unpacked> {
   if ((await stat(file)).size > MAX_JSON_BYTES) throw notABackup();
   const values = v.safeParse(v.record(v.string(), v.string()), parseJson(await readFile(file, 'utf8'))?.data);
   if (!values.success) throw notABackup();
-  return { database: null, values: values.output, secrets: {}, unnameable: [] };
+  return { database: null, values: values.output, secrets: {}, leftOut: [] };
 }
 
 async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpacked> {
-  const entries = new Map<string, Entry>();
-  for await (const entry of zip.eachEntry()) entries.set(entry.fileName, entry);
-  const { files } = await readContents(zip, entries);
+  const all: Entry[] = [];
+  for await (const entry of zip.eachEntry()) all.push(entry);
+  const entries = all.filter((entry) => entry.canDecodeFileData());
+  const lacking = (refusal: () => Refused) => (entries.length < all.length ? oddZip() : refusal());
+  const list = findList(entries);
+  if (!list) throw lacking(notABackup);
+  const { files } = await readContents(zip, list);
   const paths = Object.keys(files);
-  const isSound = (path: string) => entries.get(path)?.uncompressedSize === files[path]!.size && isExpected(path);
-  if (paths.length !== entries.size - 1 || !paths.every(isSound) || isAnyInFile(paths)) throw damaged();
+  if (!(DATABASE in files) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
   await checkRoom(work, files);
 
-  const unnameable: string[] = [];
-  for (const path of paths) {
-    const [place, name, ...rest] = path.split('/');
-    const folder = place === MODS ? folderFor(name!) : name;
-    const target = folder ? join(places[place as keyof Places], folder, ...rest) : join(work, path);
-    try {
-      await mkdir(dirname(target), { recursive: true });
-      const found = await write(await zip.openReadStreamPromise(entries.get(path)!), target);
-      if (found.size !== files[path]!.size || found.sha256 !== files[path]!.sha256) throw damaged();
-    } catch (error) {
-      if (!folder || !isNameRefused(error)) throw error;
-      unnameable.push(path);
-    }
-  }
+  const beside = entries.filter((entry) => isBeside(list, entry));
+  const { unnameable, missing } = await unpackListed(zip, beside, files, work, places);
+  if (!missing.every(isDispensable)) throw lacking(damaged);
   const secrets =
     SECRETS in files ? v.safeParse(Secrets, parseJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
-  if (!(DATABASE in files) || secrets?.success === false) throw damaged();
-  return { database: join(work, DATABASE), values: {}, secrets: secrets?.output ?? {}, unnameable };
+  if (secrets?.success === false) throw damaged();
+  return {
+    database: join(work, DATABASE),
+    values: {},
+    secrets: secrets?.output ?? {},
+    leftOut: [...unnameable, ...missing],
+  };
+}
+
+/** Unpacks the listed files, whatever their names in the zip are. Resolves to the paths of those that aren't in place. */
+async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places: Places) {
+  const unnameable: string[] = [];
+  const wanted = Map.groupBy(Object.keys(files), (path) => contentOf(files[path]!));
+  const sizes = new Set(Object.values(files).map(({ size }) => size));
+  // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
+  let left = 2 * sizeOf(files);
+  for (const [index, entry] of entries.entries()) {
+    if (!sizes.has(entry.uncompressedSize)) continue;
+    left -= entry.uncompressedSize;
+    if (left < 0) throw damaged();
+    const unpacked = join(work, String(index));
+    const path = wanted.get(contentOf(await write(await zip.openReadStreamPromise(entry), unpacked)))?.pop();
+    if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
+    // The whole folder goes at the end.
+    await rm(unpacked).catch(() => {});
+  }
+  return { unnameable, missing: [...wanted.values()].flat() };
+}
+
+/** The list of a backup's files. A plug-in in it may have a file of that name, too, but deeper. */
+function findList(entries: readonly Entry[]): Entry | undefined {
+  const lists = entries.filter(({ fileNameRaw }) => fileNameRaw.toString('latin1').split(/[\\/]/).at(-1) === CONTENTS);
+  // Of several backups in one zip, the newest has the last name.
+  return lists.toSorted(
+    ({ fileNameRaw: one }, { fileNameRaw: other }) => one.length - other.length || other.compare(one),
+  )[0];
+}
+
+/** Whether an entry is a file in the same folder as the list, at any depth. */
+function isBeside(list: Entry, entry: Entry): boolean {
+  const [own, other] = [list, entry].map(({ fileNameRaw }) => fileNameRaw.toString('latin1'));
+  return other!.startsWith(own!.slice(0, -CONTENTS.length)) && !other!.endsWith('/');
+}
+
+type Files = BackupContents['files'];
+
+const contentOf = ({ size, sha256 }: Files[string]) => `${size} ${sha256}`;
+const sizeOf = (files: Files) => Object.values(files).reduce((sum, { size }) => sum + size, 0);
+
+/**
+ * Whether a backup is whole without this file. File managers write anew how they show a folder, and leave out hidden
+ * files.
+ */
+const isDispensable = (path: string) => /\/(\.|(thumbs\.db|desktop\.ini)$)/i.test(path);
+
+/** Puts an unpacked file where it belongs. Returns whether it can have its name here. */
+async function place(unpacked: string, path: string, work: string, places: Places): Promise<boolean> {
+  const [kind, name, ...rest] = path.split('/');
+  const folder = kind === MODS ? folderFor(name!) : name;
+  const target = folder ? join(places[kind as keyof Places], folder, ...rest) : join(work, path);
+  try {
+    await mkdir(dirname(target), { recursive: true });
+    await linkOrCopy(unpacked, target);
+    return true;
+  } catch (error) {
+    if (!folder || !isNameRefused(error)) throw error;
+    return false;
+  }
 }
 
 /**
@@ -96,9 +166,7 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
 const isNameRefused = (error: unknown) =>
   ['ENAMETOOLONG', 'EINVAL', 'ENOENT', 'EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '');
 
-async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): Promise<BackupContents> {
-  const entry = entries.get(CONTENTS);
-  if (!entry) throw notABackup();
+async function readContents(zip: ZipFile, entry: Entry): Promise<BackupContents> {
   if (entry.uncompressedSize > MAX_JSON_BYTES) throw damaged();
   const pieces: Buffer[] = await (await zip.openReadStreamPromise(entry)).toArray();
   const contents = v.safeParse(BackupContents, parseJson(Buffer.concat(pieces).toString('utf8')));
@@ -107,9 +175,11 @@ async function readContents(zip: ZipFile, entries: ReadonlyMap<string, Entry>): 
   return contents.output;
 }
 
-/** Whether a backup may have this file. The zip's reader has already refused names that lead out of their folder. */
+/** Whether a backup may have this file. */
 function isExpected(path: string): boolean {
   if (path === DATABASE || path === SECRETS) return true;
+  // It mustn't lead out of its folder.
+  if (validateFileName(path) !== null) return false;
   const [place, name = '', ...rest] = path.split('/');
   // With such segments, a file could take the place of a folder.
   if (rest.length === 0 || [name, ...rest].some((segment) => segment === '' || segment === '.')) return false;
@@ -127,10 +197,10 @@ function isAnyInFile(paths: readonly string[]): boolean {
  * Checks that the disk has room. The database is written three times: beside the old one, into its log, and from there
  * into it.
  */
-async function checkRoom(work: string, files: BackupContents['files']) {
+async function checkRoom(work: string, files: Files) {
   const { bavail, bsize } = await statfs(work);
-  const needed = Object.values(files).reduce((sum, { size }) => sum + size, 2 * (files[DATABASE]?.size ?? 0));
-  if (needed > bavail * bsize) throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
+  if (sizeOf(files) + 2 * files[DATABASE]!.size > bavail * bsize)
+    throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
 }
 
 async function write(data: Readable, file: string) {

@@ -5,7 +5,7 @@ import { idFor } from '../../common/own-ids.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { SECRETS_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
-import { saidIn } from '../../common/record-lists.ts';
+import { CONVERSATIONS_KEY, saidIn } from '../../common/record-lists.ts';
 import { bringUpToDate, type OldForms, putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';
 import { renameSameIds } from './same-ids.ts';
@@ -29,12 +29,23 @@ export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: Re
     renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
   // What can't be read never replaces what can.
   else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
+  const dates = laterDates(database);
   replaceRecords(database, rev);
   for (const part of differingParts(database))
     rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
   addMissing(database, rev);
+  for (const [part, date] of dates) rows.put(part, date, '', rev);
   if (rows.revision() < rev) rows.repeatNewest(rev);
   return rev;
+}
+
+/** When conversations last went on, where that was after the backup. Their later messages stay, and so does the date. */
+function laterDates(database: DatabaseSync): [part: string, date: string][] {
+  const later = database.prepare(`
+    SELECT ours.above, ours.value FROM main.store_parts AS ours
+    LEFT JOIN backup.store_parts AS theirs USING (above, name)
+    WHERE ours.above LIKE '${CONVERSATIONS_KEY}/%' AND name = 'updatedAt' AND ours.value > coalesce(theirs.value, '')`);
+  return later.all().map(({ above, value }) => [partKey(String(above), 'updatedAt'), String(value)]);
 }
 
 /** Takes the backup's records in lists, unless there are parts below, or another text under the same id. */

@@ -1,5 +1,6 @@
 /** Brings settings that an older version stored up to date. Older versions had one provider of each kind, in members of its own. */
 import { parseKeyMap, secretText } from '../../../common/secrets.ts';
+import { FIRST_PROVIDER_NAME } from '../../../common/service-settings.ts';
 import { serviceAt } from '../../../common/services.ts';
 import { connectionGap, firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
@@ -62,7 +63,7 @@ function migrateLegacyChatProviderSettings({
 
 function firstProvider({ apiFormat, baseUrl, model, apiKey, chatProviderKeys }: Settings) {
   const id = newProviderId();
-  const provider = { id, name: '默认', apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
+  const provider = { id, name: FIRST_PROVIDER_NAME, apiFormat, baseUrl: baseUrl.trim(), model: model.trim() };
   return { chatProviders: [correctFormat(provider)], chatProviderKeys: { ...chatProviderKeys, [id]: apiKey } };
 }
 

@@ -1,24 +1,44 @@
 /** Leads the user through an import. */
-import type { BroughtByBackup, ImportMode } from '../../../common/protocol/backup.ts';
+import type { BroughtByBackup, ImportMode, Losses } from '../../../common/protocol/backup.ts';
 import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
 import { type Decision, takeOver } from './import.ts';
+import { findLosses } from './requests.ts';
 
-const MODES = `请选择导入方式：
+const modes = (lost: string) => `请选择导入方式：
 
 **合并导入**：只覆盖备份里包含的数据（聊天记录 / 人设卡 / 记忆 / 设置 / 插件 / 技能），本机其它数据保留。
 
-**覆盖导入**：先清空本机的聊天记录与设置，再按备份重建；备份里没有的部分不会恢复。
+**覆盖导入**：先清空本机的聊天记录、人设卡、记忆与设置，再按备份重建；备份里没有的部分不会恢复${lost && `：**${lost}**`}。
 
 拿不准就用合并导入 —— 它不会删掉备份以外的数据。`;
 
-/** Asks the user how to import. Null when they have cancelled. */
-export async function chooseImportMode(title: string, note = ''): Promise<ImportMode | null> {
+const LOST: Record<keyof Losses, string> = {
+  conversations: '个对话',
+  messages: '条消息',
+  characters: '张人设卡',
+  memoryEntries: '条记忆',
+  favorites: '条收藏',
+  folders: '个文件夹',
+  tasks: '个提醒',
+  achievements: '个成就',
+  profiles: '份个人资料',
+  keys: '个密钥',
+};
+
+/** Asks the user how to import a backup. Null when they have cancelled. */
+export async function chooseImportMode(title: string, backup: Blob, note = ''): Promise<ImportMode | null> {
+  const losses = await findLosses(backup);
+  const lost = Object.entries(LOST).flatMap(([kind, what]) => {
+    const count = losses[kind as keyof Losses];
+    return count ? [`${count} ${what}`] : [];
+  });
+  const text = modes(lost.join('、'));
   const answer = await showCustomModal({
     title,
-    message: note ? `${note}\n\n${MODES}` : MODES,
+    message: note ? `${note}\n\n${text}` : text,
     confirmText: '合并导入（推荐）',
     altText: '覆盖导入',
     altValue: 'replace',

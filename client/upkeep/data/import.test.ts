@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
 import { isHeld } from '../../../test/memory-store.ts';
 import { elements } from '../../ui/elements.ts';
-import { importBackup, linesOf } from './import-dialogs.ts';
+import { chooseImportMode, importBackup, linesOf } from './import-dialogs.ts';
 
 test('whoever would rather not import what a backup brings to run here goes on as before', async () => {
   const access = { now: 'strict', then: 'full' } as const;
@@ -15,6 +15,20 @@ test('whoever would rather not import what a backup brings to run here goes on a
   expect(isHeld).toBe(false);
   elements.customModalCancelBtn!.click();
   expect([await done, isHeld]).toEqual([false, false]);
+});
+
+test.for<[reply: () => Response, says: string]>([
+  [
+    () => Response.json({ ok: true, losses: { memoryEntries: 40, conversations: 2, characters: 0 } }),
+    '备份里没有的部分不会恢复：2 个对话、40 条记忆。',
+  ],
+  [() => new Response('', { status: 500 }), '备份里没有的部分不会恢复。'],
+])('the choice of how to import names what would be gone: %#', async ([reply, says]) => {
+  vi.stubGlobal('fetch', async () => reply());
+  const chosen = chooseImportMode('导入备份', new Blob(['a']));
+  await vi.waitFor(() => expect(elements.customModalMessage!.textContent).toContain(says));
+  elements.customModalCancelBtn!.click();
+  expect(await chosen).toBeNull();
 });
 
 test('no name passes for another line or pushes the others out of sight', () => {

@@ -34,7 +34,7 @@ async function receiveLanShare({ ip, port, password }: ShareSource) {
   });
   const backup = await backupIn(reply);
   if (backup.size === 0) throw new Error('对方返回空内容');
-  const mode = await chooseImportMode('从局域网导入', `已从对方拉取 ${fmtSize(backup.size)} 的备份。`);
+  const mode = await chooseImportMode('从局域网导入', backup, `已从对方拉取 ${fmtSize(backup.size)} 的备份。`);
   if (!mode) return;
   if (await importBackup(backup, mode)) reloadPage();
 }

@@ -1,5 +1,11 @@
 /** Requests to the server for the user's data as a whole. */
-import { type ImportMode, type ImportReply, SECRETS_HEADER } from '../../../common/protocol/backup.ts';
+import {
+  type ImportMode,
+  type ImportReply,
+  type Losses,
+  type LossesReply,
+  SECRETS_HEADER,
+} from '../../../common/protocol/backup.ts';
 import { type Refusal, ROUTES } from '../../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../../common/protocol/store.ts';
 import { getNativeSecretsPlugin } from '../../platform/edition.ts';
@@ -53,6 +59,20 @@ const asHeader = (value: object) =>
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
+/** How long the user waits at most to read what an import would delete. */
+const LOOK_MS = 20_000;
+
+/** What "replace" would delete for good. Empty when the server can't tell: an import then says why. */
+export async function findLosses(backup: Blob): Promise<Losses> {
+  const look = { method: 'POST', headers: BYTES, body: backup, signal: AbortSignal.timeout(LOOK_MS) };
+  const reply = await askForData(ROUTES.dataLosses, look)
+    .then((answer) => recordIn<LossesReply>(answer))
+    .catch(() => null);
+  return reply?.losses ?? {};
+}
+
+const BYTES = { 'Content-Type': 'application/octet-stream' };
+
 /** The server's question about a backup: what it brings to run here, and the token for the answer. */
 type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
 
@@ -69,7 +89,7 @@ export async function sendBackup(
   const reply = await askForData(`${ROUTES.dataImport}?${query}`, {
     method: 'POST',
     headers: {
-      'Content-Type': 'application/octet-stream',
+      ...BYTES,
       [STORE_CLIENT_HEADER]: Store.clientId(),
       ...(await exportSecretsHeader()),
     },

@@ -41,7 +41,8 @@ export function startDataSection() {
 }
 
 async function importFile(backup: Blob) {
-  const mode = await chooseImportMode('导入备份');
+  say('读取备份…');
+  const mode = await chooseImportMode('导入备份', backup);
   if (!mode) return say('已取消');
   say('导入中…');
   // A message of the server's stands alone; that of a lost connection needs some words before it.
