@@ -14,7 +14,7 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
   afterAll(() => provider.close());
   const on = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
 
-  test('is promised in one page and comes once, in all of them', async () => {
+  test('is promised in one page and comes once, in all of them, when the server’s clock says so', async () => {
     const context = await on.browser.newContext({ baseURL: on.server.url });
     await context.clock.install();
     const page = await openPage(context);
@@ -46,7 +46,13 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
       await speaks({ text: '该喝水啦。' })(request, response);
     });
     const before = provider.requests.length;
+    const refused = page.waitForResponse(`**${ROUTES.claimTask}`);
     await context.clock.fastForward('31:00');
+    expect(await (await refused).json()).toEqual({ ok: true, holdsMs: 0 });
+
+    const [task] = JSON.parse((await on.server.stored()).ostrel_open_tasks!);
+    await on.server.write({ ostrel_open_tasks: JSON.stringify([{ ...task, nextAt: Date.now() }]) });
+    await context.clock.fastForward('00:31');
     forwarded.resolve();
     for (const each of pages)
       await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);

@@ -1,6 +1,7 @@
 /** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { turnedAway } from './admission.ts';
+import { compareClocks } from './clock.ts';
 import { blameServer, sendToServer } from './send.ts';
 
 /** A request's options. Without a `signal`, the whole answer has to be there within 30 seconds; null lets it take any time. */
@@ -25,6 +26,7 @@ export async function fetchFromServer(route: string, { json, ...request }: Serve
     ...request,
     ...post,
   }).catch(blameServer);
+  compareClocks(response);
   if (response.status === 401 || response.status === 403) turnedAway.call();
   return response;
 }
