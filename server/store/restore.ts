@@ -10,6 +10,9 @@ import { bringUpToDate, type OldForms, putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';
 import { renameSameIds } from './same-ids.ts';
 
+/** What tells how far a conversation has come: the later one counts, since all messages stay. An id begins with its time. */
+const LATEST: readonly string[] = ['summarisedTo'];
+
 const UNLOCKED = `${ACHIEVEMENTS_KEY}/items`;
 
 /** The values of a backup in today's form. */
@@ -112,15 +115,17 @@ function keepBoth(rows: PartRows, part: string, own: unknown, other: unknown, th
 
 const isRecordOfList = (text: string) => /^-?\d/.test(text);
 
-/** Deletes the members of a record that is replaced, except for lists, which are merged themselves. */
+/** Deletes the members of a record that is replaced, except for what is merged itself, such as lists. */
 function clearMembers(rows: PartRows, part: string, rev: number) {
   if (!rows.find(partAbove(part))?.value?.endsWith('[]')) return;
-  for (const [name, text] of rows.children(part)) if (text !== '[]') rows.put(`${part}/${name}`, null, '', rev);
+  for (const [name, text] of rows.children(part))
+    if (text !== '[]' && !LATEST.includes(name)) rows.put(`${part}/${name}`, null, '', rev);
 }
 
 function joinedText(part: string, ours: string, theirs: string): string {
   // A record in a list is taken from the backup as a whole.
   if (isRecordOfList(theirs)) return theirs;
+  if (LATEST.includes(nameOf(part))) return ours > theirs ? ours : theirs;
   const [own, other] = [parseJson(ours), parseJson(theirs)];
   if (partAbove(part) === SECRETS_KEY) return JSON.stringify(joinKeys(own, other));
   if (partAbove(part) === UNLOCKED) return JSON.stringify(joinAchievements({ own }, { own: other }).own);
