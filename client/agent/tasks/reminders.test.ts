@@ -72,23 +72,23 @@ test('of a reminder that comes late, she knows when it was due: what it is about
 });
 
 test.each([
-  ['ahead', 2 * HOUR],
-  ['behind', -2 * HOUR],
-])('a device whose clock is two hours %s reminds on time', async (_, wrong) => {
+  ['goes two hours ahead', 2 * HOUR, 2 * HOUR],
+  ['goes two hours behind', -2 * HOUR, -2 * HOUR],
+  ['has gone two hours ahead', 2 * HOUR, 0],
+])('a device whose clock %s reminds on time', async (_, before, after) => {
   const start = Date.now();
-  const goTo = (time: number) => vi.setSystemTime(start + time + wrong);
-  const answer = (holdsMs: number) => async () =>
-    Response.json({ ok: true, holdsMs }, { headers: { date: new Date(Date.now() - wrong).toUTCString() } });
-  goTo(0);
+  const isAt = (time: number, wrong: number, holdsMs: number) => {
+    vi.setSystemTime(start + time + wrong);
+    const headers = { date: new Date(start + time).toUTCString() };
+    claim.mockImplementation(async () => Response.json({ ok: true, holdsMs }, { headers }));
+  };
+  isAt(0, before, 0);
   have([task('喝水', start + HOUR, HOUR)], []);
-  claim.mockImplementation(answer(0));
   await askServer(ROUTES.serverInfo);
-  claim.mockClear();
   await checkScheduledTasks();
-  expect(claim).not.toHaveBeenCalled();
+  expect(claim.mock.calls.filter(([route]) => route === ROUTES.claimTask)).toEqual([]);
 
-  goTo(HOUR + 30_000);
-  claim.mockImplementation(answer(180_000));
+  isAt(HOUR + 30_000, after, 180_000);
   await checkScheduledTasks();
   expect(vi.mocked(callAI).mock.lastCall![0]).toMatch(/：提醒我喝水$/);
   expect(listScheduledTasks()).toEqual([task('喝水', start + 2 * HOUR, HOUR)]);

@@ -8,7 +8,7 @@ import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
 import { askServer } from '../../platform/server/ask.ts';
-import { serverTime } from '../../platform/server/clock.ts';
+import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -67,6 +67,8 @@ function tellOfReminder(task: ScheduledTask) {
 
 /** Reminds the user of all due tasks, one after another: there may be many when the page starts. */
 export async function checkScheduledTasks() {
+  // The user or the system may have set the clock right, and no other request need have noticed.
+  if (isClockWrong()) await askServer(ROUTES.serverInfo).catch(() => null);
   const now = serverTime();
   let canAsk = true;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {

@@ -21,12 +21,13 @@ export async function fetchFromServer(route: string, { json, ...request }: Serve
     headers: { 'Content-Type': 'application/json', ...request.headers },
     body: JSON.stringify(json),
   };
+  const askedAt = Date.now();
   const response = await sendToServer(route, {
     signal: AbortSignal.timeout(ANSWER_MS),
     ...request,
     ...post,
   }).catch(blameServer);
-  compareClocks(response);
+  compareClocks(response, askedAt);
   if (response.status === 401 || response.status === 403) turnedAway.call();
   return response;
 }

@@ -11,8 +11,12 @@ let behindMs = 0;
 
 export const serverTime = (): number => Date.now() + behindMs;
 
+export const isClockWrong = (): boolean => behindMs !== 0;
+
 /** Compares the clocks by an answer that has just come. Without a date in it, the server is on this device. */
-export function compareClocks({ headers }: Response) {
+export function compareClocks({ headers }: Response, askedAt: number) {
+  // A page that was asleep reads the answer hours later.
+  if (Date.now() - askedAt > NOTICEABLE_MS) return;
   const difference = Date.parse(headers.get('date') ?? '') - Date.now();
   behindMs = Math.abs(difference) > NOTICEABLE_MS ? difference : 0;
 }
