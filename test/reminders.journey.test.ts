@@ -51,7 +51,10 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
     expect(await (await refused).json()).toEqual({ ok: true, holdsMs: 0 });
 
     const [task] = JSON.parse((await on.server.stored()).ostrel_open_tasks!);
-    await on.server.write({ ostrel_open_tasks: JSON.stringify([{ ...task, nextAt: Date.now() }]) });
+    const nextAt = Date.now() - 60_000;
+    await on.server.write({ ostrel_open_tasks: JSON.stringify([{ ...task, nextAt }]) });
+    const planned = () => window.Store.getItem('ostrel_open_tasks');
+    for (const each of pages) await until(async () => (await each.evaluate(planned))!.includes(String(nextAt)));
     await context.clock.fastForward('00:31');
     forwarded.resolve();
     for (const each of pages)

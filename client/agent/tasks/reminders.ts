@@ -131,13 +131,14 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const text = stripReplyTags(reply) || `到时间了：${task.content}`;
+  const now = new Date(serverTime());
   conversation.messages.push({
     id: messageIdOf(task),
     role: 'ai',
     text,
-    timestamp: new Date().toLocaleTimeString(),
+    timestamp: now.toLocaleTimeString(),
   });
-  conversation.updatedAt = new Date().toISOString();
+  conversation.updatedAt = now.toISOString();
   saveConversations();
   Store._flush();
   console.log(`[任务] 已提醒「${task.content}」`);
