@@ -100,7 +100,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
   const notes = { source: findConversation(conversation.id) && source, fresh, shown, tidied };
   const { added, gone } = saveMemoryCoreFromSummary(notes);
-  changeConversation(conversation.id, (read) => Object.assign(read, { summarisedTo }));
+  changeConversation(conversation.id, (read) => (read.summarisedTo = summarisedTo));
   const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
   return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
 }
