@@ -41,14 +41,14 @@ test('entries have the ids by which they were always stored', () => {
 
 test('whatever was stored becomes a memory, and unknown members stay', () => {
   const stored = {
-    diary: [null, { id: 7, date: 3, essences: '猫', mood: '晴' }],
+    diary: [null, { id: 7, date: 3, essences: '猫', mood: '晴', toldUntil: 1e308 }],
     promise: ['a', '', null, 4],
     plan: 'none',
     more: 1,
   };
   expect(normalizeMemoryCoreShape(stored)).toEqual({
     ...memoryWith({ diary: [day('3', '', { conversationId: null })], promise: ['a'] }),
-    diary: [{ ...day('3', '', { conversationId: null }), mood: '晴' }],
+    diary: [{ ...day('3', '', { conversationId: null }), mood: '晴', toldUntil: 0 }],
     more: 1,
   });
   expect(normalizeMemoryCoreShape('?')).toEqual(emptyMemoryCore());

@@ -102,8 +102,11 @@ function diaryEntryFrom({ id, ...entry }: Record<string, unknown>): DiaryEntry {
     conversationId: textOf(entry.conversationId) || null,
     conversationTitle: textOf(entry.conversationTitle),
     timestamp: textOf(entry.timestamp),
+    ...('toldUntil' in entry && !isTime(entry.toldUntil) && { toldUntil: 0 }),
   };
 }
+
+const isTime = (value: unknown) => typeof value === 'number' && value >= 0 && !Number.isNaN(new Date(value).getTime());
 
 const planEntryFrom = ({ id, ...entry }: Record<string, unknown>): PlanEntry => ({
   ...ownId(id),

@@ -82,3 +82,15 @@ test('what a page has not read yet stays as it is', () => {
   expect(put(parts, changesTo(parts, TALKS, [unread]))).toEqual(['a/title']);
   expect(parts.get(partKey(`${TALKS}/a/messages`, 'm'))).toContain('{"id":"m"}');
 });
+
+test('a place that is too large for a number costs no record its text', () => {
+  const favorites = 'ostrel_open_favorites';
+  const parts = new Parts([
+    [favorites, '[]'],
+    [`${favorites}/a`, '-1e999 {"id":"a"}'],
+    [`${favorites}/b`, '1e999 {"id":"b"}'],
+  ]);
+  const list = ['a', 'b', 'c'].map((id) => ({ id, text: id }));
+  put(parts, changesTo(parts, favorites, list));
+  expect(parts.read(favorites)).toBe(JSON.stringify(list));
+});

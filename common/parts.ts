@@ -78,8 +78,8 @@ export function inParts(data: StorePatch = {}): PartTree {
   return parts;
 }
 
-/** The place of a record in its list. */
-const placeOf = (text: string) => Number.parseFloat(text);
+/** The place of a record in its list. It is always finite, since a text that begins with "Infinity" has none. */
+const placeOf = (text: string) => Math.min(Number.MAX_VALUE, Math.max(-Number.MAX_VALUE, Number.parseFloat(text)));
 
 /** A part's text without its place. In JSON itself, no leading number is followed by a space. */
 export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);

@@ -45,7 +45,12 @@ export const messagesFrom = (stored: unknown, conversationId: string) =>
 /** Gives a message its `text`, which older versions called `content`. */
 export function withText<T extends Stored>(message: T): T & { text: string } {
   if (typeof message.text !== 'string') Object.assign(message, { text: saidIn(message) });
-  return message as T & { text: string };
+  return withTimeAsText(message) as T & { text: string };
+}
+
+function withTimeAsText<T extends Stored>(record: T): T {
+  const { timestamp = '' } = record;
+  return typeof timestamp === 'string' ? record : Object.assign(record, { timestamp: asText(timestamp) });
 }
 
 /** The lists of records by their keys in the store. All other values that are kept in parts are records themselves. */
@@ -68,7 +73,11 @@ export const RECORD_LISTS = {
     says: contentOf,
   },
   [CATEGORIES_KEY]: { prefix: 'folder', read: (stored) => withOwnIds(stored, 'folder'), says: contentOf },
-  [FAVORITES_KEY]: { prefix: 'favorite', read: (stored) => withOwnIds(stored, 'favorite'), says: contentOf },
+  [FAVORITES_KEY]: {
+    prefix: 'favorite',
+    read: (stored) => withOwnIds(stored.map(withTimeAsText), 'favorite'),
+    says: contentOf,
+  },
   // A task or a group without an id is left out.
   [TASK_STORE_KEY]: { prefix: 'task', read: (stored) => withOwnIds(stored.filter(hasId), 'task'), says: contentOf },
   ostrel_mods_groups: { prefix: 'group', read: (stored) => withOwnIds(stored.filter(hasId), 'group'), says: contentOf },

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, until } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -58,5 +58,53 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     const memory = /<reference_memory>(.*)<\/reference_memory>/s.exec(provider.requests.at(-1)!.body)![1];
     expect(memory).toContain(notes.preference[0]);
     expect(memory).toContain(notes.diary[0]!.content);
+  });
+
+  test('who writes by turns on two devices pays for each summary once, also while one is still being made', async () => {
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+        autoMemory: true,
+        memoryEvery: 3,
+      }),
+      ostrel_open_conversations: JSON.stringify([
+        { id: 'c', title: '年糕', messages: [{ id: 'm', role: 'user', text: '第1句', timestamp: '' }] },
+      ]),
+      ostrel_open_current_conv: 'c',
+    });
+    const devices = [await shared.open(), await shared.open()];
+    const summaries: string[] = [];
+    let isOver = Promise.withResolvers<void>();
+    provider.answer(async (request, response) => {
+      const isSummary = request.body.includes('请根据以上对话提取');
+      if (isSummary) {
+        summaries.push(/第\d句(?!.*第\d句)/s.exec(request.body)![0]);
+        await isOver.promise;
+      }
+      const text = isSummary || request.body.includes('需整合的记忆') ? JSON.stringify(notes) : '好。';
+      await speaks({ text })(request, response);
+    });
+    for (const round of [2, 3, 4, 5, 6, 7]) {
+      const page = devices[round % 2]!;
+      await page.locator('#textInput').click();
+      await page.keyboard.insertText(`第${round}句`);
+      await page.keyboard.press('Enter');
+      for (const each of devices)
+        await each
+          .locator('.message-item')
+          .getByText('好。')
+          .nth(round - 2)
+          .waitFor();
+      // A summary begins a moment after the reply.
+      await page.waitForTimeout(1500);
+      // It reaches the other device with the next save.
+      if (round % 3 === 1) {
+        isOver.resolve();
+        await until(async () => (await shared.server.stored()).ostrel_open_conversations!.includes('summarisedTo'));
+        isOver = Promise.withResolvers();
+      }
+    }
+    expect(summaries).toEqual(['第3句', '第6句']);
   });
 });

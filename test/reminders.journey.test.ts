@@ -14,7 +14,7 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
   afterAll(() => provider.close());
   const on = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify({ deepseek: provider.url }) }));
 
-  test('is promised in one page and comes once, in all of them', async () => {
+  test('is promised in one page and comes once, in all of them, when the server’s clock says so', async () => {
     const context = await on.browser.newContext({ baseURL: on.server.url });
     await context.clock.install();
     const page = await openPage(context);
@@ -46,7 +46,16 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
       await speaks({ text: '该喝水啦。' })(request, response);
     });
     const before = provider.requests.length;
+    const refused = page.waitForResponse(`**${ROUTES.claimTask}`);
     await context.clock.fastForward('31:00');
+    expect(await (await refused).json()).toEqual({ ok: true, holdsMs: 0 });
+
+    const [task] = JSON.parse((await on.server.stored()).ostrel_open_tasks!);
+    const nextAt = Date.now() - 60_000;
+    await on.server.write({ ostrel_open_tasks: JSON.stringify([{ ...task, nextAt }]) });
+    const planned = () => window.Store.getItem('ostrel_open_tasks');
+    for (const each of pages) await until(async () => (await each.evaluate(planned))!.includes(String(nextAt)));
+    await context.clock.fastForward('00:31');
     forwarded.resolve();
     for (const each of pages)
       await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);

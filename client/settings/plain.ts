@@ -10,6 +10,7 @@ import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../state/config/sampling.ts';
 import { DEFAULT_SETTINGS, type Settings, THINKING_EFFORTS } from '../state/settings/defaults.ts';
+import { numberFor } from '../state/settings/normalize.ts';
 import { controls } from '../ui/controls.ts';
 import { showCustomConfirm } from '../ui/dialogs.ts';
 import { byId } from '../ui/elements.ts';
@@ -43,27 +44,19 @@ interface PlainField extends PlainSetting<string> {
 
 const changeRecord = (change: Partial<Settings>) => void Object.assign(state.settings, change);
 
-const within = (min: number, max: number, value: number) => Math.min(max, Math.max(min, value));
-
-function numberOr(fallback: number, value: unknown): number {
-  const number = Number.parseFloat(String(value));
-  return Number.isNaN(number) ? fallback : number;
-}
-
 /** The number of rounds after which the memory is summarised: the typed number plus `step`. */
-const memoryRounds = (text: string, step = 0) =>
-  within(3, 50, (Number.parseInt(text, 10) || DEFAULT_SETTINGS.memoryEvery) + step);
+const memoryRounds = (text: string, step = 0) => numberFor('memoryEvery', numberFor('memoryEvery', text) + step);
 
 /** Text fields, number fields and selects by their id. */
 const FIELDS: Readonly<Record<string, PlainField>> = {
   settingTtsSpeed: {
     shows: () => String(state.settings.ttsSpeed),
-    writes: (text) => changeRecord({ ttsSpeed: numberOr(1, text) }),
+    writes: (text) => changeRecord({ ttsSpeed: numberFor('ttsSpeed', text) }),
     note: { id: 'ttsSpeedLabel', text: (value) => `${Number(value).toFixed(1)}x` },
   },
   settingTtsVolume: {
-    shows: () => String(numberOr(1, state.settings.ttsVolume)),
-    writes: (text) => changeRecord({ ttsVolume: within(0, 2, numberOr(0, text)) }),
+    shows: () => String(state.settings.ttsVolume ?? 1),
+    writes: (text) => changeRecord({ ttsVolume: numberFor('ttsVolume', text) }),
     note: { id: 'ttsVolumeLabel', text: (value) => `${Math.round(Number(value) * 100)}%` },
   },
   settingMemoryEvery: {

@@ -146,7 +146,16 @@ export function lastMessage(
 
 export const conversationTitle = (conversation: Conversation | null): string => conversation?.title || '未命名对话';
 
-const TEXTS = ['title', 'botName', 'botAvatar', 'worldSetting', 'characterPrompt'] as const;
+const TEXTS = [
+  'title',
+  'createdAt',
+  'updatedAt',
+  'summarisedTo',
+  'botName',
+  'botAvatar',
+  'worldSetting',
+  'characterPrompt',
+] as const;
 
 /**
  * Corrects members of other types, which older versions and plug-ins may have stored. All code may rely on texts here.

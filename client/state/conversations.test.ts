@@ -190,6 +190,19 @@ test('screens find nothing but records, and every conversation with a list of me
   expect([state.categories, state.favorites]).toEqual([list.slice(2), list.slice(2)]);
 });
 
+test('times and places in a list that can’t be read are empty, since one alone would stop the page', () => {
+  const none = { toString: 1 };
+  emptyStore({
+    [KEYS.conversations]: [{ id: 'a', updatedAt: none, messages: [{ ...message('m'), timestamp: none }] }],
+    [KEYS.categories]: [{ id: 'folder', order: none }],
+  });
+  loadConversations();
+  expect(state.conversations).toEqual([
+    { ...conversation('a', []), updatedAt: '', messages: [{ ...message('m'), timestamp: '' }] },
+  ]);
+  expect(state.categories).toEqual([{ id: 'folder', order: 0 }]);
+});
+
 test('folders and favourites without ids are told apart, and stay the same ones at each start', () => {
   const folder = { name: '雾港' };
   const quote = { type: 'quote', text: '难过不必讲道理' };

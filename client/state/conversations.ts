@@ -2,7 +2,7 @@
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
 import { timeOfId } from '../base/ids.ts';
-import { isRecord } from '../base/json.ts';
+import { asText, isRecord } from '../base/json.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
@@ -84,7 +84,10 @@ export function loadFavorites() {
 
 function readCategories() {
   const stored = readStored(CATEGORIES_KEY, Array.isArray, { absent: [], unreadable: state.categories });
-  state.categories = RECORD_LISTS[CATEGORIES_KEY].read(stored.filter(isRecord));
+  state.categories = RECORD_LISTS[CATEGORIES_KEY].read(stored.filter(isRecord)).map((folder) => ({
+    ...folder,
+    ...('order' in folder && { order: Number.parseFloat(asText(folder.order)) || 0 }),
+  }));
 }
 
 parts.changed.add((changed) => {

@@ -109,6 +109,8 @@ export interface Conversation {
   isStarred?: boolean;
   createdAt?: string;
   updatedAt?: string;
+  /** The id of the user's last message that a summary has read. */
+  summarisedTo?: string;
   /** The conversation's own model, in place of the default one. */
   modelPair?: ChatModelPair | null;
   /** The id of the conversation's own card; empty for the current card. */

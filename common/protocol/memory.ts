@@ -25,6 +25,20 @@ export interface MemoryCoreWrite {
   save?: string;
 }
 
+/** POST /api/memory/claim-summary: the page is about to summarise a conversation unasked. */
+export interface SummaryClaim {
+  page: string;
+  conversationId: string;
+  /** The last message that a summary has read; empty before the first. */
+  summarisedTo: string;
+}
+
+export interface SummaryClaimed {
+  ok: true;
+  /** Whether another page is doing the same. */
+  isTaken: boolean;
+}
+
 /** GET /api/memory/search?q=<words>&limit=<number>&kind=<kind> */
 export interface MemorySearchReply {
   ok: true;

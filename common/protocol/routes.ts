@@ -36,6 +36,7 @@ export const ROUTES = {
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',
   memoryIndex: '/api/memory/index',
+  claimSummary: '/api/memory/claim-summary',
   plugins: '/api/plugins',
   installPlugin: '/api/plugins/install',
   pluginFolder: '/api/plugins/open-folder',

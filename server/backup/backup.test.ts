@@ -134,6 +134,13 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
     [{ ...talk('t'), modelPair: { providerId: 'y' } }],
   ],
   [
+    'a conversation stays summarised as far as it was on either device',
+    TALKS,
+    [{ ...talk('t'), summarisedTo: 'id_mjk1' }, { ...talk('u'), summarisedTo: 'id_mjk1' }, talk('v')],
+    [{ ...talk('t'), summarisedTo: 'id_mjk0' }, talk('u'), { ...talk('v'), summarisedTo: 'id_mjk1' }],
+    ['t', 'u', 'v'].map((id) => ({ ...talk(id), summarisedTo: 'id_mjk1' })),
+  ],
+  [
     'services are joined by their ids',
     SETTINGS,
     { chatProviders: [{ id: 'a', name: '旧' }, { id: 'b' }], fontSize: 14, darkMode: true },

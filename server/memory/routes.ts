@@ -3,8 +3,14 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
-import type { MemoryCoreReply, MemoryIndexReply, MemorySearchReply } from '../../common/protocol/memory.ts';
+import type {
+  MemoryCoreReply,
+  MemoryIndexReply,
+  MemorySearchReply,
+  SummaryClaimed,
+} from '../../common/protocol/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
+import { Claims } from '../claims.ts';
 import { jsonBody, QueryLimit, readJson, readQuery } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
@@ -14,6 +20,8 @@ import { openVectors, type VectorStore } from './vectors.ts';
 
 const BODY_LIMIT = 256 * 1024 * 1024;
 const SEARCH_LIMIT = 16;
+/** How long a page may take for a summary. Only models on the user's own machines are slower, and cost nothing. */
+const SUMMARY_MS = 5 * 60_000;
 
 const isText = (entry: unknown) => typeof entry === 'string';
 const isTextRecord = (entry: unknown) => isRecord(entry) && isText(entry.content);
@@ -33,6 +41,8 @@ const coreWrite = v.object({
   rev: v.optional(v.number()),
   save: v.optional(v.string()),
 });
+
+const summaryClaim = v.object({ page: v.string(), conversationId: v.string(), summarisedTo: v.string() });
 
 const asked = v.optional(v.string());
 const searchQuery = v.object({ q: asked, limit: QueryLimit, kind: asked });
@@ -79,6 +89,12 @@ export function memoryRoutes(parts: Parts) {
     return c.json({ ok: true, items } satisfies MemorySearchReply);
   });
   routes.route(ROUTES.memoryIndex, indexRoutes(vectors));
+  const summaries = new Claims(SUMMARY_MS);
+  routes.post(ROUTES.claimSummary, async (c) => {
+    const { page, conversationId, summarisedTo } = await readJson(c, summaryClaim, 10_000);
+    const isTaken = summaries.take(page, conversationId, summarisedTo) === 0;
+    return c.json({ ok: true, isTaken } satisfies SummaryClaimed);
+  });
   return routes;
 }
 

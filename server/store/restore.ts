@@ -5,10 +5,13 @@ import { idFor } from '../../common/own-ids.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { SECRETS_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
-import { CONVERSATIONS_KEY, saidIn } from '../../common/record-lists.ts';
+import { saidIn } from '../../common/record-lists.ts';
 import { bringUpToDate, type OldForms, putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';
 import { renameSameIds } from './same-ids.ts';
+
+/** What tells how far a conversation has come: the later one counts, since all messages stay. An id begins with its time. */
+const LATEST: readonly string[] = ['updatedAt', 'summarisedTo'];
 
 const UNLOCKED = `${ACHIEVEMENTS_KEY}/items`;
 
@@ -29,23 +32,12 @@ export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: Re
     renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
   // What can't be read never replaces what can.
   else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
-  const dates = laterDates(database);
   replaceRecords(database, rev);
   for (const part of differingParts(database))
     rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
   addMissing(database, rev);
-  for (const [part, date] of dates) rows.put(part, date, '', rev);
   if (rows.revision() < rev) rows.repeatNewest(rev);
   return rev;
-}
-
-/** When conversations last went on, where that was after the backup. Their later messages stay, and so does the date. */
-function laterDates(database: DatabaseSync): [part: string, date: string][] {
-  const later = database.prepare(`
-    SELECT ours.above, ours.value FROM main.store_parts AS ours
-    LEFT JOIN backup.store_parts AS theirs USING (above, name)
-    WHERE ours.above LIKE '${CONVERSATIONS_KEY}/%' AND name = 'updatedAt' AND ours.value > coalesce(theirs.value, '')`);
-  return later.all().map(({ above, value }) => [partKey(String(above), 'updatedAt'), String(value)]);
 }
 
 /** Takes the backup's records in lists, unless there are parts below, or another text under the same id. */
@@ -123,15 +115,17 @@ function keepBoth(rows: PartRows, part: string, own: unknown, other: unknown, th
 
 const isRecordOfList = (text: string) => /^-?\d/.test(text);
 
-/** Deletes the members of a record that is replaced, except for lists, which are merged themselves. */
+/** Deletes the members of a record that is replaced, except for what is merged itself, such as lists. */
 function clearMembers(rows: PartRows, part: string, rev: number) {
   if (!rows.find(partAbove(part))?.value?.endsWith('[]')) return;
-  for (const [name, text] of rows.children(part)) if (text !== '[]') rows.put(`${part}/${name}`, null, '', rev);
+  for (const [name, text] of rows.children(part))
+    if (text !== '[]' && !LATEST.includes(name)) rows.put(`${part}/${name}`, null, '', rev);
 }
 
 function joinedText(part: string, ours: string, theirs: string): string {
   // A record in a list is taken from the backup as a whole.
   if (isRecordOfList(theirs)) return theirs;
+  if (LATEST.includes(nameOf(part))) return ours > theirs ? ours : theirs;
   const [own, other] = [parseJson(ours), parseJson(theirs)];
   if (partAbove(part) === SECRETS_KEY) return JSON.stringify(joinKeys(own, other));
   if (partAbove(part) === UNLOCKED) return JSON.stringify(joinAchievements({ own }, { own: other }).own);

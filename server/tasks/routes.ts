@@ -4,6 +4,8 @@ import { parseJson } from '../../common/json.ts';
 import type { TaskClaim, TaskClaimed } from '../../common/protocol/agent.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
+import { tasksIn } from '../../common/tasks.ts';
+import { Claims } from '../claims.ts';
 import { readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
 
@@ -24,27 +26,20 @@ export function taskRoutes(values: Pick<Values, 'texts'>) {
   return routes;
 }
 
-/** How long a page may take for a reminder. If the page dies over it, another one may begin after this time. */
+/** How long a page may take for a reminder. */
 const HOLDS_MS = 3 * 60_000;
 
 /**
- * Decides which page reminds the user of a due task. Returns for how long the claim holds: 0 when another page has it,
- * or when the task has been done or cancelled, which the asking page may not have heard.
+ * Decides which page reminds the user of a task. Returns for how long the claim holds: 0 when another page has it, when
+ * the task has been done or cancelled, which the asking page may not have heard, or when it isn't due. Only this clock
+ * counts: a device whose own is hours ahead would use up the reminder of all others.
  */
 export function openClaims(values: Pick<Values, 'texts'>, now = Date.now) {
-  const claims = new Map<string, { page: string; until: number }>();
-
-  function isPlanned({ id, nextAt }: Omit<TaskClaim, 'page'>): boolean {
-    const tasks: unknown = parseJson(values.texts([TASK_STORE_KEY])[TASK_STORE_KEY] ?? '');
-    return Array.isArray(tasks) && tasks.some((task) => task?.id === id && task.nextAt === nextAt);
-  }
-
-  return ({ page, id, nextAt }: TaskClaim): number => {
-    for (const [claim, { until }] of claims) if (until <= now()) claims.delete(claim);
-    const claim = JSON.stringify([id, nextAt]);
-    const holder = claims.get(claim)?.page ?? page;
-    if (holder !== page || !isPlanned({ id, nextAt })) return 0;
-    claims.set(claim, { page, until: now() + HOLDS_MS });
-    return HOLDS_MS;
-  };
+  const claims = new Claims(HOLDS_MS, now);
+  const isPlanned = ({ id, nextAt }: Omit<TaskClaim, 'page'>) =>
+    tasksIn(parseJson(values.texts([TASK_STORE_KEY])[TASK_STORE_KEY] ?? '')).some(
+      (task) => task.id === id && task.nextAt === nextAt,
+    );
+  return ({ page, id, nextAt }: TaskClaim): number =>
+    nextAt <= now() && isPlanned({ id, nextAt }) ? claims.take(page, id, nextAt) : 0;
 }

@@ -1,13 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { ScheduledTask } from '../../../common/tasks.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
+import { askServer } from '../../platform/server/ask.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { showInitialState, switchConversation } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
 import { checkScheduledTasks, followReminders, messageIdOf, reminded } from './reminders.ts';
-import { cancelScheduledTask, listScheduledTasks, type ScheduledTask } from './tasks.ts';
+import { cancelScheduledTask, listScheduledTasks } from './tasks.ts';
 
 vi.mock('../../chat/roleplay/call-ai.ts');
 vi.mock('../loop.ts');
@@ -66,6 +69,32 @@ test('of a reminder that comes late, she knows when it was due: what it is about
   have([task('开会', new Date(2026, 0, 5, 9, 30).getTime())], []);
   await checkScheduledTasks();
   expect(vi.mocked(callAI).mock.calls[0]![0]).toMatch(/：提醒我开会（这本该在 .*1\/5.* 09:30 说，那时应用没有开着）$/);
+});
+
+test.each([
+  ['goes two hours ahead', 2 * HOUR, 2 * HOUR],
+  ['goes two hours behind', -2 * HOUR, -2 * HOUR],
+  ['has gone two hours ahead', 2 * HOUR, 0],
+])('a device whose clock %s reminds on time', async (_, before, after) => {
+  const start = Date.now();
+  const isAt = (time: number, wrong: number, holdsMs: number) => {
+    vi.setSystemTime(start + time + wrong);
+    const headers = { date: new Date(start + time).toUTCString() };
+    claim.mockImplementation(async () => Response.json({ ok: true, holdsMs }, { headers }));
+  };
+  isAt(0, before, 0);
+  have([task('喝水', start + HOUR, HOUR)], []);
+  await askServer(ROUTES.serverInfo);
+  await checkScheduledTasks();
+  expect(claim.mock.calls.filter(([route]) => route === ROUTES.claimTask)).toEqual([]);
+
+  isAt(HOUR + 30_000, after, 180_000);
+  await checkScheduledTasks();
+  expect(vi.mocked(callAI).mock.lastCall![0]).toMatch(/：提醒我喝水$/);
+  expect(listScheduledTasks()).toEqual([task('喝水', start + 2 * HOUR, HOUR)]);
+  vi.useRealTimers();
+  claim.mockImplementation(granted);
+  await askServer(ROUTES.serverInfo);
 });
 
 test('it comes where the user is, else where they last were, else in a new conversation', async () => {

@@ -1,12 +1,14 @@
 /** Reminds the user of what is due: once for all pages and devices, and if possible in the persona's own words. */
 import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { ScheduledTask } from '../../../common/tasks.ts';
 import { port } from '../../base/port.ts';
 import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
 import { askServer } from '../../platform/server/ask.ts';
+import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -14,13 +16,7 @@ import { saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
-import {
-  completeScheduledTask,
-  formatDueTime,
-  listScheduledTasks,
-  type ScheduledTask,
-  scheduledTasksChanged,
-} from './tasks.ts';
+import { completeScheduledTask, formatDueTime, listScheduledTasks, scheduledTasksChanged } from './tasks.ts';
 
 export interface Reminder {
   task: ScheduledTask;
@@ -71,7 +67,9 @@ function tellOfReminder(task: ScheduledTask) {
 
 /** Reminds the user of all due tasks, one after another: there may be many when the page starts. */
 export async function checkScheduledTasks() {
-  const now = Date.now();
+  // The user or the system may have set the clock right, and no other request need have noticed.
+  if (isClockWrong()) await askServer(ROUTES.serverInfo).catch(() => null);
+  const now = serverTime();
   let canAsk = true;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
     const claimedUntil = await claimTask(task);
@@ -114,7 +112,7 @@ function placeForReminder(): Conversation | null {
 
 /** The reminder in the persona's words; empty when the model can't be asked or gives no text in time. */
 async function askForWords({ content, nextAt }: ScheduledTask, conversation: Conversation | null): Promise<string> {
-  const late = Date.now() - nextAt > LATE_MS ? `（这本该在 ${formatDueTime(nextAt)} 说，那时应用没有开着）` : '';
+  const late = serverTime() - nextAt > LATE_MS ? `（这本该在 ${formatDueTime(nextAt)} 说，那时应用没有开着）` : '';
   const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}${late}`;
   try {
     return await withChatDeadline(async (signal) => {
@@ -133,13 +131,14 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const text = stripReplyTags(reply) || `到时间了：${task.content}`;
+  const now = new Date(serverTime());
   conversation.messages.push({
     id: messageIdOf(task),
     role: 'ai',
     text,
-    timestamp: new Date().toLocaleTimeString(),
+    timestamp: now.toLocaleTimeString(),
   });
-  conversation.updatedAt = new Date().toISOString();
+  conversation.updatedAt = now.toISOString();
   saveConversations();
   Store._flush();
   console.log(`[任务] 已提醒「${task.content}」`);

@@ -1,14 +1,9 @@
 /** The list of scheduled tasks in the settings. */
+import type { ScheduledTask } from '../../../common/tasks.ts';
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { navigateByArrows } from '../../ui/keyboard.ts';
 import { draw, html, repeat, type TemplateResult } from '../../ui/template.ts';
-import {
-  cancelScheduledTask,
-  formatDueTime,
-  listScheduledTasks,
-  scheduledTasksChanged,
-  type ScheduledTask,
-} from './tasks.ts';
+import { cancelScheduledTask, formatDueTime, listScheduledTasks, scheduledTasksChanged } from './tasks.ts';
 
 export function startTaskSection() {
   const list = document.getElementById('scheduledTaskList')!;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { ScheduledTask } from '../../../common/tasks.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
 import { chatNotice } from '../../chat/services.ts';
 import {
@@ -7,7 +8,6 @@ import {
   extractAndCreateTasks,
   formatDueTime,
   listScheduledTasks,
-  type ScheduledTask,
 } from './tasks.ts';
 
 const KEY = 'ostrel_open_tasks';
@@ -86,6 +86,27 @@ test('a task that is done goes; one that was cancelled or done meanwhile isn’t
   expect(completeScheduledTask(task('once', 5))).toBe(false);
   expect(completeScheduledTask(task('other', 4))).toBe(false);
   expect(listScheduledTasks()).toEqual([task('other', 5)]);
+});
+
+test.each<[string, wrong: object, next: Partial<ScheduledTask>[]]>([
+  ['a period of almost nothing', { intervalMs: 1e-9 }, []],
+  ['a negative period', { intervalMs: -HOUR }, []],
+  ['no period', { intervalMs: null }, []],
+  ['a period without end', { intervalMs: 1e308 }, []],
+  ['a time long before all dates', { intervalMs: HOUR, nextAt: -1e308 }, [{ nextAt: 501 * HOUR, intervalMs: HOUR }]],
+])('a task with %s ends or has a next time at once', (_, wrong, next) => {
+  emptyStore({ [KEY]: [{ ...task('x', 1), ...wrong }] });
+  expect(completeScheduledTask(listScheduledTasks()[0]!, 500 * HOUR)).toBe(true);
+  expect(listScheduledTasks()).toMatchObject(next);
+  expect(listScheduledTasks()).toHaveLength(next.length);
+});
+
+test('the list can name the time of a task that no date can', () => {
+  emptyStore({ [KEY]: [task('never', 1e308), task('long ago', -1e308)] });
+  expect(listScheduledTasks().map(({ id, nextAt }) => [id, formatDueTime(nextAt)])).toEqual([
+    ['long ago', expect.stringMatching(/^19(69|70)\//)],
+    ['never', expect.stringMatching(/^275760\//)],
+  ]);
 });
 
 // The clocks change on 29 March.

@@ -1,25 +1,21 @@
 /** The scheduled tasks as records: what the persona is to remind the user of, and when. */
 import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
+import { type ScheduledTask, type TaskPlan, tasksIn } from '../../../common/tasks.ts';
 import { generateId } from '../../base/ids.ts';
-import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
+import { serverTime } from '../../platform/server/clock.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
 import type { AgentRun } from '../run.ts';
-import { parseTaskTag, taskTags, type TaskPlan } from './timing.ts';
+import { parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
 
 type TaskFailure = AgentRun['taskFailures'][number];
-
-export interface ScheduledTask extends TaskPlan {
-  id: string;
-  createdAt: number;
-}
 
 /** The list of tasks has changed, here or on another device. */
 export const scheduledTasksChanged = port<[]>('[任务] 显示定时任务时出错:');
@@ -29,13 +25,8 @@ function loadScheduledTasks(): ScheduledTask[] {
   const stored = readStored(TASK_STORE_KEY, Array.isArray, { absent: [], unreadable: null });
   // `readStored` has put the unreadable text aside. If it stayed, each check would put it aside again.
   if (!stored) writeStored(TASK_STORE_KEY, []);
-  return (stored ?? []).filter(isTask);
+  return tasksIn(stored);
 }
-
-const isTask = (value: unknown): value is ScheduledTask =>
-  isRecord(value) &&
-  [value.id, value.content, value.repeats ?? ''].every((text) => typeof text === 'string') &&
-  [value.nextAt, value.intervalMs].every(Number.isFinite);
 
 /** Changes the stored list as it is now, perhaps by another device. Only what differs is sent. */
 function changeScheduledTasks(change: (tasks: ScheduledTask[]) => ScheduledTask[]) {
@@ -55,12 +46,13 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
   const created: ScheduledTask[] = [];
   const refused: string[] = [];
   const known = loadScheduledTasks();
+  const now = serverTime();
   // The persona may promise the same again, in one reply or with the next step.
   for (const body of new Set(taskTags(text))) {
-    const plan = parseTaskTag(body);
+    const plan = parseTaskTag(body, now);
     if (!plan) refused.push(body);
     else if (![...known, ...created].some((task) => isSamePlan(task, plan)))
-      created.push({ id: generateId(), ...plan, createdAt: Date.now() });
+      created.push({ id: generateId(), ...plan, createdAt: now });
   }
   if (created.length > 0) {
     changeScheduledTasks((tasks) => [...tasks, ...created]);
@@ -88,7 +80,7 @@ const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
   one.content === other.content && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
 function failureOf(body: string, hasOthers: boolean): TaskFailure {
-  const now = new Date().toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
+  const now = new Date(serverTime()).toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
   return {
     text: `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。`,
     advice: `时间要写在最前面，一个任务只写一个；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
@@ -107,13 +99,14 @@ export const formatDueTime = (time: number): string =>
   });
 
 /** Removes a task that is done, or moves it to its next time. Returns false if it was cancelled or done meanwhile. */
-export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = Date.now()): boolean {
+export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = serverTime()): boolean {
   const isPlanned = (task: ScheduledTask) => task.id === id && task.nextAt === nextAt;
   if (!loadScheduledTasks().some(isPlanned)) return false;
   changeScheduledTasks((tasks) =>
     tasks.flatMap((task) => {
       if (!isPlanned(task)) return task;
-      return task.intervalMs > 0 ? { ...task, nextAt: nextTimeAfter(now, task) } : [];
+      const next = task.intervalMs > 0 ? nextTimeAfter(now, task) : NaN;
+      return next ? { ...task, nextAt: next } : [];
     }),
   );
   return true;

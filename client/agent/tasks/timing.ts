@@ -2,6 +2,7 @@
  * Reads a task from the persona's words, such as "每天 09:00 提醒我喝水": when it is due, then what it is about. All times are
  * local.
  */
+import type { TaskPlan } from '../../../common/tasks.ts';
 import {
   both,
   clockAt,
@@ -21,15 +22,6 @@ import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
-
-export interface TaskPlan {
-  content: string;
-  nextAt: number;
-  /** The time between two reminders; 0 for a single one. */
-  intervalMs: number;
-  /** The words that say when the task is due, if each next time follows from the calendar. */
-  repeats?: string;
-}
 
 /** What a piece of the persona's words says about the time. */
 interface Told {

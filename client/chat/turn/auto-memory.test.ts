@@ -61,3 +61,36 @@ test('two messages before a reply skip no summary', async () => {
   state.settings = { ...freshSettings(), autoMemory: true, memoryEvery: 10 };
   expect(await roundsNoted([8, 9, 11, 12], async () => ({ ok: true }))).toEqual([11]);
 });
+
+const said = (count: number): ChatMessage[] =>
+  upTo(count).map((round) => ({ id: `m${round}`, role: 'user', text: '', timestamp: '' }));
+
+test.each<[string, rounds: number, summarisedTo: string | undefined, isDue: boolean]>([
+  ['another device has just summarised it', 31, 'm30', false],
+  ['the user asked for it in between', 30, 'm29', false],
+  ['that was long enough ago', 44, 'm29', true],
+  ['summaries were off for a while', 52, 'm20', true],
+  ['an older version has summarised it', 31, undefined, false],
+  ['an older version was about to', 30, undefined, true],
+  ['the message is gone up to which it was read', 31, 'gone', false],
+])('the conversation itself tells whether it is to be summarised: %s', async (name, rounds, summarisedTo, isDue) => {
+  state.settings = { ...freshSettings(), autoMemory: true, memoryEvery: 15 };
+  const requestMemorySummary = vi.fn(async () => ({ ok: true }));
+  provideMemory({ requestMemorySummary });
+  vi.useFakeTimers();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  void summariseWhenDue({ id: name, messages: said(rounds), summarisedTo });
+  await vi.advanceTimersByTimeAsync(800);
+  expect(requestMemorySummary).toHaveBeenCalledTimes(isDue ? 1 : 0);
+});
+
+test('a summary that another device is making is left to it, and made here if that one fails', async () => {
+  state.settings = { ...freshSettings(), autoMemory: true, memoryEvery: 10 };
+  const answers = [true, true, true, true, false].map((isTaken) => Response.json({ ok: true, isTaken }));
+  vi.stubGlobal(
+    'fetch',
+    vi.fn(async () => answers.shift()),
+  );
+  expect(await roundsNoted(upTo(14), async () => ({ ok: true }))).toEqual([14]);
+  vi.unstubAllGlobals();
+});

@@ -194,7 +194,7 @@ function storedTrace(value: unknown): TurnTrace | null {
   if (!isRecord(value) || !Array.isArray(value.timeline)) return null;
   const timeline = value.timeline.filter(isRecord).flatMap((entry) => {
     const { kind, ref } = entry;
-    if (kind === 'reasoning') return { ...entry, ...texts(entry, 'id', 'text') };
+    if (kind === 'reasoning') return { ...simple(entry), ...texts(entry, 'id', 'text') };
     return isRecord(ref) && (kind === 'tool' || kind === 'phase')
       ? { ...entry, ...texts(entry, 'id'), ref: soundItem(ref) }
       : [];
@@ -204,7 +204,7 @@ function storedTrace(value: unknown): TurnTrace | null {
 }
 
 const soundItem = (item: Record<string, unknown>) => ({
-  ...item,
+  ...simple(item),
   ...texts(item, 'key', 'kind', 'title', 'summary', 'args', 'result', 'text', 'state'),
   // The page that ran the step is gone.
   ...(item.state === 'running' && { state: 'stopped' }),
@@ -212,3 +212,9 @@ const soundItem = (item: Record<string, unknown>) => ({
 
 const texts = (record: Record<string, unknown>, ...members: string[]) =>
   Object.fromEntries(members.map((member) => [member, String(record[member] ?? '')]));
+
+/** The record without what lies deeper: a screen that takes it for a number or a text would fail. */
+const simple = (record: Record<string, unknown>) =>
+  Object.fromEntries(
+    Object.entries(record).map(([member, value]) => [member, typeof value === 'object' ? null : value]),
+  );

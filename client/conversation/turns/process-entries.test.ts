@@ -83,7 +83,7 @@ test('what was stored is drawn as far as it is sound', () => {
     timeline: [
       { kind: 'phase', ref: { text: 7 } },
       { kind: 'reasoning', text: {} },
-      { kind: 'tool', ref: { args: 5 } },
+      { kind: 'tool', ref: { args: 5, rev: { toString: 1 } } },
     ],
   })!;
   expect(processEntries(hostile, true).map((entry) => [entry.summary, entry.details().length])).toEqual([

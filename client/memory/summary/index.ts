@@ -7,6 +7,7 @@ import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { isLeftOutOfSummaries, noteRefused, refusedFor, refusalOf } from '../../chat/refused-messages.ts';
 import { isAgentResult } from '../../chat/turn/agent-results.ts';
+import { changeConversation } from '../../conversation/lifecycle/conversations.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
@@ -68,7 +69,9 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
   // The user may choose another model or persona meanwhile.
   const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
-  const dialogue = (await loadHistory(conversation))
+  const history = await loadHistory(conversation);
+  const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
+  const dialogue = history
     .filter(isSaid)
     .slice(-count)
     .filter((message) => !isLeftOutOfSummaries(message, serviceOf(model)));
@@ -97,6 +100,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
   const notes = { source: findConversation(conversation.id) && source, fresh, shown, tidied };
   const { added, gone } = saveMemoryCoreFromSummary(notes);
+  changeConversation(conversation.id, (read) => (read.summarisedTo = summarisedTo));
   const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
   return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
 }

@@ -212,6 +212,22 @@ test('a conversation that is deleted meanwhile gets no diary', async () => {
   expect(state.memoryCore).toMatchObject({ diary: [], preference: ['用户养猫'] });
 });
 
+test('the conversation says up to where it was read, unless the model couldn’t be asked', async () => {
+  const { messages } = state.conversations[0]!;
+  const summarisedTo = () => state.conversations[0]!.summarisedTo;
+  model.mockRejectedValueOnce(new Error('429'));
+  await requestMemorySummary('c').catch(() => {});
+  expect(summarisedTo()).toBeUndefined();
+  model.mockImplementationOnce(async () => {
+    messages.push(said('user', '它叫年糕'));
+    return noted('用户养猫');
+  });
+  await requestMemorySummary('c');
+  expect(summarisedTo()).toBe('我养猫');
+  await requestMemorySummary('c');
+  expect(summarisedTo()).toBe('它叫年糕');
+});
+
 test('one summary at a time', async () => {
   const first = requestMemorySummary('c');
   expect(await requestMemorySummary('c')).toEqual({ ok: false, reason: 'busy' });

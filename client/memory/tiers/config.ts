@@ -1,5 +1,5 @@
 /** How the model's context is shared out among the tiers of the memory page, and which conversation that page shows. */
-import { isRecord, parseJson } from '../../base/json.ts';
+import { asText, isRecord, parseJson } from '../../base/json.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 
@@ -62,7 +62,7 @@ export function loadMemoryTierConfig(): MemoryTierConfig {
  * Reads sizes of the first version, which gave each tier a size of its own. Only the warm one's still means something.
  */
 function inTodaysForm(stored: Record<string, unknown>): Record<string, unknown> {
-  const isFirst = !Number.isFinite(Number.parseFloat(String(stored.model_context_tokens)));
+  const isFirst = !Number.isFinite(Number.parseFloat(asText(stored.model_context_tokens)));
   if (!isFirst) return stored;
   const { hot_max_tokens: hot, warm_max_tokens: warm } = stored;
   return typeof hot === 'number' && typeof warm === 'number' ? { warm_tokens: Math.min(warm, 600_000) } : {};

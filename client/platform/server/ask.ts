@@ -1,6 +1,7 @@
 /** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { turnedAway } from './admission.ts';
+import { compareClocks } from './clock.ts';
 import { sendWithinReach } from './contact.ts';
 import { blameServer, sendToServer } from './send.ts';
 
@@ -23,11 +24,13 @@ export async function fetchFromServer(route: string, { json, ...request }: Serve
   };
   // Whoever waits longer than usual would do so in vain if nobody is there.
   const send = request.signal === undefined ? sendToServer : sendWithinReach;
+  const askedAt = Date.now();
   const response = await send(route, {
     signal: AbortSignal.timeout(ANSWER_MS),
     ...request,
     ...post,
   }).catch(blameServer);
+  compareClocks(response, askedAt);
   if (response.status === 401 || response.status === 403) turnedAway.call();
   return response;
 }

@@ -1,3 +1,5 @@
+import { asText } from '../../base/json.ts';
+
 /** The sampling parameters of chat requests, for the settings form and for the requests. */
 export const CHAT_SAMPLING_FIELDS = Object.freeze([
   {
@@ -35,7 +37,7 @@ export function normalizeSamplingInput(
   raw: unknown,
   field: { min: number; max: number; integer: boolean },
 ): number | '' {
-  const text = String(raw ?? '').trim();
+  const text = asText(raw).trim();
   const value = Number(text);
   const accepted =
     text !== '' &&

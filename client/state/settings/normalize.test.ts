@@ -34,6 +34,13 @@ test.each<[string, stored: object, becomes: object]>([
   ['too many results', { tavilyMaxResults: '250' }, { tavilyMaxResults: 100 }],
   ['no number of results', { tavilyMaxResults: 'abc' }, {}],
   [
+    'numbers beyond all limits',
+    { memoryEvery: 1e308, ttsSpeed: -1, ttsVolume: 1e308 },
+    { memoryEvery: 50, ttsSpeed: 0.5, ttsVolume: 2 },
+  ],
+  ['numbers that are none', { memoryEvery: 0, ttsSpeed: null, ttsVolume: 'loud' }, {}],
+  ['a volume of 0', { ttsVolume: 0 }, { ttsVolume: 0 }],
+  [
     'unknown choices',
     { apiProvider: 'x', searchProvider: 'constructor', agentBackend: 'x', ttsProvider: '', asrProvider: 'x' },
     {},

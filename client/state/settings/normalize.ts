@@ -26,6 +26,15 @@ const CHOICES: Readonly<Record<string, readonly string[]>> = {
   tavilySearchDepth: ['basic', 'advanced'],
 };
 
+/** The numbers that the user can choose, from the least to the greatest. */
+const RANGES = {
+  memoryEvery: { min: 3, max: 50, integer: true },
+  ttsSpeed: { min: 0.5, max: 2, integer: false },
+  ttsVolume: { min: 0, max: 2, integer: false },
+  tavilyMaxResults: { min: 1, max: 100, integer: true },
+};
+type NumberSetting = keyof typeof RANGES;
+
 /** Settings whose default is a string or a boolean, while a chosen value is a number. */
 const OF_TWO_TYPES = ['optTemperature', 'optTopP', 'mimoCredsSplitMigrated', 'asrKeySplitMigrated'];
 
@@ -41,7 +50,6 @@ export function normalizeSettings(stored: StoredSettings): Settings {
     ...thinking(stored),
     agentAccess: accessIn(stored),
     visionEnabled: typeof stored.visionEnabled === 'boolean' ? stored.visionEnabled : hasVisionTarget(settings),
-    tavilyMaxResults: maxResults(settings.tavilyMaxResults),
     chatProviders: chatProviders(settings.chatProviders),
     defaultChatModel: modelPair(settings.defaultChatModel),
     fallbackChatModels: modelPairs(settings.fallbackChatModels),
@@ -62,6 +70,7 @@ function normalizeMember(name: string, value: unknown): unknown {
   // Unknown settings may come from a newer version. (`in` would also find "constructor".)
   if (!Object.hasOwn(DEFAULT_SETTINGS, name)) return value;
   const fallback = (DEFAULT_SETTINGS as StoredSettings)[name];
+  if (Object.hasOwn(RANGES, name)) return numberFor(name as NumberSetting, value);
   const choices = CHOICES[name];
   if (choices) return choices.includes(value as string) ? value : fallback;
   const mustMatchDefault = ['string', 'boolean'].includes(typeof fallback) && !OF_TWO_TYPES.includes(name);
@@ -93,9 +102,13 @@ function hasVisionTarget({ visionProviderId, visionBaseUrl, visionModel }: Setti
   return Boolean((visionProviderId || visionBaseUrl.trim()) && visionModel.trim());
 }
 
-function maxResults(value: unknown): number {
-  const count = Number.parseInt(asText(value), 10);
-  return Number.isNaN(count) ? DEFAULT_SETTINGS.tavilyMaxResults : Math.min(100, Math.max(1, count));
+/** The nearest number that the user can choose. Where a text names none, or 0 stands for none, the default. */
+export function numberFor(name: NumberSetting, value: unknown): number {
+  const { min, max, integer } = RANGES[name];
+  const number = Number.parseFloat(asText(value));
+  if (Number.isNaN(number) || (number === 0 && min > 0)) return DEFAULT_SETTINGS[name];
+  const nearest = Math.min(max, Math.max(min, number));
+  return integer ? Math.trunc(nearest) : nearest;
 }
 
 /** Addresses of OpenAI-compatible providers. Older versions saved some of these providers as "anthropic". */
