@@ -83,11 +83,11 @@ function open(file: string): DatabaseSync {
   }
 }
 
-/** Brings the tables to their newest version, each step in a transaction with its number. */
-export function migrate(database: DatabaseSync): DatabaseSync {
+/** Brings the tables to a version, the newest unless told otherwise, each step in a transaction with its number. */
+export function migrate(database: DatabaseSync, wanted = STEPS.length): DatabaseSync {
   const version = Number(database.prepare('PRAGMA user_version').get()!.user_version);
   if (version > STEPS.length) throw new Error(TOO_NEW);
-  for (const [index, step] of STEPS.entries()) {
+  for (const [index, step] of STEPS.slice(0, wanted).entries()) {
     if (index < version) continue;
     transaction(database, () => {
       step(database);
