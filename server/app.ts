@@ -141,7 +141,7 @@ async function start(config: Config): Promise<RunningServer> {
     dataDir,
     database,
     log,
-    isCopied: () => readdirSync(dataDir).some((name) => name.startsWith(EXPORTED)),
+    isExported: () => readdirSync(dataDir).some((name) => name.startsWith(EXPORTED)),
   });
 
   try {

@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryCoreEntryId } from '../common/memory.ts';
 import { keepCompact } from './compaction.ts';
 import { type LastingDatabase, openDatabase } from './database.ts';
-import { openLog } from './log/log.ts';
+import type { Log } from './log/log.ts';
 import { openCore } from './memory/core.ts';
 import { Values } from './store/values.ts';
 
@@ -25,14 +25,14 @@ const SECRET = '只有我们知道';
 
 let dataDir: string;
 let database: LastingDatabase;
-let isCopied = false;
+let isExported = false;
 let stop: () => void;
 const warn = vi.fn();
 
 function start() {
   database = openDatabase(dataDir);
-  const log = { warn } as unknown as ReturnType<typeof openLog>;
-  stop = keepCompact({ dataDir, database, log, isCopied: () => isCopied, quietMs: 50, rest: 0 });
+  const log = { warn } as unknown as Log;
+  stop = keepCompact({ dataDir, database, log, isExported: () => isExported, checkMs: 50, rest: 0 });
 }
 function end() {
   stop();
@@ -40,7 +40,7 @@ function end() {
 }
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'ostrel-compact-'));
-  isCopied = false;
+  isExported = false;
   start();
 });
 afterEach(() => {
@@ -105,7 +105,7 @@ test('what is written while the database is copied stays', async () => {
   // Copying takes longer than the pauses between these.
   while (!isCompact()) {
     values.write({ data: { ostrel_theme: String(++writes) } });
-    await new Promise((next) => setTimeout(next, writes < 20 ? 100 : 1000));
+    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 1000));
   }
   expect(values.texts().ostrel_theme).toBe(String(writes));
   end();
@@ -121,11 +121,11 @@ test('a database of an older version is cleaned without any deletion, and while 
   old.exec("PRAGMA secure_delete = OFF; DELETE FROM store_parts WHERE above <> ''");
   old.close();
   rmSync(join(dataDir, 'ostrel.compact'), { force: true });
-  isCopied = true;
+  isExported = true;
   start();
   await new Promise((next) => setTimeout(next, 1500));
   expect([isCompact(), filesWith(SECRET)]).toEqual([false, ['ostrel.sqlite']]);
-  isCopied = false;
+  isExported = false;
   await expect.poll(isCompact).toBe(true);
   expect([filesWith(SECRET), sizeOfFile() < 100_000]).toEqual([[], true]);
 });

@@ -7,13 +7,14 @@ import { fileIn, type LastingDatabase, replaceDatabase } from './database.ts';
 import type { Log } from './log/log.ts';
 import { dropDamaged } from './rescue/rescue.ts';
 
-/** How long nothing must have been written before the database is copied. */
-const QUIET_MS = 5000;
-
-const CHECK_MS = 1000;
+/** How often to look whether it is quiet, which it is when nothing was written since the last time. */
+const CHECK_MS = 5000;
 
 /** A copy that takes longer than a second is followed by a rest of so many times its duration, since it wears the disk. */
 const REST = 20;
+
+/** How long a failure is left alone. */
+const FAILED_MS = 10 * 60_000;
 
 /** The part of the file that may be free without any deletion. SQLite uses it for what comes next. */
 const MOST_FREE = 0.25;
@@ -22,45 +23,40 @@ interface Parts {
   dataDir: string;
   database: LastingDatabase;
   log: Log;
-  /** Whether the database must stay open, since somebody else copies it. */
-  isCopied(): boolean;
-  quietMs?: number;
+  /** Whether a backup is being made, for which the database has to stay open. */
+  isExported(): boolean;
+  checkMs?: number;
   rest?: number;
 }
 
 /**
- * Removes what the user has deleted from the database's file, and gives its room back: SQLite itself keeps both. In quiet
- * moments a thread copies what is left, and the copy takes the file's place. Returns the function that ends this.
+ * Removes what the user has deleted from the database's file, and gives its room back: SQLite keeps both. In quiet moments
+ * a thread copies all else, and the copy takes the file's place. Returns the function that ends this.
  */
-export function keepCompact({ dataDir, database, log, isCopied, quietMs = QUIET_MS, rest = REST }: Parts) {
+export function keepCompact({ dataDir, database, log, isExported, checkMs = CHECK_MS, rest = REST }: Parts) {
   const copy = `${fileIn(dataDir)}.compact`;
-  /** Says that the database has nothing deleted. A file of an older version may have. */
+  /** This file says that nothing deleted is left. One of an older version lacks it. */
   const mark = join(dataDir, 'ostrel.compact');
-  const changes = database.prepare('SELECT total_changes() AS changes');
-  const room = database.prepare(
-    'SELECT page_count, freelist_count, page_size FROM pragma_page_count, pragma_freelist_count, pragma_page_size',
-  );
+  const writes = database.prepare('SELECT total_changes() AS count');
+  const pages = database.prepare(`
+    SELECT page_count AS count, freelist_count AS free, page_size AS size
+    FROM pragma_page_count, pragma_freelist_count, pragma_page_size`);
+  const room = () => pages.get() as { count: number; free: number; size: number };
   let isDue = !existsSync(mark);
   let hasDeleted = false;
-  let [known, quietSince, restUntil] = [0, Date.now(), 0];
+  let known = 0;
+  let restUntil = 0;
   let isRunning = false;
   let isOver = false;
 
-  const roomOf = () => room.get() as { page_count: number; freelist_count: number; page_size: number };
-  const hasMuchFree = () => roomOf().freelist_count > MOST_FREE * roomOf().page_count;
-
-  function noteDeletion() {
-    hasDeleted = true;
-    if (isDue) return null;
-    // The mark goes before the deletion is written, so that no end of the server leaves a wrong one.
-    rmSync(mark, { force: true });
-    isDue = true;
-    return null;
-  }
-
-  /** Notes what is deleted, whoever does it. */
+  /** Notes what is deleted from now on, whoever does it. */
   function watchDeletions() {
-    database.function('note_deletion', noteDeletion);
+    database.function('note_deletion', () => {
+      // The mark goes before the deletion is written, so that a killed server leaves no wrong one.
+      if (!isDue) rmSync(mark, { force: true });
+      isDue = hasDeleted = true;
+      return null;
+    });
     database.exec(`
       CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts WHEN new.value IS NULL
       BEGIN SELECT note_deletion(); END;
@@ -70,48 +66,59 @@ export function keepCompact({ dataDir, database, log, isCopied, quietMs = QUIET_
 
   /** Whether something was written since the last call. */
   function isWritten(): boolean {
-    const latest = Number(changes.get()!.changes);
-    const isSame = latest === known;
-    known = latest;
-    return !isSame;
+    const before = known;
+    known = Number(writes.get()!.count);
+    return known !== before;
   }
 
-  function check() {
-    if (isRunning) return;
-    const now = Date.now();
-    if (isWritten()) quietSince = now;
-    if (now < Math.max(quietSince + quietMs, restUntil) || !(isDue || hasMuchFree())) return;
-    isRunning = true;
-    void compact()
-      .catch((error: Error) => isOver || log.warn('Store', `数据文件没有整理成，稍后再试：${error.message}`))
-      .finally(() => {
-        rmSync(copy, { force: true });
-        const duration = Date.now() - now;
-        if (duration > 1000) restUntil = Date.now() + rest * duration;
-        isRunning = false;
-      });
+  /** Whether it is quiet, and a copy would be smaller or say less. */
+  function isWanted(): boolean {
+    if (isWritten()) return false;
+    const { count, free, size } = room();
+    if (!(isDue || free > MOST_FREE * count) || isExported()) return false;
+    const { bavail, bsize } = statfsSync(dataDir);
+    return (count - free) * size < bavail * bsize;
   }
 
   async function compact() {
-    const { page_count, freelist_count, page_size } = roomOf();
-    const { bavail, bsize } = statfsSync(dataDir);
-    if ((page_count - freelist_count) * page_size > bavail * bsize) return;
-    // From now on the file itself has everything, and stays as it is until something is written.
-    database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
-    await writeCopy(fileIn(dataDir), copy);
-    if (isOver || isWritten() || isCopied()) return;
-    replaceDatabase(dataDir, database, copy);
+    try {
+      // Now the file has everything, and stays as it is until something is written.
+      database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
+      await writeCopy(fileIn(dataDir), copy);
+      if (isOver || isWritten() || isExported()) return;
+      replaceDatabase(dataDir, database, copy);
+    } finally {
+      rmSync(copy, { force: true });
+    }
     watchDeletions();
     isWritten();
     writeFileSync(mark, '');
-    isDue = false;
     if (hasDeleted) dropDamaged(dataDir);
-    hasDeleted = false;
+    isDue = hasDeleted = false;
+  }
+
+  async function check() {
+    if (isRunning || Date.now() < restUntil) return;
+    isRunning = true;
+    const start = Date.now();
+    try {
+      if (isWanted()) await compact();
+      const duration = Date.now() - start;
+      if (duration > 1000) restUntil = Date.now() + rest * duration;
+    } catch (error) {
+      if (isOver) return;
+      // Without its database, the server is of no use.
+      if (!database.isOpen) throw error;
+      restUntil = Date.now() + FAILED_MS;
+      log.warn('Store', `数据文件没有整理成，过一会儿再试：${(error as Error).message}`);
+    } finally {
+      isRunning = false;
+    }
   }
 
   rmSync(copy, { force: true });
   watchDeletions();
-  const timer = setInterval(check, Math.min(CHECK_MS, quietMs)).unref();
+  const timer = setInterval(() => void check(), checkMs).unref();
   return () => {
     isOver = true;
     clearInterval(timer);
@@ -126,9 +133,9 @@ async function writeCopy(file: string, copy: string) {
   await handle.close();
 }
 
-/** Copies all but what was deleted, and reads the copy once. */
+/** Copies all but what was deleted, in a thread, and reads the copy once. */
 function copyLiving({ file, copy }: { file: string; copy: string }, { DatabaseSync }: typeof import('node:sqlite')) {
-  // The server has the file locked. Nobody writes to it meanwhile, or the copy is thrown away.
+  // The server keeps the file locked, so SQLite has to believe that it never changes.
   const database = new DatabaseSync(`${file}?immutable=1`, { readOnly: true });
   database.prepare('VACUUM INTO ?').run(copy);
   database.close();
