@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryCoreEntryId } from '../common/memory.ts';
 import { keepCompact } from './compaction.ts';
 import { type LastingDatabase, openDatabase } from './database.ts';
-import type { Log } from './log/log.ts';
+import { type Log, openLog } from './log/log.ts';
 import { openCore } from './memory/core.ts';
 import { Values } from './store/values.ts';
 
@@ -27,18 +27,20 @@ let dataDir: string;
 let database: LastingDatabase;
 let isExported = false;
 let stop: () => void;
-const warn = vi.fn();
+let log: Log;
 
 function start() {
   database = openDatabase(dataDir);
-  const log = { warn } as unknown as Log;
+  log = openLog({ directory: join(dataDir, 'logs'), level: 'INFO', keys: () => null });
   stop = keepCompact({ dataDir, database, log, isExported: () => isExported, checkMs: 50, rest: 0 });
 }
 function end() {
   stop();
   database.close();
+  log.close();
 }
 beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
   dataDir = mkdtempSync(join(tmpdir(), 'ostrel-compact-'));
   isExported = false;
   start();
@@ -46,7 +48,10 @@ beforeEach(() => {
 afterEach(() => {
   end();
   rmSync(dataDir, { recursive: true });
-  expect(warn).not.toHaveBeenCalled();
+  // Whatever goes wrong, the log says so.
+  const lines = vi.mocked(console.log).mock.calls.flat();
+  vi.restoreAllMocks();
+  expect(lines.filter((line) => line.includes('没有整理成'))).toEqual([]);
 });
 
 /** The files in the data directory that have a text, in whatever state. */
@@ -55,10 +60,12 @@ const filesWith = (text: string) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((file) => readFileSync(file).includes(text))
-    .map((file) => file.slice(dataDir.length + 1));
+    .map((file) => file.slice(dataDir.length + 1).replaceAll('\\', '/'))
+    .toSorted();
 
 const talk = (id: string, text: string, count = 2000) => ({
   id,
+  title: `${text}的对话`,
   messages: Array.from({ length: count }, (_, at) => ({
     id: `${id}${at}`,
     text: `${text}${at}`.repeat(1 + (at % 40)),
@@ -77,7 +84,8 @@ test('the words of a deleted talk and of a deleted memory leave all files, the r
   memory.write({ core: { ...memory.read(), promise: ['留下', SECRET] }, dropIds: [] });
   await expect.poll(isCompact).toBe(true);
   const size = sizeOfFile();
-  expect(filesWith(SECRET)).toEqual(['ostrel.sqlite']);
+  for (const text of [SECRET, '留下']) log.info('Page', `开始总结对话「${text}的对话」...`);
+  expect(filesWith(SECRET)).toEqual(['logs/server.log', 'ostrel.sqlite']);
 
   save(values, kept);
   expect(isCompact()).toBe(false);
@@ -87,6 +95,8 @@ test('the words of a deleted talk and of a deleted memory leave all files, the r
   memory.write({ core: { ...memory.read(), promise: ['留下'] }, dropIds: [memoryCoreEntryId('promise', SECRET)] });
   await expect.poll(isCompact).toBe(true);
   expect(filesWith(SECRET)).toEqual([]);
+
+  expect(filesWith('「留下的对话」')).toEqual(['logs/server.log']);
 
   // All that goes by the connection goes on, and nothing is lost.
   expect(values.texts()).toEqual({ [TALKS]: JSON.stringify([kept]) });

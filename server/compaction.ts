@@ -43,6 +43,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     FROM pragma_page_count, pragma_freelist_count, pragma_page_size`);
   const room = () => pages.get() as { count: number; free: number; size: number };
   let isDue = !existsSync(mark);
+  /** The titles of deleted talks and the like, which the log may quote. */
+  const titles = new Set<string>();
   let hasDeleted = false;
   let known = 0;
   let restUntil = 0;
@@ -51,7 +53,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
 
   /** Notes what is deleted from now on, whoever does it. */
   function watchDeletions() {
-    database.function('note_deletion', () => {
+    database.function('note_deletion', (title) => {
+      if (title !== null) titles.add(String(title));
       // The mark goes before the deletion is written, so that a killed server leaves no wrong one.
       if (!isDue) rmSync(mark, { force: true });
       isDue = hasDeleted = true;
@@ -59,9 +62,9 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     });
     database.exec(`
       CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts WHEN new.value IS NULL
-      BEGIN SELECT note_deletion(); END;
+      BEGIN SELECT note_deletion(iif(old.name IN ('title', 'content') AND json_valid(old.value), old.value ->> '$', NULL)); END;
       CREATE TEMP TRIGGER memory_deleted AFTER DELETE ON main.memory_entries
-      BEGIN SELECT note_deletion(); END`);
+      BEGIN SELECT note_deletion(NULL); END`);
   }
 
   /** Whether something was written since the last call. */
@@ -94,6 +97,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     isWritten();
     writeFileSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
+    if (titles.size > 0) log.forget(titles);
+    titles.clear();
     isDue = hasDeleted = false;
   }
 
