@@ -30,7 +30,7 @@ function write(version = STEPS.length, ...sql: string[]) {
   database.close();
 }
 
-const open = () => openStaged({ database: file, values: {}, secrets: {}, unnameable: [] }, work);
+const open = () => openStaged({ database: file, values: {}, secrets: {} }, work);
 
 test.each(STEPS.map((_, step) => step + 1))(
   'a backup with the tables of version %i is brought to today’s',
@@ -129,6 +129,11 @@ test.each<[what: string, says: string, harm: string | (() => void)]>([
   ['an infinite number', KIND, 'UPDATE store_parts SET rev = 9e999'],
   ['a number that JavaScript can’t hold', 'too large', 'UPDATE store_parts SET rev = 9007199254740993'],
   ['a negative number', KIND, "INSERT INTO memory_entries VALUES ('promise', 'a', -1, '\"a\"')"],
+  [
+    'a message at an infinite place',
+    'a place without end',
+    "INSERT INTO store_parts VALUES ('ostrel_open_conversations/a/messages', 'm', '1e999 {\"id\":\"m\"}', '', 1)",
+  ],
   ['a text for a number', KIND, "INSERT INTO memory_buckets (fingerprint, dims) VALUES ('m', 'many')"],
 ])('a backup is refused at once, and runs nothing, for %s', async (_, says, harm) => {
   if (typeof harm === 'string') write(STEPS.length, harm);

@@ -22,7 +22,10 @@ export interface Staged {
 }
 
 /** Copies a backup's rows into new tables in today's form. Rejects unless all of them are such as we write. */
-export async function openStaged({ database, values, secrets }: Unpacked, work: string): Promise<Staged> {
+export async function openStaged(
+  { database, values, secrets }: Pick<Unpacked, 'database' | 'values' | 'secrets'>,
+  work: string,
+): Promise<Staged> {
   const file = join(work, 'staged.sqlite');
   if (database) await takeRows(database, file);
   const staged = new DatabaseSync(file);
@@ -81,6 +84,7 @@ function copyRows(
     const tables = ours.prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'");
     for (const { name } of tables.all()) copy(String(name));
     checkNames();
+    checkPlaces();
     dropOrphans();
     ours.exec('COMMIT');
   } finally {
@@ -112,6 +116,13 @@ function copyRows(
       SELECT 1 FROM store_parts WHERE instr(name, '/') > 0
       AND (above <> '' OR substr(name, 1, instr(name, '/') - 1) IN (SELECT value FROM json_each(?)))`);
     if (stray.get(JSON.stringify(partedKeys))) throw new Error('a part has a key of another one');
+  }
+
+  /** Refuses places in a list behind which there are no others: what is added later would be unreadable. */
+  function checkPlaces() {
+    const last = ours.prepare(`
+      SELECT 1 FROM store_parts WHERE abs(CAST(value AS REAL)) > ? AND above <> '' AND value GLOB '[-0-9]* *'`);
+    if (last.get(Number.MAX_SAFE_INTEGER)) throw new Error('a record has a place without end');
   }
 
   /** Deletes parts without one above: here, they might come below something that this computer has. */
