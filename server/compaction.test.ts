@@ -112,10 +112,10 @@ test('what is written while the database is copied stays', async () => {
   save(values, talk('gone', SECRET, 20_000), talk('kept', '留下'));
   save(values, talk('kept', '留下'));
   let writes = 0;
-  // Copying takes longer than the pauses between these.
+  // Copying takes longer than the pauses between the first of these, which are large enough to reach the file.
   while (!isCompact()) {
-    values.write({ data: { ostrel_theme: String(++writes) } });
-    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 1000));
+    values.write({ data: { ostrel_theme: String(++writes), ostrel_plugin_a: `${writes}`.repeat(6_000_000) } });
+    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 1500));
   }
   expect(values.texts().ostrel_theme).toBe(String(writes));
   end();

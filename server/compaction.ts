@@ -83,12 +83,22 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     return (count - free) * size < bavail * bsize;
   }
 
+  /** Copies the file. Returns whether that has all: what is written meanwhile also confuses the thread. */
+  async function isCopied(): Promise<boolean> {
+    try {
+      await writeCopy(fileIn(dataDir), copy);
+    } catch (error) {
+      if (!isOver && !isWritten()) throw error;
+      return false;
+    }
+    return !isOver && !isWritten();
+  }
+
   async function compact() {
     try {
       // Now the file has everything, and stays as it is until something is written.
       database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
-      await writeCopy(fileIn(dataDir), copy);
-      if (isOver || isWritten() || isExported()) return;
+      if (!(await isCopied()) || isExported()) return;
       replaceDatabase(dataDir, database, copy);
     } finally {
       rmSync(copy, { force: true });
