@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ErrorHandler, Hono, type MiddlewareHandler, type NotFoundHandler } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
@@ -9,9 +10,10 @@ import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
 import { checkWorkspace } from './agent/files/reach.ts';
 import { agentRoutes } from './agent/routes.ts';
-import { exportBackup } from './backup/export.ts';
+import { EXPORTED, exportBackup } from './backup/export.ts';
 import { backupRoutes } from './backup/routes.ts';
 import { browserRoutes } from './browser/routes.ts';
+import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
@@ -136,9 +138,17 @@ async function start(config: Config): Promise<RunningServer> {
   app.notFound(notFound);
   app.onError(onError);
 
+  const stopCompacting = keepCompact({
+    dataDir,
+    database,
+    log,
+    isExported: () => readdirSync(dataDir).some((name) => name.startsWith(EXPORTED)),
+  });
+
   try {
     await listener.listen();
   } catch (error) {
+    stopCompacting();
     database.close();
     log.close();
     throw error;
@@ -151,6 +161,7 @@ async function start(config: Config): Promise<RunningServer> {
     networkUrls: listener.networkUrls(),
     damaged: damaged.promise,
     async close() {
+      stopCompacting();
       live.close();
       await Promise.all([browser.close(), mcp.close(), share.close()]);
       await listener.close();

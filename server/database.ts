@@ -1,6 +1,6 @@
-import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, close, closeSync, existsSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { rmSync } from './patience.ts';
 import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
 import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
@@ -16,7 +16,7 @@ const BUSY_TIMEOUT_MS = 2000;
  * for as long as the server runs: the pages of a second server wouldn't hear of changes in the first.
  * Throws with a message for the user.
  */
-export function openDatabase(dataDir: string): DatabaseSync {
+export function openDatabase(dataDir: string): LastingDatabase {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 });
   const file = fileIn(dataDir);
   return explained(dataDir, () =>
@@ -64,18 +64,40 @@ function create(file: string) {
   }
 }
 
-function open(file: string): DatabaseSync {
-  const database = new DatabaseSync(file, { timeout: BUSY_TIMEOUT_MS });
+/** A connection whose statements go on after it was closed and opened again. */
+export class LastingDatabase extends DatabaseSync {
+  #openings = 0;
+
+  override open() {
+    super.open();
+    this.#openings++;
+  }
+
+  override prepare(sql: string): StatementSync {
+    let statement = super.prepare(sql);
+    let [openings, givesArrays] = [this.#openings, false];
+    const current = () => {
+      if (openings !== this.#openings) {
+        statement = super.prepare(sql);
+        statement.setReturnArrays(givesArrays);
+        openings = this.#openings;
+      }
+      return statement;
+    };
+    return {
+      all: (...values: SQLInputValue[]) => current().all(...values),
+      get: (...values: SQLInputValue[]) => current().get(...values),
+      run: (...values: SQLInputValue[]) => current().run(...values),
+      iterate: (...values: SQLInputValue[]) => current().iterate(...values),
+      setReturnArrays: (enabled: boolean) => current().setReturnArrays((givesArrays = enabled)),
+    } as StatementSync;
+  }
+}
+
+function open(file: string): LastingDatabase {
+  const database = new LastingDatabase(file, { timeout: BUSY_TIMEOUT_MS });
   try {
-    // Files of older versions were readable by other users. SQLite gives `-wal` and `-shm` the same mode.
-    chmodSync(file, 0o600);
-    database.exec(
-      'PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA journal_size_limit = 67108864',
-    );
-    // `BEGIN IMMEDIATE` takes the lock now, so that a second server fails at its start and not at its first write.
-    database.exec('BEGIN IMMEDIATE; COMMIT');
-    // The check for damage has left this file. In exclusive mode SQLite doesn't use it.
-    rmSync(`${file}-shm`, { force: true });
+    prepareFile(file, database);
     return migrate(database);
   } catch (error) {
     database.close();
@@ -83,11 +105,58 @@ function open(file: string): DatabaseSync {
   }
 }
 
-/** Brings the tables to their newest version, each step in a transaction with its number. */
-export function migrate(database: DatabaseSync): DatabaseSync {
+/** Locks the file and chooses how SQLite writes to it. */
+function prepareFile(file: string, database: DatabaseSync) {
+  // Files of older versions were readable by other users. SQLite gives `-wal` and `-shm` the same mode.
+  chmodSync(file, 0o600);
+  // What is deleted is overwritten where that costs nothing. `keepCompact` removes the rest.
+  database.exec(`
+    PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
+    PRAGMA journal_size_limit = 67108864; PRAGMA secure_delete = FAST`);
+  // `BEGIN IMMEDIATE` takes the lock now, so that a second server fails at its start and not at its first write.
+  database.exec('BEGIN IMMEDIATE; COMMIT');
+  // The check for damage has left this file. In exclusive mode SQLite doesn't use it.
+  rmSync(`${file}-shm`, { force: true });
+}
+
+/** Puts a copy of the database in its place. All that goes by the connection stays as it is. */
+export function replaceDatabase(dataDir: string, database: LastingDatabase, copy: string) {
+  const file = fileIn(dataDir);
+  // The phone edition overwrites more than others.
+  const isThorough = database.prepare('PRAGMA secure_delete').get()!.secure_delete === 1;
+  withLock(dataDir, () => {
+    database.close();
+    try {
+      replaceFile(copy, file);
+    } finally {
+      database.open();
+      prepareFile(file, database);
+      if (isThorough) database.exec('PRAGMA secure_delete = ON');
+    }
+  });
+}
+
+/**
+ * Puts a copy in a file's place. The system deletes a file when nobody has it open any more, which takes a second for
+ * 1 GB, so a thread closes the old one last. Windows replaces no open file.
+ */
+function replaceFile(copy: string, file: string) {
+  const old = process.platform === 'win32' ? null : openSync(file, 'r');
+  try {
+    putInPlace(copy, file);
+  } catch (error) {
+    // Closing it later would end SQLite's lock.
+    if (old !== null) closeSync(old);
+    throw error;
+  }
+  if (old !== null) close(old, () => {});
+}
+
+/** Brings the tables to a version, the newest unless told otherwise, each step in a transaction with its number. */
+export function migrate<T extends DatabaseSync>(database: T, wanted = STEPS.length): T {
   const version = Number(database.prepare('PRAGMA user_version').get()!.user_version);
   if (version > STEPS.length) throw new Error(TOO_NEW);
-  for (const [index, step] of STEPS.entries()) {
+  for (const [index, step] of STEPS.slice(0, wanted).entries()) {
     if (index < version) continue;
     transaction(database, () => {
       step(database);
@@ -114,7 +183,7 @@ export function closeDamaged(dataDir: string, database: DatabaseSync) {
   });
 }
 
-const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
+export const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 
 /** Runs `work` in a transaction, which is rolled back when it throws. Inside another one, it is a part of that. */
 export function transaction<T>(database: DatabaseSync, work: () => T): T {

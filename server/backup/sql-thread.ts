@@ -2,20 +2,45 @@ import { once } from 'node:events';
 import type { SQLInputValue } from 'node:sqlite';
 import { Worker } from 'node:worker_threads';
 
-/** The thread's code, as a text since the server is built into one file. */
-const WORK = `
-  const { parentPort, workerData: { file, sql, values } } = require('node:worker_threads');
-  const database = new (require('node:sqlite').DatabaseSync)(file);
-  parentPort.postMessage(database.prepare(sql).all(...values));
-  database.close();`;
+/** How long a thread may take. A backup of several GB on a slow phone needs minutes. */
+const LIMIT_MS = 30 * 60_000;
+
+type Sqlite = typeof import('node:sqlite');
 
 /**
- * Runs a slow statement in a thread, on a database that the server doesn't use. Meanwhile, the server answers
- * everybody.
+ * Runs a function in a thread, on databases that the server doesn't use. Meanwhile, the server answers everybody. The
+ * function is sent as a text, since the server is built into one file, so it can use only what it is given.
  */
-export async function runInThread(file: string, sql: string, ...values: SQLInputValue[]) {
-  const worker = new Worker(WORK, { eval: true, workerData: { file, sql, values } });
-  // The file is only closed when the thread ends.
-  const [[rows]] = await Promise.all([once(worker, 'message'), once(worker, 'exit')]);
-  return rows as Record<string, unknown>[];
+export async function inThread<Given, Result>(
+  work: (given: Given, sqlite: Sqlite) => Result,
+  given: Given,
+): Promise<Result> {
+  const code = `
+    const { parentPort, workerData } = require('node:worker_threads');
+    parentPort.postMessage((${work})(workerData, require('node:sqlite')));`;
+  const worker = new Worker(code, { eval: true, workerData: given });
+  const signal = AbortSignal.timeout(LIMIT_MS);
+  try {
+    // The files are only closed when the thread ends.
+    const [[result]] = await Promise.all([once(worker, 'message', { signal }), once(worker, 'exit', { signal })]);
+    return result;
+  } finally {
+    void worker.terminate();
+  }
+}
+
+/** Runs a slow statement in a thread. */
+export const runInThread = (file: string, sql: string, ...values: SQLInputValue[]) =>
+  inThread(runStatement, { file, sql, values });
+
+function runStatement(
+  { file, sql, values }: { file: string; sql: string; values: SQLInputValue[] },
+  { DatabaseSync }: Sqlite,
+): Record<string, unknown>[] {
+  const database = new DatabaseSync(file);
+  try {
+    return database.prepare(sql).all(...values);
+  } finally {
+    database.close();
+  }
 }

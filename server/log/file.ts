@@ -1,4 +1,14 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -55,6 +65,19 @@ export function openLogFile(directory: string) {
         bytes += writeSync(opened, text);
       } catch {
         close();
+      }
+    },
+    /** Leaves out these texts where lines quote them. */
+    forget(texts: ReadonlySet<string>) {
+      close();
+      for (const path of [current, ...Array.from({ length: OLD_FILES + 1 }, (_, age) => older(age))]) {
+        try {
+          const text = readFileSync(path, 'utf8');
+          const left = text.replace(/「([^「」]*)」/g, (quote, quoted) => (texts.has(quoted) ? '「…」' : quote));
+          if (left !== text) writeFileSync(path, left);
+        } catch {
+          // There are fewer files at first.
+        }
       }
     },
     close,

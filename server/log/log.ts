@@ -18,6 +18,8 @@ export interface Log {
   error: Write;
   write(level: LogLevel, tag: string, message: string, loc?: string): void;
   tail(query: TailQuery): LogTailReply;
+  /** Takes texts that the user has deleted out of the files, where lines quote them. */
+  forget(texts: ReadonlySet<string>): void;
   close(): void;
 }
 
@@ -61,6 +63,7 @@ export function openLog({ directory, level: minimum, keys }: LogOptions): Log {
     error: (...entry) => write('ERROR', ...entry),
     write,
     tail: ring.tail,
+    forget: file.forget,
     close: file.close,
   };
 }

@@ -89,7 +89,8 @@ export function openVectors(database: DatabaseSync) {
       const vectors = backup.prepare('SELECT id, hash, vector FROM memory_vectors WHERE fingerprint = ?');
       for (const { fingerprint, dims } of buckets) {
         begin(String(fingerprint), Number(dims));
-        for (const { id, hash, vector } of vectors.iterate(fingerprint!)) put.run(fingerprint!, id!, hash!, vector!);
+        for (const { id, hash, vector } of vectors.iterate(fingerprint!))
+          if (bytesIn(String(vector)) === dims) put.run(fingerprint!, id!, hash!, vector!);
       }
     },
     /** Ends a build. All its vectors are written already: this tells whether it was the newest to its end. */

@@ -72,6 +72,16 @@ export function findLeaves(pages: Pages) {
   };
 }
 
+/**
+ * Whether the whole schema lies in the first page, as ours does. SQLite reads any schema when it opens a file, and one
+ * that was made for it takes hours.
+ */
+export function hasShortSchema(pages: Pages): boolean {
+  const page = pages.read(1);
+  const isShort = (at: number) => reader(page, at).varint() <= pages.size;
+  return pages.hasKnownSize && page[FILE_HEADER] === KIND.leaf && cellsOf(page, FILE_HEADER, 8).every(isShort);
+}
+
 const startOf = (page: number) => (page === 1 ? FILE_HEADER : 0);
 
 /** The free pages that a page lists, as some free ones do; null for any other page. */

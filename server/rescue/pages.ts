@@ -24,6 +24,8 @@ export function openPages(file: string) {
 
   return {
     size,
+    /** Whether the file itself says that its pages are of this size. */
+    hasKnownSize: first.readUInt16BE(HEADER.pageSize) === size,
     // Of a page that was cut off, the beginning counts.
     count: count ?? Math.ceil(fstatSync(descriptor).size / size),
     read(number: number): Buffer {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { Hono } from 'hono';
 import { ROUTES } from '../../common/protocol/routes.ts';
@@ -10,7 +10,7 @@ import { copyReadable, NOTHING } from './copy.ts';
 /** Where a damaged database is put until it has been rescued. */
 const asideOf = (file: string) => join(dirname(file), 'damaged', basename(file));
 
-/** The folder's name after the rescue. The damaged file is never deleted. */
+/** The folder's name after the rescue. */
 const keptAt = (folder: string) => `${folder}-${new Date().toLocaleString('sv').replace(/\D+/g, '-')}`;
 
 /** Files that SQLite keeps next to an open database. They remain after a crash. */
@@ -75,11 +75,29 @@ function rescue(file: string, aside: string, kept: string) {
       `它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`,
     );
   }
-  if (rows > 0) writeNotice(dirname(file), { folder: kept, rows, complete });
+  if (rows > 0)
+    for (const folder of [dirname(aside), dirname(file)]) writeNotice(folder, { folder: kept, rows, complete });
   putInPlace(rescued, file);
   console.log(
     `  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`,
   );
+}
+
+/** How long a file stays of which not everything could be read, since somebody else may get more out of it. */
+const KEPT_MS = 30 * 24 * 60 * 60_000;
+
+/**
+ * Deletes the damaged files that are no longer needed, once the user knows of them: they also have what the user has
+ * deleted since.
+ */
+export function dropDamaged(dataDir: string) {
+  if (readNotice(dataDir)) return;
+  for (const name of readdirSync(dataDir)) {
+    const folder = join(dataDir, name);
+    if (!name.startsWith('damaged-')) continue;
+    if (readNotice(folder)?.complete || statSync(folder).mtimeMs < Date.now() - KEPT_MS)
+      rmSync(folder, { recursive: true, force: true });
+  }
 }
 
 const noticeFile = (dataDir: string) => join(dataDir, 'rescue.json');

@@ -77,7 +77,10 @@ export function openRows(database: DatabaseSync) {
     repeatNewest: command<[rev: number]>(
       'UPDATE store_parts SET rev = ? WHERE rowid = (SELECT rowid FROM store_parts ORDER BY rev DESC LIMIT 1)',
     ),
-    /** Removes old tombstones. A page that was offline since before `rev` gets a full snapshot. */
-    dropTombstones: command<[rev: number]>('DELETE FROM store_parts WHERE value IS NULL AND rev <= ?'),
+    /**
+     * Removes the tombstones that have just grown too old. Each write calls this, so it doesn't look through all earlier
+     * parts once more. A page that was offline since before `rev` gets a full snapshot.
+     */
+    dropTombstones: command<[rev: number]>('DELETE FROM store_parts WHERE value IS NULL AND rev = ?'),
   };
 }

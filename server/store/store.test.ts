@@ -8,7 +8,8 @@ import { fingerprint } from '../../common/fingerprint.ts';
 import type { StoreMessage, StoreWrite } from '../../common/protocol/store.ts';
 import { startServer } from '../app.ts';
 import { readConfig } from '../config.ts';
-import { transaction } from '../database.ts';
+import { migrate, transaction } from '../database.ts';
+import { Values } from './values.ts';
 
 const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-store-'));
 const config = readConfig({ OSTREL_DATA_DIR: dataDir, OSTREL_LOG_LEVEL: 'CRITICAL', OSTREL_PORT: '0' });
@@ -97,6 +98,23 @@ test('each write has a number of its own, also one that comes too late and leave
   const { rev, late: standing } = await write(late);
   expect([standing, (await write({ data: { next: '1' } })).rev]).toEqual([{ never: null }, rev + 1]);
   expect((await read(`?parts=${rev}`)).parts).toEqual({ '': { next: '1' } });
+});
+
+test('what was deleted a hundred thousand writes ago is forgotten', () => {
+  const database = migrate(new DatabaseSync(':memory:'));
+  const values = new Values(database);
+  values.write({ data: { kept: '1', gone: '1' } });
+  const { rev } = values.write({ data: { gone: null } });
+  for (const [last, left] of [
+    [rev + 99_998, ['gone', 'kept']],
+    [rev + 99_999, ['kept']],
+  ] as const) {
+    database.prepare("UPDATE store_parts SET rev = ? WHERE name = 'kept'").run(last);
+    values.write({ data: { kept: `${last}` } });
+    expect(database.prepare('SELECT name FROM store_parts ORDER BY name').all()).toEqual(
+      left.map((name) => ({ name })),
+    );
+  }
 });
 
 test('pages speak of parts and hear what changed since, others of whole values', async () => {

@@ -1,0 +1,166 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { memoryCoreEntryId } from '../common/memory.ts';
+import { keepCompact } from './compaction.ts';
+import { type LastingDatabase, openDatabase } from './database.ts';
+import { type Log, openLog } from './log/log.ts';
+import { openCore } from './memory/core.ts';
+import { Values } from './store/values.ts';
+
+const TALKS = 'ostrel_open_conversations';
+const SECRET = '只有我们知道';
+
+let dataDir: string;
+let database: LastingDatabase;
+let isExported = false;
+let stop: () => void;
+let log: Log;
+
+function start() {
+  database = openDatabase(dataDir);
+  log = openLog({ directory: join(dataDir, 'logs'), level: 'INFO', keys: () => null });
+  stop = keepCompact({ dataDir, database, log, isExported: () => isExported, checkMs: 50, rest: 0 });
+}
+function end() {
+  stop();
+  database.close();
+  log.close();
+}
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  dataDir = mkdtempSync(join(tmpdir(), 'ostrel-compact-'));
+  isExported = false;
+  start();
+});
+afterEach(() => {
+  end();
+  rmSync(dataDir, { recursive: true });
+  // Whatever goes wrong, the log says so.
+  const lines = vi.mocked(console.log).mock.calls.flat();
+  vi.restoreAllMocks();
+  expect(lines.filter((line) => line.includes('没有整理成'))).toEqual([]);
+});
+
+/** The files in the data directory that have a text, in whatever state. */
+const filesWith = (text: string) =>
+  readdirSync(dataDir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(text))
+    .map((file) => file.slice(dataDir.length + 1).replaceAll('\\', '/'))
+    .toSorted();
+
+const talk = (id: string, text: string, count = 2000) => ({
+  id,
+  title: `${text}的对话`,
+  messages: Array.from({ length: count }, (_, at) => ({
+    id: `${id}${at}`,
+    text: `${text}${at}`.repeat(1 + (at % 40)),
+  })),
+});
+const save = (values: Values, ...talks: object[]) => values.write({ data: { [TALKS]: JSON.stringify(talks) } });
+const sizeOfFile = () => statSync(join(dataDir, 'ostrel.sqlite')).size;
+
+const isCompact = () => existsSync(join(dataDir, 'ostrel.compact'));
+
+test('the words of a deleted talk and of a deleted memory leave all files, the room comes back, and the rest stays', async () => {
+  const values = new Values(database);
+  const memory = openCore(database);
+  const kept = talk('kept', '留下');
+  save(values, kept, talk('gone', SECRET));
+  memory.write({ core: { ...memory.read(), promise: ['留下', SECRET] }, dropIds: [] });
+  await expect.poll(isCompact).toBe(true);
+  const size = sizeOfFile();
+  for (const text of [SECRET, '留下']) log.info('Page', `开始总结对话「${text}的对话」...`);
+  expect(filesWith(SECRET)).toEqual(['logs/server.log', 'ostrel.sqlite']);
+
+  save(values, kept);
+  expect(isCompact()).toBe(false);
+  await expect.poll(isCompact).toBe(true);
+  expect(sizeOfFile()).toBeLessThan(size * 0.7);
+  expect(filesWith(SECRET)).toEqual(['ostrel.sqlite']);
+  memory.write({ core: { ...memory.read(), promise: ['留下'] }, dropIds: [memoryCoreEntryId('promise', SECRET)] });
+  await expect.poll(isCompact).toBe(true);
+  expect(filesWith(SECRET)).toEqual([]);
+
+  expect(filesWith('「留下的对话」')).toEqual(['logs/server.log']);
+
+  // All that goes by the connection goes on, and nothing is lost.
+  expect(values.texts()).toEqual({ [TALKS]: JSON.stringify([kept]) });
+  values.write({ data: { ostrel_theme: 'dark' } });
+  end();
+  start();
+  expect(new Values(database).texts()).toEqual({ [TALKS]: JSON.stringify([kept]), ostrel_theme: 'dark' });
+  expect(openCore(database).read().promise).toEqual(['留下']);
+});
+
+test('what is written while the database is copied stays', async () => {
+  const values = new Values(database);
+  save(values, talk('gone', SECRET, 20_000), talk('kept', '留下'));
+  save(values, talk('kept', '留下'));
+  let writes = 0;
+  // Copying takes longer than the pauses between the first of these, which are large enough to reach the file.
+  while (!isCompact()) {
+    values.write({ data: { ostrel_theme: String(++writes), ostrel_plugin_a: `${writes}`.repeat(6_000_000) } });
+    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 1500));
+  }
+  expect(values.texts().ostrel_theme).toBe(String(writes));
+  end();
+  start();
+  expect(new Values(database).texts().ostrel_theme).toBe(String(writes));
+});
+
+test('a database of an older version is cleaned without any deletion, and while a backup is made, it stays open', async () => {
+  const values = new Values(database);
+  save(values, talk('gone', SECRET));
+  end();
+  const old = new DatabaseSync(join(dataDir, 'ostrel.sqlite'));
+  old.exec("PRAGMA secure_delete = OFF; DELETE FROM store_parts WHERE above <> ''");
+  old.close();
+  rmSync(join(dataDir, 'ostrel.compact'), { force: true });
+  isExported = true;
+  start();
+  await new Promise((next) => setTimeout(next, 1500));
+  expect([isCompact(), filesWith(SECRET)]).toEqual([false, ['ostrel.sqlite']]);
+  isExported = false;
+  await expect.poll(isCompact).toBe(true);
+  expect([filesWith(SECRET), sizeOfFile() < 100_000]).toEqual([[], true]);
+});
+
+test('a damaged file goes with what the user deletes, unless somebody may still need it', async () => {
+  const rescue = (name: string, notice?: object) => {
+    mkdirSync(join(dataDir, name));
+    writeFileSync(join(dataDir, name, 'ostrel.sqlite'), SECRET);
+    if (notice) writeFileSync(join(dataDir, name, 'rescue.json'), JSON.stringify(notice));
+  };
+  rescue('damaged-whole', { complete: true });
+  rescue('damaged-in-part', { complete: false });
+  rescue('damaged-long-ago', { complete: false });
+  utimesSync(join(dataDir, 'damaged-long-ago'), 0, 0);
+  const values = new Values(database);
+  for (const [isRead, left] of [
+    [false, 3],
+    [true, 1],
+  ] as const) {
+    if (!isRead) writeFileSync(join(dataDir, 'rescue.json'), '{}');
+    else rmSync(join(dataDir, 'rescue.json'));
+    save(values, talk('gone', SECRET, 1));
+    save(values);
+    await expect.poll(isCompact).toBe(true);
+    expect(filesWith(SECRET)).toHaveLength(left);
+  }
+  expect(filesWith(SECRET)).toEqual(['damaged-in-part/ostrel.sqlite']);
+});
