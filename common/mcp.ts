@@ -58,7 +58,7 @@ export const texts = (given: unknown): Record<string, string> => {
 /** Patterns for keys in arguments, here one a line, or in an address: makers of servers have users put them there. */
 const KEYS_IN_TEXT = [
   // `--token=…`, or `--token` and then the value
-  /^-[^\s=]*(?:key|token|secret|passw(?:or)?d|auth\w*|credentials?|header)[=\n](.+)$/gim,
+  /^-[^\s=]*(?:key|token|secret|passw(?:or)?d|auth\w{0,20}|credentials?|header)[=\n](.+)$/gim,
   // `postgresql://name:…@`
   /:\/\/[^\s/:]*:([^\s/]+)@/g,
   // A long word with both letters and digits

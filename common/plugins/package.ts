@@ -93,8 +93,11 @@ export const installedReply = ({ id, name, files, refused }: PluginPackage): Plu
   message: `已安装 ${name}（${files.length} 个文件${describeRefused(refused)}）`,
 });
 
+/** The longest path of a file in a package. Few systems take longer ones. */
+const MAX_PATH = 1000;
+
 /** Whether a path names a place in the folder that it is relative to. */
-export const staysInside = (path: string) => path !== '' && !OUTSIDE.test(path);
+export const staysInside = (path: string) => path !== '' && path.length <= MAX_PATH && !OUTSIDE.test(path);
 
 /** Whether a package may bring this file. */
 export const isInstallable = (path: string) => staysInside(path) && !REFUSED_EXTENSIONS.has(extensionOf(path));
@@ -107,7 +110,7 @@ export const idFromFileName = (name: string) =>
   name
     .trim()
     .replace(/\.zip$/i, '')
-    .replace(/\s*\(\d+\)$/, '')
+    .replace(/(?<!\s)\s*\(\d+\)$/, '')
     .replace(/(?<=.)-\d+(\.\d+)+(-[a-z][a-z\d.]*)?$/i, '');
 
 /** What macOS adds to every archive. */
@@ -135,7 +138,7 @@ export const REFUSED_EXTENSIONS = new Set([
 /** A file's ending as Windows sees it, which ignores dots and blanks at the end, and all that follows a colon. */
 function extensionOf(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1).split(':')[0]!;
-  return /\.[^.]*$/.exec(name.replace(/[. ]+$/, ''))?.[0].toLowerCase() ?? '';
+  return /\.[^.]*$/.exec(name.replace(/(?<![. ])[. ]+$/, ''))?.[0].toLowerCase() ?? '';
 }
 
 /** The folder that holds all files, with its slash; empty when there is none. */

@@ -85,7 +85,7 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
     isInside(path, folder, platform) &&
     !relative(folder, path)
       .split(/[\\/]/)
-      .some((name) => LOADED.test(name.replace(/[. ]+$/, '')));
+      .some((name) => LOADED.test(name.replace(/(?<![. ])[. ]+$/, '')));
 
   // Some users give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);

@@ -17,7 +17,7 @@ const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
  * one account.
  */
 const nameOf = ({ url, key }: Service) =>
-  JSON.stringify([isOfficial(url) ? url.origin : url.href.replace(/\/+$/, ''), key]);
+  JSON.stringify([isOfficial(url) ? url.origin : url.href.replace(/(?<!\/)\/+$/, ''), key]);
 
 /** What keeps a page from making providers of an older version's services. */
 const MIGRATED = [

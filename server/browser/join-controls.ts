@@ -75,7 +75,7 @@ function nameBeside(box: Node, field: Node, words: readonly string[]): string {
   const isPlain = everyNode([first ?? '', ...rest]).every((each) => PLAIN.test(each.role) || each === field);
   const isName =
     name && name.length <= MAX_NAME && others.length === 0 && isPlain && (isBefore || SWITCH.test(field.role));
-  return isName ? plain(name).replace(/^[\s*]+|[\s:：*]+$/g, '') : '';
+  return isName ? plain(name).replace(/^[\s*]+|(?<![\s:：*])[\s:：*]+$/g, '') : '';
 }
 
 /** The fields and other things in these contents, without the words around them. */

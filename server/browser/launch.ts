@@ -61,7 +61,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
 
 function explain(message: string): string {
   if (/as root without --no-sandbox/.test(message)) return '它不肯用管理员（root）身份运行。请用普通用户启动本程序。';
-  if (/No usable sandbox|SUID sandbox|Operation not permitted.*namespace/i.test(message))
+  if (/No usable sandbox|SUID sandbox|Operation not permitted.{0,200}namespace/i.test(message))
     return '这个系统没有给它沙箱。请改用系统软件源或官网安装的 Chrome，再试一次。';
   if (/\$DISPLAY|X server|ozone_platform/i.test(message))
     return '这台电脑没有图形桌面，开不了窗口。请在有桌面的电脑上运行本程序。';

@@ -9,7 +9,7 @@
  */
 import { cutText } from '../../common/text.ts';
 import { joinControls } from './join-controls.ts';
-import { type Content, everyNode, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
+import { type Content, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
 import { EDITOR, FOLD, LINE_END } from './view/marks.ts';
 
 export interface Line {
@@ -67,6 +67,8 @@ const MAX_VALUE = 2000;
 export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, string>) {
   const lines: Line[] = [];
   const refs: string[] = [];
+  const known = new Map<Node, string>();
+  const wordsIn = (content: Content) => wordsOf(content, known);
 
   function say(text: string) {
     const said = text
@@ -104,7 +106,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     if (role === 'iframe' && baseURI === undefined) return void say('（这里嵌着另一个网页，它没有反应。）');
     if (kindOf(node)) return addThings([node]);
     if (role === 'heading' || (/^(row|cell|gridcell)$/.test(role) && !holdsBlocks(node))) {
-      const words = role === 'row' ? children.map(wordsOf).join(' | ') : wordsOf(node);
+      const words = role === 'row' ? children.map(wordsIn).join(' | ') : wordsIn(node);
       say(plain(role === 'heading' ? `# ${words}` : words));
       return addThings(children);
     }
@@ -137,7 +139,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     const { role, ref, cursor } = node;
     if (!ref) return undefined;
     // Some pages show the hand everywhere, so long texts don't count.
-    return THINGS[role] ?? (cursor && wordsOf(node).length <= MAX_LABEL ? PRESSABLE : undefined);
+    return THINGS[role] ?? (cursor && wordsIn(node).length <= MAX_LABEL ? PRESSABLE : undefined);
   }
 
   function addThing(node: Node, kind: string) {
@@ -145,10 +147,10 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     refs.push(ref);
     const isEditor = role === EDITOR;
     const isField = isEditor || /box$|slider|spinbutton/.test(role);
-    const label = name || placeholder || (isField ? '' : wordsOf(node)) || (url && `去 ${url}`);
+    const label = name || placeholder || (isField ? '' : wordsIn(node)) || (url && `去 ${url}`);
     const options = children.filter((child) => typeof child !== 'string' && child.role === 'option') as Node[];
     const value =
-      text || (isEditor ? wordsOf({ ...node, name: '' }) : namesOf(options.filter(({ selected }) => selected)));
+      text || (isEditor ? wordsIn({ ...node, name: '' }) : namesOf(options.filter(({ selected }) => selected)));
     const shown = short(value, MAX_VALUE);
     const states = Object.keys(STATES).filter((state) => node[state]);
     const parts = [
@@ -160,28 +162,29 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     lines.push({ text: parts.filter(Boolean).join(' '), isThing: true });
   }
 
+  /** The parts of a box with the hand, which may do different things, like the entries of a drawn list. */
+  function partsOf(box: Node): Node[] {
+    const within = ({ children = [] }: Node): Node[] =>
+      children.flatMap((each) => {
+        if (typeof each === 'string' || !PARTS.test(each.role)) return [];
+        return each.ref && each.text && plain(each.text) ? [each] : within(each);
+      });
+    const parts = within(box);
+    const isWhole = plain(parts.map(wordsIn).join(' ')) === plain(wordsIn(box));
+    return isWhole && parts.length > 1 ? parts : [];
+  }
+
+  /** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */
+  const inlineWords = (part: Content) =>
+    typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsIn(part);
+
   addAll(nodes.map(joinControls));
   return { lines, refs };
 }
 
-const holdsBlocks = ({ children = [] }: Node) => everyNode(children).some(({ role }) => BLOCKS.test(role));
+const holdsBlocks = ({ children = [] }: Node): boolean =>
+  children.some((each) => typeof each !== 'string' && (BLOCKS.test(each.role) || holdsBlocks(each)));
 
 const namesOf = (nodes: readonly Node[]) => nodes.map(({ name }) => name).join('、');
-
-/** The parts of a box with the hand, which may do different things, like the entries of a drawn list. */
-function partsOf(box: Node): Node[] {
-  const within = ({ children = [] }: Node): Node[] =>
-    children.flatMap((each) => {
-      if (typeof each === 'string' || !PARTS.test(each.role)) return [];
-      return each.ref && each.text && plain(each.text) ? [each] : within(each);
-    });
-  const parts = within(box);
-  const isWhole = plain(parts.map(wordsOf).join(' ')) === plain(wordsOf(box));
-  return isWhole && parts.length > 1 ? parts : [];
-}
-
-/** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */
-const inlineWords = (part: Content) =>
-  typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsOf(part);
 
 const short = (text: string, max: number) => (text.length > max ? `${plain(cutText(text, max))}…` : plain(text));

@@ -12,7 +12,8 @@ const NOTE_LENGTH = 100;
 const MAX_HEAD = 2000;
 
 /** A password in an address, where careless forms put it. */
-const PASSWORD = /([?&][^=&#]*(?:passw|pwd|\bpw)[^=&#]*=)[^&#]+/gi;
+const PASSWORD = /([?&](?=[^?=&#]*(?:passw|pwd|\bpw))[^?=&#]*=)[^&#]+/gi;
+export const withoutPasswords = (address: string) => address.replace(PASSWORD, '$1…');
 
 /** The most things that the browser is asked about one by one. */
 const MAX_ASKED = 500;
@@ -39,7 +40,7 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
   const failures = await failuresIn(page, nodes, failureIn, limits);
   const { lines, refs } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
-  const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(page.url().replace(PASSWORD, '$1…'), MAX_HEAD)}\n\n`;
+  const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
   return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
 }
 

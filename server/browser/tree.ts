@@ -21,19 +21,32 @@ export type Content = Node | string;
 export const hasFailed = ({ baseURI }: Node) => baseURI?.startsWith('chrome-error:') === true;
 
 /** These nodes and all that lie in them. */
-export const everyNode = (contents: readonly Content[]): Node[] =>
-  contents.flatMap((each) => (typeof each === 'string' ? [] : [each, ...everyNode(each.children ?? [])]));
+export function everyNode(contents: readonly Content[], found: Node[] = []): Node[] {
+  for (const each of contents) {
+    if (typeof each === 'string') continue;
+    found.push(each);
+    everyNode(each.children ?? [], found);
+  }
+  return found;
+}
 
 /** The roles of parts of a sentence. */
 export const INLINE = /^(link|emphasis|strong|code|superscript|subscript|insertion|deletion|mark|time)$/;
 
-/** The words of a part of the page. */
-export function wordsOf(content: Content): string {
+/**
+ * The words of a part of the page. `known` keeps them, for whoever asks about boxes that lie in each other: a page may
+ * have put hundreds around a long text.
+ */
+export function wordsOf(content: Content, known?: Map<Node, string>): string {
   if (typeof content === 'string') return content;
-  const words = (content.children ?? []).map((each) =>
-    typeof each === 'string' || INLINE.test(each.role) ? wordsOf(each) : ` ${wordsOf(each)} `,
+  const before = content.name || content.text || known?.get(content);
+  if (before !== undefined) return before;
+  const parts = (content.children ?? []).map((each) =>
+    typeof each === 'string' || INLINE.test(each.role) ? wordsOf(each, known) : ` ${wordsOf(each, known)} `,
   );
-  return content.name || content.text || words.join('').trim();
+  const words = parts.join('').trim();
+  known?.set(content, words);
+  return words;
 }
 
 const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');

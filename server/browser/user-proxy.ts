@@ -5,6 +5,9 @@ import { promisify } from 'node:util';
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
 export type ProxyChoice = (target: URL) => URL | null;
 
+/** The longest name that a host can have. Pages also ask for longer ones, at which some exceptions would take minutes. */
+const MAX_HOST = 253;
+
 const REGISTRY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`;
 
 /** The user's proxy, from the environment, or else from the system's settings. */
@@ -33,7 +36,7 @@ function fromEnvironment(env: NodeJS.ProcessEnv): ProxyChoice | null {
 /** Reads the proxy from what `reg query` prints. The server is one for all, or a list such as "http=a:1;https=b:2". */
 export function fromWindows(settings: string): ProxyChoice {
   const read = (name: string) =>
-    new RegExp(String.raw`^\s*${name}\s+REG_\w+\s+(.*?)\s*$`, 'm').exec(settings)?.[1] ?? '';
+    new RegExp(String.raw`^[ \t]*${name}[ \t]+REG_\w+[ \t]+(.*)$`, 'm').exec(settings)?.[1]?.trim() ?? '';
   if (Number(read('ProxyEnable')) !== 1) return () => null;
   const servers = read('ProxyServer');
   const of = (scheme: string) =>
@@ -43,10 +46,10 @@ export function fromWindows(settings: string): ProxyChoice {
 
 /** Reads the proxy from what `scutil --proxy` prints. */
 export function fromMac(settings: string): ProxyChoice {
-  const read = (name: string) => new RegExp(String.raw`^\s*${name} : (.*)$`, 'm').exec(settings)?.[1];
+  const read = (name: string) => new RegExp(String.raw`^[ \t]*${name} : (.*)$`, 'm').exec(settings)?.[1];
   const of = (scheme: string) =>
     read(`${scheme}Enable`) === '1' ? `${read(`${scheme}Proxy`)}:${read(`${scheme}Port`)}` : undefined;
-  const exceptions = /ExceptionsList : <array> \{([^}]*)\}/.exec(settings)?.[1] ?? '';
+  const exceptions = /ExceptionsList : <array> \{([^{}]*)\}/.exec(settings)?.[1] ?? '';
   return choice(
     of('HTTP'),
     of('HTTPS'),
@@ -85,7 +88,7 @@ function matcher(exception: string): (target: URL) => boolean {
     .replace(/[^\w*-]/g, String.raw`\$&`)
     .replaceAll('*', '.*');
   const host = new RegExp(String.raw`^(.+\.)?${pattern}$`);
-  return (target) => host.test(target.hostname) && (!port || port === target.port);
+  return (target) => host.test(target.hostname.slice(-MAX_HOST)) && (!port || port === target.port);
 }
 
 export function authorization(proxy: URL | null): { 'proxy-authorization'?: string } {

@@ -35,6 +35,8 @@ export class Connection {
   /** The way to a program on this computer; `#address` is that to a server elsewhere. */
   #program: ProgramTransport | undefined;
   #address: StreamableHTTPClientTransport | undefined;
+  /** Why the connection to a server elsewhere was ended, for the user. */
+  #ending = '';
   #closing: Promise<void> | undefined;
 
   /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
@@ -117,11 +119,16 @@ export class Connection {
       import('./address.ts'),
     ]);
     if (this.#closing) throw new Error('已停止');
-    if (this.config.url) this.#address = addressTransport(this.config);
+    if (this.config.url) this.#address = addressTransport(this.config, (reason) => this.#giveUp(reason));
     else this.#program = new ProgramTransport(this.config, this.#workspace);
     this.#client = new Client({ name: 'ostrel', version: '1.0.0' });
     await this.#client.connect((this.#program ?? this.#address)!, limits);
     return this.#client;
+  }
+
+  #giveUp(reason: string) {
+    this.#ending = reason;
+    void this.#client?.close();
   }
 
   #settle(state: McpServerState['state'], error = '') {
@@ -134,7 +141,7 @@ export class Connection {
    * Why something failed, with the program's last words if they may tell more. Keys that it has repeated are hidden.
    */
   #explain(error: Error): string {
-    const { ending = '' } = this.#program ?? {};
+    const ending = this.#program?.ending ?? this.#ending;
     const withoutKeys = (text: string) =>
       keysOf(this.config)
         .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])

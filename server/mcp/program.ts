@@ -15,6 +15,8 @@ const FAREWELL_MS = 1000;
 /** How long we wait after a program's end for what it has written just before. */
 const LAST_OUTPUT_MS = 200;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
+/** The most pieces of a line that are kept apart. */
+const MAX_PIECES = 1000;
 /**
  * The folder in which programs start that name none. Runners such as `npx` follow settings and programs that lie where
  * they start, or in any folder above it. The persona writes in her workspace, and had more places once; here only an
@@ -104,7 +106,7 @@ export class ProgramTransport implements Transport {
     if (this.#bytesSinceMessage > MAX_MESSAGE_BYTES) return this.#giveUp();
     for (let from = 0; from < chunk.length;) {
       const end = chunk.indexOf('\n', from);
-      if (end < 0) return void this.#line.push(chunk.subarray(from));
+      if (end < 0) return this.#keep(chunk.subarray(from));
       // Other lines aren't collected: some programs write without end.
       if ((this.#line[0]?.[0] ?? chunk[from]) === BRACE)
         this.#take(Buffer.concat([...this.#line, chunk.subarray(from, end)]));
@@ -113,10 +115,19 @@ export class ProgramTransport implements Transport {
     }
   }
 
+  /** Keeps the beginning of a line. Some programs write byte by byte, and each piece takes far more than its length. */
+  #keep(piece: Buffer) {
+    this.#line.push(piece);
+    if (this.#line.length > MAX_PIECES) this.#line = [Buffer.concat(this.#line)];
+  }
+
   #take(line: Buffer) {
     let message: JSONRPCMessage;
     try {
-      message = parseJSONRPCMessage(JSON.parse(line.toString()));
+      const value = JSON.parse(line.toString());
+      // Many programs write their log as JSON, too. The library takes long to say what is wrong with that.
+      if (value.jsonrpc !== '2.0') return;
+      message = parseJSONRPCMessage(value);
     } catch (error) {
       return this.onerror?.(error as Error);
     }

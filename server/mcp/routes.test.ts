@@ -334,10 +334,13 @@ test('whoever answers at an address without being an MCP server is explained, an
   expect(elsewhere.heard).toEqual([]);
 });
 
-test('an answer without end is not collected', async () => {
+test.for([
+  ['answer', 'application/json', `${' '.repeat(99)}\n`],
+  ['event', 'text/event-stream', `data: ${'x'.repeat(99)}\r\n`],
+])('an %s without end is not collected', async ([, type, line]) => {
   const endless = createServer((_, response) => {
-    response.writeHead(200, { 'content-type': 'application/json' });
-    const more = () => !response.destroyed && response.write('x'.repeat(1_000_000), more);
+    response.writeHead(200, { 'content-type': type });
+    const more = () => !response.destroyed && response.write(line!.repeat(10_000), more);
     more();
   });
   remotes.push(endless);
@@ -345,6 +348,17 @@ test('an answer without end is not collected', async () => {
   store({ mcpServers: at(`http://127.0.0.1:${(endless.address() as AddressInfo).port}/`) });
   await askForTools();
   expect(await reasonShown()).toContain('超过 10 MB');
+});
+
+test('a stream may be of any length, since each of its events counts by itself', async () => {
+  const news = { jsonrpc: '2.0', method: 'notifications/message', params: { level: 'info', data: 'x'.repeat(1e6) } };
+  const { url } = await remote((body) => {
+    const [status, type, reply] = speak(body);
+    const isStream = type === 'text/event-stream';
+    return [status, type, isStream ? `data: ${JSON.stringify(news)}\r\n\r\n`.repeat(12) + String(reply) : reply];
+  });
+  store({ mcpServers: at(url) });
+  expect(await call('plain')).toMatchObject({ ok: true });
 });
 
 test.for([

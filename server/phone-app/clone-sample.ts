@@ -35,7 +35,7 @@ export function keepCloneSample(dataDir: string, values: Pick<Values, 'part' | '
 
 /** Reads a data URL. Null without a recording. */
 function readSample(url: string): { ending: (typeof ENDINGS)[number]; bytes: Buffer } | null {
-  const [, type = '', base64 = ''] = /^data:([^;,]*)[^,]*;base64,(.+)$/s.exec(url) ?? [];
+  const [, type = '', base64 = ''] = /^data:([^;,]*)(?:;[^,]*)?;base64,(.+)$/s.exec(url) ?? [];
   if (!base64) return null;
   const ending = /wav/i.test(type) ? '.wav' : /mpeg|mp3/i.test(type) ? '.mp3' : '.bin';
   return { ending, bytes: Buffer.from(base64, 'base64') };

@@ -78,6 +78,6 @@ const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 
 /** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
-  const shown = line.replace(/\r+$/, '');
+  const shown = line.replace(/(?<!\r)\r+$/, '');
   return shown.slice(shown.lastIndexOf('\r') + 1);
 }

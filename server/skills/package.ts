@@ -65,6 +65,6 @@ function idFrom(name: string): string {
   const id = name
     .normalize()
     .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-')
-    .replace(/^[-._]+|[-._]+$/g, '');
+    .replace(/^[-._]+|(?<![-._])[-._]+$/g, '');
   return Buffer.byteLength(id) > MAX_BYTES || DEVICE_NAME.test(id) ? `skill-${fnv1a(id)}` : id;
 }

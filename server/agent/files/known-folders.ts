@@ -82,7 +82,7 @@ function readValue(text: string, name: string): string | undefined {
 async function readUserDirs(home: string): Promise<KnownFolders> {
   const file = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
   const text = await readFile(file, 'utf8').catch(() => '');
-  const lines = text.matchAll(/^\s*XDG_(DESKTOP|DOCUMENTS|DOWNLOAD)_DIR="(.+)"/gm);
+  const lines = text.matchAll(/^[ \t]*XDG_(DESKTOP|DOCUMENTS|DOWNLOAD)_DIR="(.+)"/gm);
   const names = { DESKTOP: 'desktop', DOCUMENTS: 'documents', DOWNLOAD: 'downloads' };
   return Object.fromEntries(
     [...lines].map(([, name, path]) => [

@@ -138,7 +138,7 @@ export class Paths {
    */
   keysOf(path: string): string[] {
     const plain = path.normalize('NFC').toLowerCase();
-    const keys = [this.isWindows ? plain.replace(/[. ]+(?=\\|$)/g, '') : plain];
+    const keys = [this.isWindows ? plain.replace(/(?<![. ])[. ]+(?=\\|$)/g, '') : plain];
     try {
       const found = statSync(path, { bigint: true, throwIfNoEntry: false });
       if (found) keys.push(`${found.dev}:${found.ino}`);
