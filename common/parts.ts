@@ -21,7 +21,7 @@ const LEVELS: Readonly<Record<string, number>> = {
   didevurude_open_api_secrets: 1,
   ostrel_user_profile: 1,
   ostrel_achievements: 2,
-  ostrel_mod_storage: 1,
+  ostrel_mod_storage: 2,
   ostrel_mods_groups: 1,
   ostrel_mods_group_of: 1,
 };
@@ -41,9 +41,16 @@ export function valueKeyOf(part: string): string {
   return Object.hasOwn(LEVELS, key) ? key : part;
 }
 
-/** Whether a text is a whole value that belongs in parts. Older versions staged such values. */
+/** How many levels below a part are taken apart. */
+function levelsBelow(part: string): number {
+  const key = valueKeyOf(part);
+  return Object.hasOwn(LEVELS, key) ? LEVELS[key]! - (part.split('/').length - 1) : 0;
+}
+
+/** Whether a text is a whole value, or a whole record in one, that belongs in parts. Older versions wrote such texts. */
 export const isWhole = (part: string, text: string | null) =>
-  Object.hasOwn(LEVELS, part) && text !== null && !/^(\[\]|\{\})$/.test(text);
+  text !== null &&
+  (Object.hasOwn(LEVELS, part) ? !/^(\[\]|\{\})$/.test(text) : /^\{[^}]/.test(text) && levelsBelow(part) > 0);
 
 /** The part above this one; '' for a value. */
 export const partAbove = (part: string) =>
@@ -53,6 +60,13 @@ export const partAbove = (part: string) =>
 export function splitPart(part: string): [above: string, name: string] {
   const above = partAbove(part);
   return [above, above ? part.slice(above.length + 1) : part];
+}
+
+/** Whether a tree has a part, with all above it. */
+function isIn(tree: PartTree, part: string): boolean {
+  if (!part) return true;
+  const [above, name] = splitPart(part);
+  return Object.hasOwn(tree, above) && Object.hasOwn(tree[above]!, name) && isIn(tree, above);
 }
 
 /** The parts of a tree by their keys. */
@@ -109,7 +123,7 @@ export class Parts {
   /** Fills empty `Parts` with a whole tree, much faster than one by one. Parts without one above are skipped. */
   fill(tree: PartTree) {
     for (const above in tree) {
-      if (above && this.get(above) === undefined) continue;
+      if (!isIn(tree, above)) continue;
       this.#below.set(above, new Map(Object.entries(tree[above] as Record<string, string>)));
     }
   }
@@ -193,11 +207,11 @@ export class Parts {
   }
 }
 
-/** The patch after which the value under `key` is `text`. */
+/** The patch after which the value under `key`, or the record under a part's, is `text`. */
 export function changesToText(parts: Parts, key: string, text: string | null): StorePatch {
   // The server may have the value even if this page doesn't.
   if (text === null) return { [key]: null, ...removalBelow(parts, key) };
-  if (!(LEVELS[key]! > 0)) return parts.get(key) === text ? {} : { [key]: text };
+  if (levelsBelow(key) === 0) return parts.get(key) === text ? {} : { [key]: text };
   try {
     const value: unknown = JSON.parse(text);
     // Values must read back to the letter, so other spellings of JSON stay whole.
@@ -219,7 +233,7 @@ export function changesTo(
   json: (value: any) => string = JSON.stringify,
 ): StorePatch {
   const patch: StorePatch = {};
-  write(part, value, LEVELS[valueKeyOf(part)]! - (part.split('/').length - 1), '');
+  write(part, value, levelsBelow(part), '');
   return patch;
 
   function write(at: string, it: unknown, levels: number, place: string) {

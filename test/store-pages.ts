@@ -127,7 +127,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
   const clientId = `page${++pageCount}`;
   const failures: { code: string; message: string }[] = [];
   const changes: string[][] = [];
-  let connected = () => parts.catchUp();
+  let reconnect = () => parts.catchUp();
   let disconnect = () => {};
   let alive = true;
   const saveFailed = (detail: { code: string; message: string }) => void failures.push(detail);
@@ -144,10 +144,15 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
       return alive && outcome ? outcome : new Promise(() => {});
     },
     listen(hear) {
-      connected = () => hear('connected');
-      disconnect = () => hear('disconnected');
-      server.pages.set(clientId, hear);
-      connected();
+      reconnect = () => {
+        server.pages.set(clientId, hear);
+        hear('connected');
+      };
+      disconnect = () => {
+        server.pages.delete(clientId);
+        hear('disconnected');
+      };
+      reconnect();
     },
   };
   const files = phoneFiles(storage.disk, storage.lastCall);
@@ -185,13 +190,13 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
     changes,
     files,
     backend: app ?? web,
-    reconnect: () => connected(),
+    reconnect: () => reconnect(),
     disconnect: () => disconnect(),
     catchUp: () => parts.catchUp(),
     /** Puts the tab or app into the background. */
     hide() {
       store._flush();
-      parts.outbox.keepCopy();
+      parts.outbox.keepAll();
     },
     /** Ends the process, without any event in the page. */
     kill,

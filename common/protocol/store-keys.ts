@@ -11,5 +11,8 @@ export const SETTINGS_KEY = 'ostrel_open_settings';
 /** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
 export const SECRETS_KEY = 'didevurude_open_api_secrets';
 
+/** The store key of what plug-ins keep: a record for each, by its id. */
+export const MOD_STORAGE_KEY = 'ostrel_mod_storage';
+
 /** The beginning of the store key under which an unreadable value was put aside. */
 export const UNREADABLE = 'ostrel_unreadable_';

@@ -190,6 +190,19 @@ test.for<[what: string, here: Texts, backup: Texts, says: Record<string, string[
     for (const part of parts) expect([part, texts[key]!.split(part).length - 1]).toEqual([part, 1]);
 });
 
+test('what an older version has kept of a plug-in as one text is taken apart, here and in a backup', () => {
+  const withPet = (pet: object) => {
+    const device = open({ ostrel_mod_storage: '{}' });
+    openRows(device.database).put('ostrel_mod_storage/pet', JSON.stringify(pet), '', 1);
+    return device;
+  };
+  const [here, backup] = [withPet({ name: '团子', mood: 1 }), withPet({ name: '圆子', food: { tea: 2 } })];
+  const values = new Values(here.database);
+  expect(values.part('ostrel_mod_storage/pet/name')).toBe('"团子"');
+  merge({ ...here, values }, new Values(backup.database).texts() as Texts);
+  expect(JSON.parse(values.texts().ostrel_mod_storage!)).toEqual({ pet: { name: '圆子', mood: 1, food: { tea: 2 } } });
+});
+
 test('a text that was never JSON is no damaged one', () => {
   const device = open({ ostrel_theme: 'dark' });
   merge(device, { ostrel_theme: 'light' });

@@ -3,7 +3,7 @@ import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
 import { changesToText, isWhole, joinPatches, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
-import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
+import { MOD_STORAGE_KEY, OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
@@ -41,6 +41,18 @@ export class Values {
     this.#database = database;
     this.#rows = openRows(database);
     this.damage = Number(database.prepare('PRAGMA application_id').get()!.application_id);
+    this.#takeRecordsApart();
+  }
+
+  /** Takes apart what older versions have kept of each plug-in as one text: pages would overwrite each other's changes. */
+  #takeRecordsApart() {
+    const records = this.#rows.children(MOD_STORAGE_KEY).map(([name, text]) => [`${MOD_STORAGE_KEY}/${name}`, text]);
+    const data = Object.fromEntries(records.filter(([part, text]) => isWhole(part!, text!)));
+    try {
+      if (Object.keys(data).length > 0) this.write({ data });
+    } catch {
+      // The disk may be full. They can be read all the same, and the next start tries again.
+    }
   }
 
   /** The values as texts, all or the named; null for one that doesn't exist. */
@@ -113,6 +125,9 @@ export class Values {
     const written = transaction(this.#database, () => {
       const changes = Object.entries(data).map(([key, text]) => {
         if (!parts) return changesToText(this.#partsOf(key), key, text);
+        const above = partAbove(key);
+        // A page of an older version writes the record above as one text.
+        if (text === null && isWhole(above, data[above] ?? null)) return {};
         return isWhole(key, text) ? this.#keptBack(key, text!) : { [key]: text };
       });
       return this.#apply(joinPatches(changes), save, bases);

@@ -51,14 +51,22 @@ export class Copy {
     if (text !== undefined) this.#texts.set(key, text);
   }
 
+  /** Shows what other pages have staged; returns the parts that changed. The staging knows what that may replace. */
+  show(staged: StorePatch): string[] {
+    return this.#put(new Map(Object.entries(staged)));
+  }
+
   /**
    * Takes this page's own write as the server has accepted it. `late` holds newer texts that the server has kept
    * instead.
    */
   confirm(patch: StorePatch, { late, rev }: Accepted): string[] {
     const accepted = { ...patch, ...late };
-    // The page's later texts build on this one.
-    for (const [part, text] of Object.entries(accepted)) this.#bases.set(part, [fingerprint(text)]);
+    for (const [part, text] of Object.entries(accepted)) {
+      const [print, known] = [fingerprint(text), this.#bases.get(part) ?? []];
+      // The page's later texts build on this one, and on those that have been staged since.
+      this.#bases.set(part, known.includes(print) ? known.slice(known.lastIndexOf(print)) : [print]);
+    }
     return this.takeWrite(accepted, rev);
   }
 
@@ -78,7 +86,7 @@ export class Copy {
     // The live stream may have told of writes to messages that are still to come.
     if (whole) for (const [part, written] of this.#revs) if (written <= rev) this.#revs.delete(part);
     const taken = isFirst ? this.#fill(tree) : this.#takeTree(tree, whole, rev, staged);
-    const changed = [...taken, ...this.#put(new Map(Object.entries(staged)))];
+    const changed = [...taken, ...this.show(staged)];
     if (whole) this.cut.clear();
     for (const list of cut) this.cut.add(list);
     this.revision = Math.max(this.revision, rev);
@@ -95,7 +103,9 @@ export class Copy {
     const incoming = partsIn(tree);
     // Parts that a full snapshot lacks are gone.
     if (whole) for (const part of this.missingIn(tree)) incoming.set(part, null);
-    for (const part of Object.keys(staged)) incoming.delete(part);
+    // The answer to a staged change tells what stands, perhaps with an earlier revision than this snapshot's.
+    for (const part of Object.keys(staged))
+      if (incoming.delete(part)) this.#revs.set(part, this.#revs.get(part) ?? this.#snapshotRev);
     return this.#take(incoming, rev, whole);
   }
 
@@ -126,7 +136,8 @@ export class Copy {
    * deleted.
    */
   #put(incoming: ReadonlyMap<string, string | null>): string[] {
-    const belongs = (above: string) => !above || this.parts.get(above) !== undefined || incoming.get(above);
+    const belongs = (above: string): boolean =>
+      !above || this.parts.get(above) !== undefined || (Boolean(incoming.get(above)) && belongs(partAbove(above)));
     const changed: string[] = [];
     for (const [part, text] of incoming) {
       if ((text === null || belongs(partAbove(part))) && this.parts.put(part, text)) changed.push(part);

@@ -67,5 +67,5 @@ document.addEventListener('visibilitychange', () => {
   // A phone may end a hidden page without another event.
   leaving.call(false);
   Store._flush();
-  parts.outbox.keepCopy();
+  parts.outbox.keepAll();
 });

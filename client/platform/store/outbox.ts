@@ -7,13 +7,28 @@ import { Staging, type LocalStore } from './local.ts';
 /** The time for which writes are collected: only the last text of each key is sent. */
 const WINDOW_MS = 800;
 
+/** The pauses before the server is tried again: each failure doubles the next one. */
+const FIRST_PAUSE_MS = 5000;
+const LONGEST_PAUSE_MS = 5 * 60_000;
+
 export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
+type Failure = Exclude<SaveOutcome, Accepted>;
+type Refusal = Extract<SaveOutcome, { kind: 'refused' }>;
+
+/** The save that is under way, and whether it is staged as well. */
+interface InFlight {
+  save: Save;
+  isStaged: boolean;
+}
 
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
-  refused(outcome: Extract<SaveOutcome, { kind: 'refused' }>): void;
-  /** Called in place of sending when the page first has to load what others wrote while it had no connection. */
-  loadFirst(): Promise<unknown>;
+  refused(outcome: Refusal): void;
+  /**
+   * Called in place of sending when the page first has to load what others wrote while it had no connection. Completes
+   * with whether the server has answered.
+   */
+  loadFirst(): Promise<boolean>;
   /** Fingerprints of the texts that a staged one may replace. */
   basesOf(part: string, text: string | null): string[];
 }
@@ -34,7 +49,7 @@ export class Outbox {
   readonly #pending = new Map<string, string | null>();
   /** Of pending blind changes. */
   #origins: StorePatch = {};
-  #inFlight: { save: Save; isStaged: boolean } | null = null;
+  #inFlight: InFlight | null = null;
   readonly #staging: Staging;
   /** What this page itself has staged; the rest of the staging comes from other tabs. */
   readonly #stagedHere = new Map<string, string | null>();
@@ -51,6 +66,12 @@ export class Outbox {
   /** Completes with the latest round of saves. */
   #finished: Promise<void> = Promise.resolve();
   #saves = 0;
+
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** How often the server was tried in vain since all that this page had staged has arrived. */
+  #failures = 0;
+  /** The reason why changes wait, once the user has heard of it. */
+  #toldReason = '';
 
   constructor(clientId: string, backend: StoreBackend, storage: LocalStore, events: OutboxEvents) {
     this.#clientId = clientId;
@@ -78,7 +99,7 @@ export class Outbox {
       this.#keepBlind();
     } else if (this.#isDisconnected) {
       this.#stage(this.#takePending());
-      await this.#events.loadFirst();
+      await this.#loadFirst();
     } else {
       this.#isFlushDue = this.#isReplayDue = true;
       this.#begin();
@@ -91,6 +112,21 @@ export class Outbox {
     this.#isDisconnected = false;
     this.#isReplayDue = true;
     this.#begin();
+  }
+
+  async #loadFirst() {
+    if (!(await this.#events.loadFirst())) this.#tryLater();
+  }
+
+  /** Tries again by itself: the live stream may go on while saves fail, and the user may write nothing more. */
+  #tryLater() {
+    if (this.#retry) return;
+    const pause = Math.min(FIRST_PAUSE_MS * 2 ** this.#failures++, LONGEST_PAUSE_MS);
+    this.#retry = setTimeout(() => {
+      this.#retry = undefined;
+      if (this.#isDisconnected) void this.#loadFirst();
+      else this.replay();
+    }, pause);
   }
 
   #begin() {
@@ -115,39 +151,83 @@ export class Outbox {
   }
 
   async #send(save: Save, isStaged: boolean) {
-    this.#inFlight = { save, isStaged };
+    const sent: InFlight = { save, isStaged };
+    const replaced = isStaged ? {} : this.#replacedBy(save.patch);
+    this.#inFlight = sent;
     const outcome = await this.#backend.save(save);
-    this.#inFlight = null;
-    if (outcome.kind === 'unreachable') {
-      if (!isStaged) this.#stage(save.patch);
-      this.#stage(this.#takePending());
-      this.#isFlushDue = this.#isReplayDue = false;
-      this.#isDisconnected = true;
-      return;
-    }
-    // The server may take the same save later: its disk was full, a login has ended, the page wasn't let in, or a proxy
-    // stood in the way.
-    if (outcome.kind === 'refused' && (!outcome.code || outcome.status >= 500 || [401, 403].includes(outcome.status))) {
-      if (isStaged) return;
-      this.#stage(save.patch);
-      return this.#events.refused(outcome);
-    }
-    for (const part of Object.keys(save.patch)) this.#stagedHere.delete(part);
-    this.#staging.forget(save.patch);
     if (outcome.kind === 'accepted') {
+      this.#inFlight = null;
+      this.#staging.forget(replaced);
+      this.#forget(save.patch);
+      this.#repeatOvertaken(save.patch);
+      if (this.#stagedHere.size === 0) [this.#failures, this.#toldReason] = [0, ''];
       this.#events.accepted(save.patch, outcome);
+    } else if (outcome.kind === 'unreachable' || isForNow(outcome)) {
+      this.#keepForLater(outcome);
     } else {
+      this.#inFlight = null;
       this.#events.refused(outcome);
-      this.#retryOthers(save.patch, outcome.key);
+      this.#dropRefused(sent, outcome.key);
     }
   }
 
-  /** Sends the other values again: the server refuses a whole save because of one value that is too large. */
-  #retryOthers(patch: StorePatch, refusedKey: string | undefined) {
-    if (refusedKey === undefined || !Object.hasOwn(patch, refusedKey)) return;
-    const { [refusedKey]: _, ...others } = patch;
-    this.#putBack(others);
-    this.#isFlushDue = this.#pending.size > 0;
+  /** What is staged in the place of these changes, which are newer. It stays until they have arrived. */
+  #replacedBy(patch: StorePatch): StorePatch {
+    for (const part of Object.keys(patch)) this.#stagedHere.delete(part);
+    const staged = Object.entries(this.#staging.patch());
+    return Object.fromEntries(staged.filter(([part]) => Object.hasOwn(patch, part)));
+  }
+
+  #keepForLater(failure: Failure) {
+    this.#stageInFlight();
+    this.#inFlight = null;
+    if (failure.kind === 'refused') {
+      this.#tellOnce(failure);
+    } else {
+      this.#stage(this.#takePending());
+      this.#isFlushDue = this.#isReplayDue = false;
+      this.#isDisconnected = true;
+    }
+    this.#tryLater();
+  }
+
+  /** Tells the user why changes wait, but not with each attempt. */
+  #tellOnce(refusal: Refusal) {
+    const reason = `${refusal.status} ${refusal.code}`;
+    if (reason !== this.#toldReason) this.#events.refused(refusal);
+    this.#toldReason = reason;
+  }
+
+  /** Unstages what the server has answered for good. */
+  #forget(patch: StorePatch) {
+    this.#staging.forget(patch);
+    for (const [part, text] of Object.entries(patch))
+      if (this.#stagedHere.get(part) === text) this.#stagedHere.delete(part);
+  }
+
+  /** Stages once more what another tab has delivered for this page, perhaps before these older texts have arrived. */
+  #repeatOvertaken(older: StorePatch) {
+    if (this.#stagedHere.size === 0) return;
+    const staged = this.#staging.patch();
+    const overtaken = [...this.#stagedHere].filter(
+      ([part]) => Object.hasOwn(older, part) && !Object.hasOwn(staged, part),
+    );
+    if (overtaken.length === 0) return;
+    this.#stage(Object.fromEntries(overtaken));
+    this.#isReplayDue = true;
+  }
+
+  /** Goes on with the other values: the server refuses a whole save because of one value that is too large. */
+  #dropRefused({ save: { patch }, isStaged }: InFlight, key: string | undefined) {
+    if (key === undefined || !Object.hasOwn(patch, key)) return this.#forget(patch);
+    const { [key]: refused, ...others } = patch;
+    this.#forget({ [key]: refused! });
+    if (isStaged) {
+      this.#isReplayDue = true;
+    } else {
+      this.#putBack(others);
+      this.#isFlushDue = this.#pending.size > 0;
+    }
   }
 
   /** Makes changes pending again, before those that the page has written since. */
@@ -168,19 +248,31 @@ export class Outbox {
     return patch;
   }
 
+  /** Stages changes, each in the place of an older one. */
   #stage(patch: StorePatch | null) {
     if (!patch) return;
-    // If the import fails, the page goes on with these changes.
-    if (this.#hold) return this.#putBack(patch);
+    if (this.#hold) {
+      // The server may have them all the same.
+      for (const [part, text] of Object.entries(patch)) this.#events.basesOf(part, text);
+      // If the import fails, the page goes on with these changes.
+      return this.#putBack(patch);
+    }
+    this.#stageInFlight();
     this.#staging.stage(patch, this.#events.basesOf);
     for (const [part, text] of Object.entries(patch)) this.#stagedHere.set(part, text);
   }
 
+  /** Stages the save under way, once: it is older than whatever is staged after it. */
+  #stageInFlight() {
+    if (!this.#inFlight || this.#inFlight.isStaged) return;
+    this.#inFlight.isStaged = true;
+    this.#stage(this.#inFlight.save.patch);
+  }
+
   #takeStaged() {
     const staged = this.#staging.take();
-    // Another tab has delivered the others.
-    for (const part of this.#stagedHere.keys())
-      if (!staged || !Object.hasOwn(staged.patch, part)) this.#stagedHere.delete(part);
+    // Another tab has delivered or replaced the others.
+    for (const [part, text] of this.#stagedHere) if (staged?.patch[part] !== text) this.#stagedHere.delete(part);
     return staged;
   }
 
@@ -190,6 +282,7 @@ export class Outbox {
    */
   restage(heard: PartTree) {
     if (this.#stagedHere.size === 0) return;
+    this.#stageInFlight();
     const arrived = partsIn(heard);
     const staged = this.#staging.patch();
     const undone = [...this.#stagedHere].filter(([part]) => !arrived.has(part) && !Object.hasOwn(staged, part));
@@ -206,12 +299,13 @@ export class Outbox {
   dirty(): (part: string) => boolean {
     const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
     const blind = this.isOpen ? {} : this.#staging.blind().patch;
-    const sent = this.#inFlight?.save.patch ?? {};
+    // What was staged elsewhere isn't this page's, although it sends that, too.
+    const sent = this.#inFlight?.isStaged === false ? this.#inFlight.save.patch : {};
     return (part) =>
       this.#pending.has(part) ||
       Object.hasOwn(sent, part) ||
       Object.hasOwn(blind, part) ||
-      (this.#stagedHere.has(part) && Object.hasOwn(staged, part));
+      (this.#stagedHere.has(part) && this.#stagedHere.get(part) === staged[part]);
   }
 
   /** What other tabs and earlier pages have staged. Shown even before the server has it. */
@@ -221,9 +315,9 @@ export class Outbox {
     return Object.fromEntries(staged.filter((entry) => !isDirty(entry[0]) && !isOldStage(entry)));
   }
 
-  /** What earlier pages have written and the server may lack, for a page that starts without any data. */
-  undelivered(): StorePatch {
-    return { ...this.stagedElsewhere(), ...this.#staging.blind().patch };
+  /** What earlier pages have written before any load had succeeded. */
+  blind(): StorePatch {
+    return this.#staging.blind().patch;
   }
 
   /** Stages what the server has lost to damage, unless it was deleted meanwhile. */
@@ -280,6 +374,8 @@ export class Outbox {
     return () => {
       this.#hold?.resolve();
       this.#hold = null;
+      // Others may have written something newer meanwhile.
+      if (this.isOpen) this.#stageAll();
       void this.flush();
     };
   }
@@ -289,11 +385,16 @@ export class Outbox {
     return this.#hold?.promise ?? Promise.resolve();
   }
 
-  /** To be called when the page may end without another event. Stages a copy of all that the server hasn't confirmed. */
-  keepCopy() {
+  /** To be called when the page may end without another event. Stages all that the server hasn't confirmed. */
+  keepAll() {
     if (!this.isOpen || this.#hold) return;
-    if (this.#inFlight && !this.#inFlight.isStaged) this.#stage(this.#inFlight.save.patch);
-    this.#stage(Object.fromEntries(this.#pending));
+    this.#stageAll();
+    if (!this.#isDisconnected) this.replay();
+  }
+
+  #stageAll() {
+    this.#stageInFlight();
+    this.#stage(this.#takePending());
   }
 
   /**
@@ -303,13 +404,18 @@ export class Outbox {
   leave() {
     if (!this.isOpen) return this.#keepBlind();
     if (this.#hold) return;
-    this.keepCopy();
-    this.#pending.clear();
+    this.#stageAll();
     if (this.#isDisconnected) this.restage({});
     const staged = this.#isDisconnected ? null : this.#staging.take();
     if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });
   }
 }
+
+/**
+ * Whether the server may take the same save later: its disk was full, a login has ended, the page wasn't let in, or a
+ * proxy stood in the way.
+ */
+const isForNow = (refusal: Refusal) => !refusal.code || refusal.status >= 500 || [401, 403].includes(refusal.status);
 
 /** Whether an older version has staged this: a whole value that belongs in parts. */
 const isOldStage = ([part, text]: [string, string | null]) =>

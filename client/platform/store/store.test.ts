@@ -435,6 +435,23 @@ test('two pages that write a list at the same time both keep what they added', a
   expect([page.store.snapshot(), other.store.snapshot()]).toEqual([fake.server.data, fake.server.data]);
 });
 
+test('two pages that write different keys of one plug-in both keep them, whatever version has stored the others', async () => {
+  const PET = `ostrel_mod_storage/pet`;
+  for (const wroteWhole of [false, true]) {
+    const old = { name: '团子', mood: 1 };
+    const fake = fakeServer(wroteWhole ? {} : { ostrel_mod_storage: JSON.stringify({ pet: old }) });
+    // A page that was open during an update goes on writing whole records.
+    const whole = { ostrel_mod_storage: '{}', [PET]: JSON.stringify(old), [`${PET}/mood`]: null };
+    if (wroteWhole) for (const _time of [1, 2]) fake.server.write({ parts: true, data: whole });
+    const pages = [await openPage(fake, browser()), await openPage(fake, browser())];
+    for (const [at, { parts }] of pages.entries())
+      parts.write(PET, { ...JSON.parse(parts.read(PET)!), [['food', 'mood'][at]!]: '茶' });
+    await settle();
+    for (const data of [fake.server.data, ...pages.map(({ store }) => store.snapshot())])
+      expect(JSON.parse(data.ostrel_mod_storage!)).toEqual({ pet: { name: '团子', mood: '茶', food: '茶' } });
+  }
+});
+
 test('changes from elsewhere never replace what this page has not delivered yet', async () => {
   const fake = fakeServer({ [THEME]: 'light', [TALKS]: '[]' });
   const page = await openPage(fake, browser());
@@ -479,6 +496,40 @@ test.each([
   page.store.setItem(THEME, 'dark');
   await settle();
   expect(fake.server.data).toEqual({ [TALKS]: 'said meanwhile', [THEME]: 'dark' });
+});
+
+test('what is written during a save outlasts its failure, also when the live stream breaks in between', async () => {
+  const fake = fakeServer({ [THEME]: 'light' });
+  const page = await openPage(fake, browser());
+  fake.server.latency = 2000;
+  page.store.setItem(THEME, 'dark');
+  page.store._flush();
+  page.store.setItem(THEME, 'system');
+  page.disconnect();
+  fake.server.up = false;
+  await settle();
+  Object.assign(fake.server, { up: true, latency: 5 });
+  page.reconnect();
+  await settle();
+  expect(fake.server.data[THEME]).toBe('system');
+});
+
+test.for<[string, (fake: Fake, fails: boolean) => void, failures: number]>([
+  ['refuses', ({ server }, fails) => (server.refuse = fails ? () => FULL : null), 1],
+  ['doesn’t hear', ({ server }, fails) => (server.up = !fails), 0],
+])('what a server %s for a while arrives by itself, and the user is told once', async ([, setFailing, failures]) => {
+  const fake = fakeServer();
+  const page = await openPage(fake, browser());
+  setFailing(fake, true);
+  for (const value of ['light', 'dark', 'system']) {
+    page.store.setItem(THEME, value);
+    await settle();
+  }
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(page.failures).toHaveLength(failures);
+  setFailing(fake, false);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(fake.server.data[THEME]).toBe('system');
 });
 
 test('restored data on the server replaces what the page showed', async () => {

@@ -123,7 +123,8 @@ export class SyncedParts {
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
-      this.copy.write(this.outbox.undelivered(), '');
+      this.copy.show(this.outbox.stagedElsewhere());
+      this.copy.write(this.outbox.blind(), '');
       if (this.#backend.start) this.#firstLoad.resolve();
       this.#retryLater(RETRY_DELAYS_MS);
     }

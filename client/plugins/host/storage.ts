@@ -1,12 +1,12 @@
 /**
  * The storage of plug-ins: each has a record of its own, which is saved with the user's data and reaches their other
- * devices.
+ * devices. Two pages may write different members of it at the same time.
  */
 import { partKey } from '../../../common/parts.ts';
+import { MOD_STORAGE_KEY } from '../../../common/protocol/store-keys.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { parts, Store } from '../../platform/store/index.ts';
 
-const MOD_STORAGE_KEY = 'ostrel_mod_storage';
 /** The most that a plug-in may store, in characters of JSON. */
 const MOD_STORAGE_MAX = 1024 * 1024;
 const FULL = '本插件的 host.storage 超过上限（1024 KB），本次写入被拒绝。请清理不再需要的数据。';
@@ -51,7 +51,8 @@ export function createModStorage(modId: string) {
       const data = { ...read(modId), [key]: value };
       const json = jsonOf(data);
       if (json.length > MOD_STORAGE_MAX) throw new Error(FULL);
-      if (json) write(modId, data);
+      // Only what JSON keeps of it may reach the parts.
+      if (json) write(modId, JSON.parse(json));
       return value;
     },
     remove(key: string) {
