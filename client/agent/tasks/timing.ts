@@ -57,7 +57,7 @@ const UNITS: Readonly<Record<string, number>> = {
 };
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
 /** A length of time, such as 3天, 半个小时 or 一个半小时. */
-const LENGTH = `(?:${NUMBER}\\s*个?半?|半个?)\\s*${UNIT}`;
+const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
 
 const WEEK = '(?:周|星期|礼拜)';
 const WEEKDAYS = '一二三四五六日';
@@ -65,9 +65,12 @@ const WEEKDAYS = '一二三四五六日';
 const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时]|[${WEEKDAYS}]?(?:[次遍回个]|天(?!气)))`;
 const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
 
-/** A pattern for one piece of the persona's words. `#` stands for a number. */
+/**
+ * A pattern for one piece of the persona's words. `#` stands for a number. The piece begins behind all blanks: if it could
+ * take some of them, thousands would be tried in each way to share them.
+ */
 const patternOf = (source: string) =>
-  new RegExp(`[\\s,()]*(?:[在于的]\\s*)?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
+  new RegExp(`[\\s,()]*(?![\\s,()])(?:[在于的]\\s*(?!\\s))?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
 
 /** Patterns for all pieces that tell a time. The first that fits counts. */
 const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [

@@ -156,7 +156,7 @@ function codeName(payload: any): string {
 }
 
 const RETRY_DELAY =
-  /(?:retry|try again)\w*\W{1,8}(?:(?:in|after)\W)?((?:\d+(?:\.\d+)?\s?(?:ms|[hms])[a-z]*\s?)+)|(\d+\s?秒)后/i;
+  /(?:retry|try again)\w{0,20}\W{1,8}(?:(?:in|after)\W)?((?:\d{1,9}(?:\.\d{1,20})?\s?(?:ms|[hms])[a-z]{0,9}\s?)+)|(\d{1,9}\s?秒)后/i;
 const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
 
 /** Servers on the user's own machines answer before they have read the model from the disk. */

@@ -9,7 +9,7 @@ import { persistSettings } from '../../state/settings/index.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
 
 function modelVisionCacheKey(baseUrl: string, model: string): string {
-  return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;
+  return `${baseUrl.trim().replace(/(?<!\/)\/+$/, '')}|${model.trim()}`;
 }
 
 /** The verdict on a model, by default the usual chat model; null while it is unknown. */
