@@ -58,6 +58,8 @@ const UNITS: Readonly<Record<string, number>> = {
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
 /** A length of time, such as 3天, 半个小时 or 一个半小时. */
 const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
+/** Several of them, such as 1小时30分. A model that is stuck repeats them without end. */
+const LENGTHS = `(?:${LENGTH}\\s*){1,9}`;
 
 const WEEK = '(?:周|星期|礼拜)';
 const WEEKDAYS = '一二三四五六日';
@@ -83,8 +85,8 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
   [patternOf('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
-  [patternOf(`(?:再?过\\s*)?((?:${LENGTH}\\s*)+)[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
-  [patternOf(`再?过\\s*((?:${LENGTH}\\s*)+)`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`再?过\\s*(${LENGTHS})`), ([, length], now) => after(lengthOf(length!), now)],
 
   [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
   [patternOf('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
