@@ -47,7 +47,10 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     'MODEL_DECLINED',
     /content.?(filter|management|policy)|prohibited_content|(new_|inappropriate |unsafe )(sensitive|content)/,
   ],
-  ['MODEL_DECLINED', /violat\w+ (\w+ )?usage (guideline|polic)|sensitive (content|info)|敏感(内容|信息|词)|内容安全/],
+  [
+    'MODEL_DECLINED',
+    /violat\w{1,9} (\w{1,40} )?usage (guideline|polic)|sensitive (content|info)|敏感(内容|信息|词)|内容安全/,
+  ],
   [
     'REGION_EXCLUDED',
     /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/,
