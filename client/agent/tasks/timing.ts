@@ -206,7 +206,9 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
   const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
   const all: Told = {};
   let end = 0;
+  let pieces = 0;
   for (let next = readPiece(words, end, now); next; next = readPiece(words, end, now)) {
+    if (++pieces > MOST_PIECES) return null;
     const { days, clock, span } = next.told;
     if ((clock !== undefined && all.clock !== undefined) || (span && all.span)) return null;
     Object.assign(all, next.told, days && all.days && { days: both(all.days, days) });
@@ -224,6 +226,9 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
     ...(isByCalendar && { repeats: text.slice(0, end).trim() }),
   };
 }
+
+/** Nobody says in more pieces when a task is due, but a model that is stuck. */
+const MOST_PIECES = 20;
 
 function readPiece(words: string, from: number, now: Date): { told: Told; end: number } | null {
   for (const [pattern, read] of PIECES) {
