@@ -75,7 +75,7 @@ const PIECES = [
 test.each(Object.entries(READERS))('%s takes no longer than its length asks for', (_, read) => {
   const slow = PIECES.flatMap((piece) => {
     const many = piece.repeat(LENGTH / piece.length);
-    return [many, `${many}x`, `${piece}${' '.repeat(LENGTH)}x`];
+    return [many, `${many}你`, `${piece}${' '.repeat(LENGTH)}x`];
   }).filter((text) => {
     // CPU time, since a busy machine doesn't change it much.
     const start = process.cpuUsage();

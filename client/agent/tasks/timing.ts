@@ -140,7 +140,7 @@ function dayOfMonth(months: number, day: number, now: Date): Days {
 }
 
 function lengthOf(words: string): number {
-  const pieces = words.matchAll(new RegExp(`(${NUMBER})?\\s*个?(半)?个?\\s*(${UNIT})`, 'g'));
+  const pieces = words.replace(/\s/g, '').matchAll(new RegExp(`(${NUMBER})?个?(半)?个?(${UNIT})`, 'g'));
   return [...pieces].reduce((sum, [, count, half, unit]) => {
     const whole = count ? numberOf(count) : half ? 0 : 1;
     return sum + (whole + (half ? 0.5 : 0)) * UNITS[unit!]!;
