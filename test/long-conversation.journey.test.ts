@@ -52,14 +52,24 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     page = await shared.open({ viewport: { width: 1280, height: 800 } });
   });
 
-  test('opens though a model was once stuck in it and wrote nothing but 。', async () => {
-    const stuck = { id: 'stuck', role: 'ai', text: '。'.repeat(50_000), timestamp: '20:15:00' };
-    await shared.server.write({
-      ostrel_open_conversations: JSON.stringify([{ id: 'long', title: '长谈', messages: [stuck, messages[0]] }]),
-    });
+  test('goes on though a model got stuck and wrote nothing but ：, which screen readers get, too', async () => {
+    const stuck = { id: 'stuck', role: 'ai', text: '：'.repeat(200_000), timestamp: '20:15:00' };
+    const write = (...told: object[]) =>
+      shared.server.write({
+        ostrel_open_conversations: JSON.stringify([{ id: 'long', title: '长谈', messages: told }]),
+      });
+    await write(stuck, messages[0]!);
     await page.reload();
     await page.click('[data-conv-id="long"]');
-    await page.locator('#msg-m0').getByText('第0夜').click();
+    await page.locator('#msg-m0').getByText('第0夜').click({ timeout: 15_000 });
+    await write(stuck, messages[0]!, { ...stuck, id: 'again' });
+    await page.locator('#turnStatus').getByText('：：：').waitFor({ state: 'attached' });
+    await page.locator('#msg-again').click({ timeout: 15_000, position: { x: 5, y: 5 } });
+  });
+
+  test('a dialog with such a text opens, too', async () => {
+    await page.evaluate(() => void window.showCustomAlert('：'.repeat(200_000)));
+    await page.getByRole('dialog').getByText('确定').click({ timeout: 15_000 });
   });
 
   test('opens at its end at once, and what is read stays in place while the earlier messages come', async () => {

@@ -2,7 +2,7 @@
  * Finds the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
  * not act through her.
  */
-import { ACTING_TAGS, findReplyTags } from '../chat/roleplay/reply-tags.ts';
+import { ACTING_TAGS, findReplyTags, replaceTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
@@ -29,9 +29,8 @@ export function withoutQuotations(run: AgentRun, taggedText: string): string {
   const tags = findReplyTags(taggedText).filter(({ name }) => ACTING_TAGS.includes(name));
   if (tags.length === 0) return taggedText;
   const isQuoted = quotationsOf(run);
-  return tags
-    .filter(({ name, content }) => isQuoted(`${name}:${content}`))
-    .reduceRight((rest, { start, end }) => rest.slice(0, start) + rest.slice(end), taggedText);
+  const quoted = tags.filter(({ name, content }) => isQuoted(`${name}:${content}`));
+  return replaceTags(taggedText, quoted, () => '');
 }
 
 /** Whether a tool call is one that the persona has only written down as she has read it. */

@@ -11,7 +11,7 @@ export function parseModelJson(text: string): any {
   return parseJson(json) ?? (isWhole(json) ? (parseJson(withEscapedBreaks(json)) ?? parseJson(mended(json))) : null);
 }
 
-const STRING_OR_BRACKET = /"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[[\]{}]/gs;
+const STRING_OR_BRACKET = /"[^"\\]*(?:\\.?[^"\\]*)*(?:"|$)|[[\]{}]/gs;
 
 /** Where the brackets of a JSON text close, and how many are open behind that. Those within strings don't count. */
 export function* closingBrackets(text: string): Generator<{ end: number; open: number }> {

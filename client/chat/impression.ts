@@ -88,5 +88,5 @@ const taskText = (user: string, persona: string) => `# 任务：写下你对「$
 5. 只输出印象本身，不加标题、引号、前缀或后缀。`;
 
 function withoutQuotationMarks(text: string): string {
-  return text.replace(/^["「『《]+/, '').replace(/["」』》]+$/, '');
+  return text.replace(/^["「『《]+/, '').replace(/(?<!["」』》])["」』》]+$/, '');
 }

@@ -46,7 +46,6 @@ export function formatVoiceDuration(seconds: number): string {
  * The Japanese script in a reply. A reply that was cut off may lack the closing tag; the script then runs to its end.
  */
 const VOICE_SCRIPTS = /<voice_jp>([\s\S]*?)(?:<\/voice_jp>|$)/gi;
-const OPEN_SCRIPT = /<voice_jp>(?![\s\S]*<\/voice_jp>)/i;
 
 const KANA = /[\u3040-\u30ff]/;
 
@@ -66,7 +65,8 @@ export function splitVoiceReply(rawText: string): { displayText: string; voiceJp
 
 /** The text with its script closed, so that more text can follow. */
 export function closeVoiceScript(text: string): string {
-  return OPEN_SCRIPT.test(text) ? `${text}</voice_jp>` : text;
+  const tags = text.toLowerCase();
+  return tags.lastIndexOf('<voice_jp>') > tags.lastIndexOf('</voice_jp>') ? `${text}</voice_jp>` : text;
 }
 
 /** The running translations. The user may ask again meanwhile, but each is paid for only once. */

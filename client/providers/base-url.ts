@@ -25,7 +25,7 @@ export function checkedAddress(url: string): string {
 export function stripChatFunctionSuffix(url: string): string {
   return url
     .trim()
-    .replace(/\/+$/, '')
+    .replace(/(?<!\/)\/+$/, '')
     .replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
 }
 

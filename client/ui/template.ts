@@ -1,5 +1,6 @@
 /** Draws views. A view is a template of its records; `draw` renders it into a box and changes only what differs. */
 import { html, render, type TemplateResult } from 'lit-html';
+import { markLongRuns } from './long-runs.ts';
 
 export { html, nothing, type TemplateResult } from 'lit-html';
 export { repeat } from 'lit-html/directives/repeat.js';
@@ -7,7 +8,10 @@ export { repeat } from 'lit-html/directives/repeat.js';
 export { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 
 export function draw(box: HTMLElement, view: unknown) {
-  keepFocus(box, () => render(view, box));
+  keepFocus(box, () => {
+    render(view, box);
+    markLongRuns();
+  });
 }
 
 const REDRAW_MS = 120;

@@ -49,7 +49,9 @@ const UNITS: Readonly<Record<string, number>> = {
 };
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
 /** A length of time, such as 3天, 半个小时 or 一个半小时. */
-const LENGTH = `(?:${NUMBER}\\s*个?半?|半个?)\\s*${UNIT}`;
+const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
+/** Several of them, such as 1小时30分. A model that is stuck repeats them without end. */
+const LENGTHS = `(?:${LENGTH}\\s*){1,9}`;
 
 const WEEK = '(?:周|星期|礼拜)';
 const WEEKDAYS = '一二三四五六日';
@@ -57,9 +59,12 @@ const WEEKDAYS = '一二三四五六日';
 const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时]|[${WEEKDAYS}]?(?:[次遍回个]|天(?!气)))`;
 const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
 
-/** A pattern for one piece of the persona's words. `#` stands for a number. */
+/**
+ * A pattern for one piece of the persona's words. `#` stands for a number. The piece begins behind all blanks: if it could
+ * take some of them, thousands would be tried in each way to share them.
+ */
 const patternOf = (source: string) =>
-  new RegExp(`[\\s,()]*(?:[在于的]\\s*)?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
+  new RegExp(`[\\s,()]*(?![\\s,()])(?:[在于的]\\s*(?!\\s))?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
 
 /** Patterns for all pieces that tell a time. The first that fits counts. */
 const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [
@@ -72,8 +77,8 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
   [patternOf('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
-  [patternOf(`(?:再?过\\s*)?((?:${LENGTH}\\s*)+)[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
-  [patternOf(`再?过\\s*((?:${LENGTH}\\s*)+)`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`再?过\\s*(${LENGTHS})`), ([, length], now) => after(lengthOf(length!), now)],
 
   [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
   [patternOf('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
@@ -127,7 +132,7 @@ function dayOfMonth(months: number, day: number, now: Date): Days {
 }
 
 function lengthOf(words: string): number {
-  const pieces = words.matchAll(new RegExp(`(${NUMBER})?\\s*个?(半)?个?\\s*(${UNIT})`, 'g'));
+  const pieces = words.replace(/\s/g, '').matchAll(new RegExp(`(${NUMBER})?个?(半)?个?(${UNIT})`, 'g'));
   return [...pieces].reduce((sum, [, count, half, unit]) => {
     const whole = count ? numberOf(count) : half ? 0 : 1;
     return sum + (whole + (half ? 0.5 : 0)) * UNITS[unit!]!;
@@ -193,7 +198,9 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
   const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
   const all: Told = {};
   let end = 0;
+  let pieces = 0;
   for (let next = readPiece(words, end, now); next; next = readPiece(words, end, now)) {
+    if (++pieces > MOST_PIECES) return null;
     const { days, clock, span } = next.told;
     if ((clock !== undefined && all.clock !== undefined) || (span && all.span)) return null;
     Object.assign(all, next.told, days && all.days && { days: both(all.days, days) });
@@ -211,6 +218,9 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
     ...(isByCalendar && { repeats: text.slice(0, end).trim() }),
   };
 }
+
+/** Nobody says in more pieces when a task is due, but a model that is stuck. */
+const MOST_PIECES = 20;
 
 function readPiece(words: string, from: number, now: Date): { told: Told; end: number } | null {
   for (const [pattern, read] of PIECES) {

@@ -83,12 +83,16 @@ export function isAbortError(error: unknown): boolean {
   return (error as Error | null | undefined)?.name === 'AbortError';
 }
 
+/** How much of a message is searched for what it means. */
+const MAX_SEARCHED = 2000;
+
 /** Turns any failure into a `ClientApiError`, so that all are shown and handled alike. */
 export function toClientApiError(error: unknown): ClientApiError {
   if (error instanceof ClientApiError) return error;
   const failure = error as { message?: unknown; status?: unknown } | null | undefined;
   const message = String(failure?.message ?? error ?? '').trim();
-  const text = message.toLowerCase();
+  // Some failures hold a whole answer.
+  const text = message.slice(0, MAX_SEARCHED).toLowerCase();
 
   if (isAbortError(error) || /timeout|timed out|请求超时/.test(text)) {
     return new ClientApiError('REQUEST_TIMEOUT', message, { retryable: true });

@@ -47,7 +47,10 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     'MODEL_DECLINED',
     /content.?(filter|management|policy)|prohibited_content|(new_|inappropriate |unsafe )(sensitive|content)/,
   ],
-  ['MODEL_DECLINED', /violat\w+ (\w+ )?usage (guideline|polic)|sensitive (content|info)|敏感(内容|信息|词)|内容安全/],
+  [
+    'MODEL_DECLINED',
+    /violat\w{1,9} (\w{1,40} )?usage (guideline|polic)|sensitive (content|info)|敏感(内容|信息|词)|内容安全/,
+  ],
   [
     'REGION_EXCLUDED',
     /unsupported_country|(country, region, or territory|user location is) not supported|request not allowed/,
@@ -156,7 +159,7 @@ function codeName(payload: any): string {
 }
 
 const RETRY_DELAY =
-  /(?:retry|try again)\w*\W{1,8}(?:(?:in|after)\W)?((?:\d+(?:\.\d+)?\s?(?:ms|[hms])[a-z]*\s?)+)|(\d+\s?秒)后/i;
+  /(?:retry|try again)\w{0,20}\W{1,8}(?:(?:in|after)\W)?((?:\d{1,9}(?:\.\d{1,20})?\s?(?:ms|[hms])[a-z]{0,9}\s?)+)|(\d{1,9}\s?秒)后/i;
 const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
 
 /** Servers on the user's own machines answer before they have read the model from the disk. */

@@ -9,7 +9,7 @@ import { persistSettings } from '../../state/settings/index.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
 
 function modelVisionCacheKey(baseUrl: string, model: string): string {
-  return `${baseUrl.trim().replace(/\/+$/, '')}|${model.trim()}`;
+  return `${baseUrl.trim().replace(/(?<!\/)\/+$/, '')}|${model.trim()}`;
 }
 
 /** The verdict on a model, by default the usual chat model; null while it is unknown. */
@@ -26,7 +26,7 @@ export function rememberModelImageVerdict(verdict: boolean | null, baseUrl: stri
 
 /** Guesses from a model's name whether it accepts pictures, for a hint in the settings. */
 export function visionModelLooksMultimodal(model: string): boolean {
-  return /gpt-4o|gpt-4\.1|gpt-5|gemini|claude-3|claude-4|glm-4v|glm-4\.5v|pixtral|llava|internvl|minicpm-v|vision|multimodal|\bo[34]\b|qwen\S*vl/i.test(
+  return /gpt-4o|gpt-4\.1|gpt-5|gemini|claude-3|claude-4|glm-4v|glm-4\.5v|pixtral|llava|internvl|minicpm-v|vision|multimodal|\bo[34]\b|qwen\S{0,60}vl/i.test(
     model,
   );
 }

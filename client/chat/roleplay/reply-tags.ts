@@ -75,25 +75,28 @@ function tagsIn(text: string, { any, closing }: (typeof BRACKETS)[number]) {
   return tags;
 }
 
-/** The reply without its tags, as the user reads it. */
-export function stripReplyTags(text: string, isUnfinished = false): string {
-  let visible = '';
+/** A text with other words in place of some of its tags, which stand in their order. */
+export function replaceTags(text: string, tags: readonly ReplyTag[], wordsFor: (tag: ReplyTag) => string): string {
+  let replaced = '';
   let from = 0;
-  for (const { start, end } of findReplyTags(text, isUnfinished)) {
-    visible += text.slice(from, start);
-    from = end;
+  for (const tag of tags) {
+    replaced += text.slice(from, tag.start) + wordsFor(tag);
+    from = tag.end;
   }
-  return (visible + text.slice(from)).trim();
+  return replaced + text.slice(from);
 }
+
+/** The reply without its tags, as the user reads it. */
+export const stripReplyTags = (text: string, isUnfinished = false): string =>
+  replaceTags(text, findReplyTags(text, isUnfinished), () => '').trim();
 
 /** The reply with all its tags in the usual brackets, as plug-ins look for them. */
 export const inUsualBrackets = (text: string): string =>
-  findReplyTags(text)
-    .filter(({ start, isWhole }) => isWhole && text[start] !== '[')
-    .reduceRight(
-      (rest, { name, content, start, end }) => `${rest.slice(0, start)}[${name}:${content}]${rest.slice(end)}`,
-      text,
-    );
+  replaceTags(
+    text,
+    findReplyTags(text).filter(({ start, isWhole }) => isWhole && text[start] !== '['),
+    ({ name, content }) => `[${name}:${content}]`,
+  );
 
 const SCENE = /<scene>[^<\r\n]*<\/scene>/gi;
 

@@ -14,7 +14,7 @@ import { draw, html, icon, nothing, type TemplateResult } from '../../ui/templat
 import { boundCardInitial, personaFace } from '../persona-face.ts';
 import { isAnsweredElsewhere, watchForAnswer } from '../turns/elsewhere.ts';
 import { isReplyStopped, isUnanswered, replySoFar, type LiveTurn, nextRevealedLength } from '../turns/live-turns.ts';
-import { expectFormulas, hasLongRun } from './message-text.ts';
+import { expectFormulas } from './message-text.ts';
 
 const box = document.getElementById('historyEnd')!;
 
@@ -110,11 +110,7 @@ const previewBubble = (conversation: Conversation, text: string) =>
         <span class="ai-speaker-name">${conversationBotName(conversation)}</span>
         <span>正在输入…</span>
       </div>
-      <div
-        id="streaming-reply-text"
-        class="whitespace-pre-wrap typing-cursor ${hasLongRun(text) ? 'has-long-run' : ''}"
-        >${growingText(text)}</div
-      >
+      <div id="streaming-reply-text" class="whitespace-pre-wrap typing-cursor">${growingText(text)}</div>
     </div>
   </div>`;
 

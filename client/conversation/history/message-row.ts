@@ -11,7 +11,7 @@ import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/agent-resul
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
-import { cutOffWords, hasLongRun, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
+import { cutOffWords, isFormatted, messageDisplayText, renderMessageText } from './message-text.ts';
 
 const NOTICE_SPEAKER = AGENT_RESULT_HEADING.slice(1, -1);
 
@@ -71,7 +71,7 @@ export function messageRow(
               >${isComplete ? icon('star', isFavorite ? 'icon is-filled' : 'icon') : nothing}${isFavorite ? '已收藏' : '收藏'}</button
             ><span class="message-slot-actions" data-message-id=${id}></span
           ></div
-          >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap ${hasLongRun(words) ? 'has-long-run' : ''}" ?hidden=${isUser && !words}
+          >${isComplete ? picture(message) : nothing}<div class="whitespace-pre-wrap" ?hidden=${isUser && !words}
             >${isComplete ? formatted(text, words, look) : words}</div
           >${isComplete ? [message.cutOff ? cutOffNote(message) : nothing, isUser || isNotice ? nothing : voiceCard(message)] : nothing}</div
         ></div

@@ -43,9 +43,6 @@ export function plainText(text: string): string {
   return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
 }
 
-/** Whether hundreds of signs follow each other, as when a model is stuck in a loop. The style sheet tells why that matters. */
-export const hasLongRun = (text: string) => /[\p{P}\p{S}]{300}/u.test(text);
-
 /** Whether a text contains markdown or formulas. */
 export const isFormatted = (text: string) => text.includes('$') || isChatMarkdown(text);
 

@@ -21,7 +21,7 @@ export function autoNameConversation(messages: readonly ChatMessage[]): string {
   const title = own
     .find(({ text }) => !isTrivialConversationText(text))
     ?.text.trim()
-    .replace(/\s*\n\s*/g, ' ');
+    .replace(/\s+/g, (blanks) => (blanks.includes('\n') ? ' ' : blanks));
   if (!title) return own.some(({ imageDataUrl }) => imageDataUrl) ? '图片对话' : UNTITLED;
   return title.length > MAX_TITLE ? `${cutText(title, MAX_TITLE)}...` : title;
 }

@@ -1,7 +1,7 @@
 /** Recognises a memory in other words, and one that is no longer so. */
 
 /** The text without what differs from one writing to the next. */
-export const keyOf = (text: string) => text.replace(/\s|[。.！!]+$/g, '').toLowerCase();
+export const keyOf = (text: string) => text.replace(/\s|(?<![。.！!])[。.！!]+$/g, '').toLowerCase();
 
 /** Words that come and go with the wording. */
 const LIGHT = /用户|双方|两人|现在|目前|已经|如今|[\p{P}的了在是对有会很也都和与跟把着地得]/gu;

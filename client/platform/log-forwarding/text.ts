@@ -24,7 +24,7 @@ export function uncaughtErrorText({
   filename,
   lineno,
 }: Pick<ErrorEvent, 'message' | 'filename' | 'lineno'>): string {
-  const script = (filename ?? '').replace(/[?#].*$/, '').replace(/^.*\//, '');
+  const script = (filename ?? '').replace(/[?#][^]*$/, '').replace(/^.*\//, '');
   return withoutKeys(`未捕获异常: ${message ?? ''}  @${script}:${lineno || 0}`);
 }
 

@@ -49,7 +49,7 @@ export async function initNativeLive2dStorage(): Promise<void> {
     await globalThis.__nodeReadyPromise;
     const named = globalThis.__nodeModStatic?.find(({ url }) => url === SHIPPED)?.relPath;
     if (named) {
-      const path = named.replaceAll('\\', '/').replace(/^\/+|\/+$/g, '');
+      const path = named.replaceAll('\\', '/').replace(/^\/+|(?<!\/)\/+$/g, '');
       if (path.split('/').some((part) => ['', '.', '..'].includes(part))) {
         console.warn('[Native] modStatic 的模型目录路径不合法，跳过模型初始化:', named);
         return;

@@ -2,7 +2,7 @@
 import { STORE } from '../../../common/addresses.ts';
 import { addressIn } from './catalog/index.ts';
 
-const PACKAGE = /^(.+\/store\/packages\/)([^/?#]+\.zip)(\?[^#]*)?$/i;
+const PACKAGE = /^([^?#]+\/store\/packages\/)([^/?#]+\.zip)(\?[^#]*)?$/i;
 
 /**
  * The folder from which the last package has arrived. Later downloads begin there, so that a dead host costs its time

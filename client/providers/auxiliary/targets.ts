@@ -127,7 +127,7 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`, { gap });
   if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`, { gap });
 
-  const url = checkedAddress(target.baseUrl.replace(/\/+$/, '')) + path;
+  const url = checkedAddress(target.baseUrl.replace(/(?<!\/)\/+$/, '')) + path;
   const key = getProviderSecret(provider.id).trim();
   const result = await postJsonFromDevice(url, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
   if (!result.ok || reportsFailure(result.payload))

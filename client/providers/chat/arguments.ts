@@ -10,10 +10,7 @@ type Arguments = Record<string, unknown>;
  * in them. Null where their meaning isn't certain, as when they end too early.
  */
 export function mendedArguments(raw: string, schema: unknown): Arguments | null {
-  const once = raw
-    .trim()
-    .replace(/^\{\}\s*(?=\{)/, '')
-    .replace(/^(\{.*\})\s*\1$/s, '$1');
+  const once = withoutRepetition(raw.trim().replace(/^\{\}\s*(?=\{)/, ''));
   const valid = recordIn(parseJson(once));
   if (valid) return valid;
   const mended: unknown = parseModelJson(once);
@@ -21,6 +18,13 @@ export function mendedArguments(raw: string, schema: unknown): Arguments | null 
   // A parameter that the tool doesn't have may be the rest of another one's text.
   const known = (isRecord(schema) && schema.properties) || mended;
   return Object.keys(mended).every((key) => key in known) ? mended : null;
+}
+
+/** The first half of a text that says the same twice, else the whole text. */
+function withoutRepetition(text: string): string {
+  const middle = text.length / 2;
+  const first = text.slice(0, middle).trimEnd();
+  return first === text.slice(middle).trimStart() ? first : text;
 }
 
 /** The arguments with each value in the type that the schema wants. */

@@ -21,9 +21,9 @@ const FORMS = [
   // What is left of a call: of one that the server has read, or one whose text has ended it too early
   String.raw`(?:<\/${PREFIX}(?:tool_?calls?|function_?calls?|invoke|function|parameter|arg_value)\s*>\s*)+`,
   // <|tool_call_begin|>functions.save_file:0<|tool_call_argument_begin|>{…}<|tool_call_end|>
-  String.raw`<[|｜](?:tool[_▁]calls?[\w▁]*|python_tag)[|｜]?>[^]*?(?:(?:\s*${END_TOKEN})+|$)`,
+  String.raw`<[|｜](?:tool[_▁]calls?[\w▁]*|python_tag)[|｜]?>[^]*?(?:${END_TOKEN}(?:\s*${END_TOKEN})*|$)`,
   // <|channel|>commentary to=functions.save_file <|constrain|>json<|message|>{…}<|call|>
-  String.raw`<\|(?:channel|start)\|>\s*\w*\s+to=[^]*?(?:<\|call\|>|(?=<\|(?:start|end)\|>)|$)`,
+  String.raw`<\|(?:channel|start)\|>(?:\s*\w+)?\s+to=[^]*?(?:<\|call\|>|(?=<\|(?:start|end)\|>)|$)`,
   // [TOOL_CALLS][{…}], [TOOL_CALLS]save_file[ARGS]{…}
   String.raw`\[TOOL_CALLS\][^]*?(?=\[TOOL_CALLS\]|$)`,
   // {"name":"save_file","arguments":{…}}, [{"type":"function","function":{"name":"save_file","arguments":{…}}}]
@@ -126,7 +126,7 @@ function callsIn(section: string): ToolCall[] {
 }
 
 /** What an element is about, as in <invoke name="save_file"> and <function=save_file>. */
-const nameAs = (group: string) => String.raw`(?:\s+name)?\s*=\s*["']?(?<${group}>[^\s"'<>]+)["']?[^<>]*`;
+const nameAs = (group: string) => String.raw`(?:\s+name)?\s*=\s*["']?(?<${group}>[^\s"'<>]+)(?![^\s"'<>])[^<>]*`;
 
 const FUNCTION = `${PREFIX}(?:invoke|function)`;
 /** <invoke name="save_file">…</invoke>, <function=save_file>…</function> */
@@ -138,18 +138,19 @@ const INVOCATION = new RegExp(
 const NAMED_CALL = /<tool_call>\s*(?<name>[\w.-]+)\s*(?<body>(?:<arg_key>[^]*?)?)(?<end><\/tool_call>|$)/gi;
 /** <parameter name="path">…</parameter>, <arg_key>path</arg_key><arg_value>…</arg_value> */
 const PARAMETER = new RegExp(
-  String.raw`<${PREFIX}(?:parameter${nameAs('parameter')}|arg_key>(?<key>[^<]*)<\/arg_key>\s*<arg_value)>(?<value>[^]*?)<\/${PREFIX}(?:parameter|arg_value)\s*>`,
+  String.raw`<${PREFIX}(?:parameter${nameAs('parameter')}|arg_key>(?<key>[^<]*)<\/arg_key>\s*<arg_value)>(?<value>[^]*?)(?<end><\/${PREFIX}(?:parameter|arg_value)\s*>|$)`,
   'gi',
 );
 
 /** The arguments in an element: JSON, or an element for each. */
 function argumentsIn(body: string, isClosed: boolean): unknown {
   if (body.startsWith('{')) return whole(body);
-  const args = [...body.matchAll(PARAMETER)].map(({ groups }) => [
-    groups!.parameter ?? groups!.key!.trim(),
-    groups!.value!.replace(/^\n|\n$/g, ''),
-  ]);
-  return isClosed && body.replace(PARAMETER, '').trim() === '' ? Object.fromEntries(args) : BROKEN;
+  const parameters = [...body.matchAll(PARAMETER)].map(({ groups }) => groups!);
+  const isWhole = isClosed && parameters.at(-1)?.end !== '' && body.replace(PARAMETER, '').trim() === '';
+  if (!isWhole) return BROKEN;
+  return Object.fromEntries(
+    parameters.map(({ parameter, key, value }) => [parameter ?? key!.trim(), value!.replace(/^\n|\n$/g, '')]),
+  );
 }
 
 /** The JSON objects in a text, each with what stands before it. The last one may lack its end. */

@@ -77,4 +77,4 @@ function versionOf(name: string): number {
 }
 
 /** The billions of parameters in a name such as "gpt-oss-120b"; 0 without them. */
-const sizeOf = (name: string): number => Number(/(\d+)b\b/.exec(name)?.[1] ?? 0);
+const sizeOf = (name: string): number => Number(/(?<!\d)(\d+)b\b/.exec(name)?.[1] ?? 0);

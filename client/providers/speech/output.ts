@@ -104,7 +104,7 @@ async function generateOpenaiTtsAudio(text: string, settings: Settings, signal: 
   // The request is sent by `fetch` itself, since `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
   const response = await fetchFromDevice(
-    `${baseUrl.replace(/\/+$/, '')}/audio/speech`,
+    `${baseUrl.replace(/(?<!\/)\/+$/, '')}/audio/speech`,
     { method: 'POST', headers, body: JSON.stringify(body) },
     TIMEOUT_MS,
     signal,

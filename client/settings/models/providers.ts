@@ -220,7 +220,7 @@ export function tidyAddress(typed: string): string {
   const text = withPlainCharacters(typed).replaceAll('。', '.');
   const address =
     WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
-  return stripChatFunctionSuffix(address.replace(/\.+$/, '')).replace(OPERATION, '');
+  return stripChatFunctionSuffix(address.replace(/(?<!\.)\.+$/, '')).replace(OPERATION, '');
 }
 
 /** Removes what was pasted along with a key. */

@@ -32,7 +32,7 @@ export function announceSourceUrls(): string[] {
 }
 
 /** The address of a file beside a JSON file, or in a folder. */
-const siblingJsonUrl = (address: string, file: string) => address.replace(/\/[^/]+\.json$|\/*$/i, `/${file}`);
+const siblingJsonUrl = (address: string, file: string) => address.replace(/\/[^/]+\.json$|(?<!\/)\/*$/i, `/${file}`);
 
 /** Reads the first feed that can be read, even when it is empty. Rejects when there is none. */
 export async function fetchAnnouncements(): Promise<Announcement[]> {

@@ -76,7 +76,7 @@ export const BROWSER: OperationDefinition = {
   tag: '[操作:浏览器打开 网址]\n[操作:浏览器点击 编号]\n[操作:浏览器输入 编号|文字]\n[操作:浏览器回车]',
   tagWords: {
     usual: '浏览器',
-    start: /^(?:浏览器|网页|打开网址|(?:打开|访问)(?:网页|网站|链接|浏览器)?\s*[:：]?\s*(?=https?:\/\/))/i,
+    start: /^(?:浏览器|网页|打开网址|(?:打开|访问)(?:网页|网站|链接|浏览器)?\s*(?:[:：]\s*)?(?=https?:\/\/))/i,
     read(rest) {
       const args = readStep(rest.trim());
       return args ? { args } : BROWSER_TAGS;

@@ -14,9 +14,11 @@ export function readPasted(source: string): Pasted {
   return list ? { list: Object.entries(list) } : { single: config };
 }
 
+/** A quoted text. Like a comment, it reaches to the end if nothing closes it: otherwise each mark in it would search that end. */
+const QUOTED = String.raw`("[^"\\]*(?:\\[^]?[^"\\]*)*(?:"|$))`;
 /** Comments in JSON. The patterns also match quoted texts, so that a text with "//" stays as it is. */
-const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[^]*?\*\//g;
-const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*(?:[}\]]|$))/g;
+const COMMENTS = new RegExp(String.raw`${QUOTED}|\/\/.*|\/\*[^]*?(?:\*\/|$)`, 'g');
+const LAST_COMMAS = new RegExp(String.raw`${QUOTED}|,(?=\s*(?:[}\]]|$))`, 'g');
 
 /** Reads JSON as settings files and manuals show it: with comments and last commas, or an entry without its braces. */
 function parseConfig(source: string): unknown {
@@ -50,7 +52,7 @@ function parseLine(line: string): object | null {
   // Docker's image comes last, after options that have values of their own.
   const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
   // The package's name without its owner and version.
-  const name = /([^/@:]+)(?:[@:][^/]*)?$/.exec(program ?? '')?.[1] ?? 'mcp';
+  const name = program?.split('/').at(-1)!.split(/[@:]/).find(Boolean) ?? 'mcp';
   return { mcpServers: { [name]: { command, args } } };
 }
 

@@ -22,6 +22,6 @@ export function opNameApart(serverId: string, toolName: string): string {
 
 /** Splits the name of an MCP tool's operation; null for any other operation. */
 export function parseOpName(name: string): { serverToken: string; toolToken: string } | null {
-  const [, serverToken, toolToken] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
+  const [, serverToken, toolToken] = /^mcp__([^]+?)__([^]+)$/.exec(name) ?? [];
   return serverToken && toolToken ? { serverToken, toolToken } : null;
 }

@@ -22,7 +22,6 @@ const MAX_NAMED = 8;
 /** The installed apps, and when they were read. */
 let phoneAppListCache: { at: number; apps: App[] } = { at: -Infinity, apps: [] };
 
-const APP_LINE = /^\s*(.*\S)\s*\|\s*([\w.]+)\s*$/;
 /** A package's name, perhaps with one of its activities. */
 const PACKAGE = /^[a-z]\w*(?:\.\w+)+(?:\/\S+)?$/i;
 
@@ -67,8 +66,9 @@ export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Prom
 async function readApps(run: AgentRun): Promise<boolean> {
   const { text = '' } = (await callDeviceQuietly(run, '手机应用列表')) ?? {};
   const apps = text.split('\n').flatMap((line) => {
-    const [, label, pkg] = APP_LINE.exec(line) ?? [];
-    return label && pkg ? { label, pkg } : [];
+    const bar = line.lastIndexOf('|');
+    const [label, pkg] = [line.slice(0, Math.max(0, bar)).trim(), line.slice(bar + 1).trim()];
+    return label && /^[\w.]+$/.test(pkg) ? { label, pkg } : [];
   });
   if (apps.length > 0) phoneAppListCache = { at: performance.now(), apps };
   return apps.length > 0;
@@ -87,7 +87,7 @@ const essence = (name: string) => name.toLowerCase().replace(/[\s「」『』（
 
 /** The pauses before each look at what is in front. An app may take seconds to start. */
 const LOOKS_MS = [600, 600, 600, 1000, 1000, 1000, 1000, 1000];
-const FOREGROUND = /前台应用：(.*)（([\w.]+)）/;
+const FOREGROUND = /前台应用：(.{0,200})（([\w.]{1,200})）/;
 
 /** What stands in the way of an app that was opened on the user's own screen; null when nothing does. */
 export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Promise<Obstacle | null> {

@@ -188,13 +188,17 @@ export const PHONE_USAGE = `可用写法：${kindByKind('status', 'screen', 'wai
   .join(' / ')}`;
 
 /** A whole tag where only its words belong. Models write one into the tool's argument, sometimes in double brackets. */
-const TAG = /^\[+\s*操作\s*[:：]\s*([^]*?)\]+$/;
+const TAG_START = /^\[+\s*操作\s*[:：]/;
 const MAX_TAGS = 3;
 
 /** The step that a text asks for; null when it is none. */
 export function parsePhoneOperation(text: string): PhoneOperation | null {
   let words = text.trim();
-  for (let depth = 0; depth < MAX_TAGS; depth += 1) words = TAG.exec(words)?.[1]?.trim() ?? words;
+  for (let depth = 0; depth < MAX_TAGS && TAG_START.test(words) && words.endsWith(']'); depth += 1)
+    words = words
+      .replace(TAG_START, '')
+      .replace(/(?<!\])\]+$/, '')
+      .trim();
   const action = AGENT_PHONE_OPS.find((each) => words.startsWith(each));
   return action ? { action, args: words.slice(action.length).trim() } : null;
 }

@@ -16,7 +16,7 @@ export const MAX_NUMBERED = 60;
 const FEWEST_ON_PLAIN_SCREENS = 4;
 
 const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
-const QUOTED = /“([^”]+)”/;
+const QUOTED = /“([^”]+)(?:”|$)/;
 
 export const parseUiNodes = (dump: string): UiNode[] =>
   dump.split('\n').flatMap((line) => {

@@ -1,0 +1,33 @@
+/**
+ * Finds texts in the page in which hundreds of signs or tabs follow each other, as when a model is stuck in a loop. They
+ * would stop the browser for minutes, so the style sheet has their lines broken in a simpler way. This watches the whole
+ * page: any text may come from outside, and no screen has to think of it.
+ */
+const LONG_RUN = /(?<![\p{P}\p{S}])[\p{P}\p{S}]{300}|(?<!\t)\t{300}/u;
+const MARK = 'data-long-run';
+
+const hasLongRun = ({ textContent }: Node) => textContent!.length >= 300 && LONG_RUN.test(textContent!);
+
+/** Marks the innermost elements that hold such a run. */
+function markIn(element: Element) {
+  const within = [...element.children].filter(hasLongRun);
+  if (within.length > 0) within.forEach(markIn);
+  else element.setAttribute(MARK, '');
+}
+
+function markChanged(changes: readonly MutationRecord[]) {
+  for (const { target, addedNodes } of changes) {
+    const texts = target instanceof Text ? [target] : addedNodes;
+    for (const node of texts) {
+      const element = node instanceof Element ? node : node.parentElement;
+      if (element && hasLongRun(node)) markIn(element);
+      else if (node instanceof Text) element?.removeAttribute(MARK);
+    }
+  }
+}
+
+const watcher = new MutationObserver(markChanged);
+watcher.observe(document.documentElement, { subtree: true, childList: true, characterData: true });
+
+/** Marks at once what has just been drawn, for those who measure it next. */
+export const markLongRuns = () => markChanged(watcher.takeRecords());
