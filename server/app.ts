@@ -79,8 +79,6 @@ async function start(config: Config): Promise<RunningServer> {
   const data = openData(config);
   const { dataDir, database, values, log } = data;
   const attempts = openAttempts(log);
-  const pageBuild = buildOf(config.pageDir);
-  const live = openLive(() => ({ version: VERSION, page: pageBuild() }));
   const damaged = Promise.withResolvers<void>();
   let isWhole = true;
   const onError = errorHandler(log, () => {
@@ -91,6 +89,9 @@ async function start(config: Config): Promise<RunningServer> {
   const app = new Hono();
   const listener = openListener(config.appOrigin ? appGuard(app, config) : app, config, access.hasPassword, log);
   const ownPorts = listener.ports;
+  const relay = relayRoutes(log, ownPorts);
+  const pageBuild = buildOf(config.pageDir);
+  const live = openLive(() => ({ version: VERSION, page: pageBuild(), answering: relay.answering() }));
   const browser = browserRoutes({ ...config, values, log, ownPorts });
   const mcp = mcpRoutes({ ...config, values, log });
   const share = shareRoutes({
@@ -126,7 +127,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));
   app.route('/', updateRoutes(config));
-  app.route('/', relayRoutes(log, ownPorts));
+  app.route('/', relay.routes);
   app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', browser.routes);
   app.route('/', mcp.routes);

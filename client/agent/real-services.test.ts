@@ -48,7 +48,7 @@ let steps = 0;
 /** What she does after her first reply. */
 let acting = Promise.resolve();
 
-const relay = createAdaptorServer(relayRoutes({ write() {} } as Partial<Log> as Log, () => []));
+const relay = createAdaptorServer(relayRoutes({ write() {} } as Partial<Log> as Log, () => []).routes);
 
 beforeAll(async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const)

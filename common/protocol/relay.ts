@@ -13,13 +13,6 @@ export interface RelayRequest {
   answering?: string[];
 }
 
-/** GET /api/relay/answering?message=<id> */
-export interface BeingAnswered {
-  ok: true;
-  /** Whether any page waits for a reply to this message. */
-  isAnswering: boolean;
-}
-
 /** The relay's reply when the provider couldn't be reached. */
 export interface RelayFailure {
   ok: false;

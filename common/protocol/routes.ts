@@ -9,7 +9,6 @@ export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
   relay: '/api/relay',
-  answering: '/api/relay/answering',
   serverInfo: '/api/server-info',
   ping: '/api/ping',
   clientLog: '/api/client-log',

@@ -80,6 +80,8 @@ export interface ServerAlive {
   version: string;
   /** The build of the page that it serves now; empty while there is none. */
   page: string;
+  /** The ids of the user's messages that any page is having answered. */
+  answering: string[];
 }
 
 /** Whether both saves come from the same page and `save` was made first. */

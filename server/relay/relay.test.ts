@@ -28,6 +28,7 @@ const app = new Hono().onError((error, c) =>
   error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
 );
 const server = createAdaptorServer({ fetch: app.fetch }) as http.Server;
+const { routes, answering } = relayRoutes(log, () => [(server.address() as AddressInfo).port]);
 
 const address = (of: http.Server) => `127.0.0.1:${(of.address() as AddressInfo).port}`;
 const port = () => (provider.address() as AddressInfo).port;
@@ -36,10 +37,7 @@ beforeAll(async () => {
   await once(provider.listen(0, '127.0.0.1'), 'listening');
   await once(server.listen(0), 'listening');
   app.get('/own', (c) => c.text('all keys'));
-  app.route(
-    '/',
-    relayRoutes(log, () => [(server.address() as AddressInfo).port]),
-  );
+  app.route('/', routes);
 });
 beforeEach(() => {
   received = [];
@@ -128,22 +126,18 @@ test('a page that leaves cancels the request, before and during the reply', asyn
 });
 
 test('a message counts as being answered as long as a page waits for the reply', async () => {
-  const isAnswering = async (message: string) => {
-    const reply = await fetch(`http://${address(server)}${ROUTES.answering}?message=${message}`);
-    return (await reply.json()).isAnswering;
-  };
   const asked = Promise.withResolvers<void>();
   answer = () => asked.resolve();
   const page = new AbortController();
   const reply = relay({ answering: ['mine'] }, page.signal);
   await asked.promise;
-  expect([await isAnswering('mine'), await isAnswering('other')]).toEqual([true, false]);
+  expect(answering()).toEqual(['mine']);
   page.abort();
   await expect(reply).rejects.toThrow();
-  await expect.poll(() => isAnswering('mine')).toBe(false);
+  await expect.poll(answering).toEqual([]);
   answer = (_, response) => response.end();
   await (await relay({ answering: ['mine'] })).text();
-  await expect.poll(() => isAnswering('mine')).toBe(false);
+  await expect.poll(answering).toEqual([]);
 });
 
 test('a page that reads slowly causes no time-out', async () => {

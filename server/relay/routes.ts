@@ -4,9 +4,9 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { LogLevel } from '../../common/protocol/log.ts';
-import { type BeingAnswered, RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
+import { RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { readJson, readQuery, Refused, streamToPage } from '../http.ts';
+import { readJson, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { VERSION } from '../version.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
@@ -27,17 +27,14 @@ const Asked = v.object({
   answering: v.optional(v.array(v.string()), []),
 });
 
-/** Sends the page's requests to AI providers, many of which a browser would block as cross-origin. */
+/**
+ * Sends the page's requests to AI providers, many of which a browser would block as cross-origin. `answering` names the
+ * user's messages for which that happens now.
+ */
 export function relayRoutes(log: Log, ownPorts: () => number[]) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
   /** The messages that are being answered, by request. */
   const answering = new Set<readonly string[]>();
-
-  routes.get(ROUTES.answering, (c) => {
-    const { message } = readQuery(c, v.object({ message: v.string() }));
-    const isAnswering = [...answering].some((messages) => messages.includes(message));
-    return c.json({ ok: true, isAnswering } satisfies BeingAnswered);
-  });
 
   routes.post(ROUTES.relay, async (c) => {
     const asked = await readJson(c, Asked, MAX_BODY_BYTES);
@@ -78,7 +75,7 @@ export function relayRoutes(log: Log, ownPorts: () => number[]) {
     return RESPONSE_ALREADY_SENT;
   });
 
-  return routes;
+  return { routes, answering: () => [...new Set([...answering].flat())] };
 }
 
 /**
