@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import '../platform/multi-device-sync.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { serverReached, Store } from '../platform/store/index.ts';
 import { startServerNotices } from './server-notices.ts';

@@ -5,7 +5,7 @@ import { isOnServersComputer } from '../base/servers-computer.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import type { Admission } from '../platform/server/admission.ts';
 import { askServer } from '../platform/server/ask.ts';
-import { admission, admissionChanged, noteConnection } from '../platform/server/contact.ts';
+import { admission, admissionChanged } from '../platform/server/contact.ts';
 import { saveFailed, serverReached, Store } from '../platform/store/index.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { goToLogin } from '../ui/error-alert.ts';
@@ -14,7 +14,6 @@ import { showToast } from '../ui/toast.ts';
 
 export function startServerNotices() {
   saveFailed.add(showStoreSaveAlert);
-  serverReached.add(noteConnection);
   admissionChanged.add(showAdmission);
   // After a failure, the next connection tries again.
   serverReached.add((isThere) => isThere && tellOfRescue().catch(() => {}));
