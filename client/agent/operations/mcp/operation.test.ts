@@ -59,7 +59,8 @@ test('a tool is on offer while its server is switched on, and described briefly'
 
 const run = () => new AgentRun({ conversationId: 'c', messageId: 'm' });
 const call = (args: unknown) => OstrelOps.invoke(define('files', 'read')!, args as {}, { run: run(), row: null });
-const sent = () => ask.mock.calls.map(([, { body }]) => JSON.parse(body as string));
+// After a refusal, the page also asks whether it is let in at all.
+const sent = () => ask.mock.calls.flatMap(([, { body }]) => (body ? JSON.parse(body as string) : []));
 
 test.for<[Response | Error, ok: boolean, text: string]>([
   [Response.json({ ok: true, text: '内容' }), true, '内容'],
