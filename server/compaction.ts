@@ -2,10 +2,10 @@ import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { inThread } from './backup/sql-thread.ts';
 import { fileIn, type LastingDatabase, replaceDatabase } from './database.ts';
 import type { Log } from './log/log.ts';
 import { dropDamaged } from './rescue/rescue.ts';
+import { inThread } from './sql-thread.ts';
 
 /** How often to look whether it is quiet, which it is when nothing was written since the last time. */
 const CHECK_MS = 5000;

@@ -22,7 +22,7 @@ import {
   SKILLS,
   startChecksum,
 } from './format.ts';
-import { runInThread } from './sql-thread.ts';
+import { runInThread } from '../sql-thread.ts';
 
 export interface Backup {
   name: string;

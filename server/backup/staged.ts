@@ -13,7 +13,7 @@ import type { RestoredValues } from '../store/restore.ts';
 import { openRows } from '../store/rows.ts';
 import { Values } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
-import { inThread } from './sql-thread.ts';
+import { inThread } from '../sql-thread.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
 
 export interface Staged {
