@@ -67,8 +67,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       BEGIN SELECT note_deletion(NULL); END`);
   }
 
-  /** Whether something was written since the last call. */
-  function isWritten(): boolean {
+  /** Returns whether something was written since the last call. */
+  function noteWrites(): boolean {
     const before = known;
     known = Number(writes.get()!.count);
     return known !== before;
@@ -76,35 +76,35 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
 
   /** Whether it is quiet, and a copy would be smaller or say less. */
   function isWanted(): boolean {
-    if (isWritten()) return false;
+    if (noteWrites()) return false;
     const { count, free, size } = room();
     if (!(isDue || free > MOST_FREE * count) || isExported()) return false;
     const { bavail, bsize } = statfsSync(dataDir);
     return (count - free) * size < bavail * bsize;
   }
 
-  /** Copies the file. Returns whether that has all: what is written meanwhile also confuses the thread. */
-  async function isCopied(): Promise<boolean> {
+  /** Copies the file. Returns whether the copy has all: what is written meanwhile also confuses the thread. */
+  async function copyAll(): Promise<boolean> {
     try {
       await writeCopy(fileIn(dataDir), copy);
     } catch (error) {
-      if (!isOver && !isWritten()) throw error;
+      if (!isOver && !noteWrites()) throw error;
       return false;
     }
-    return !isOver && !isWritten();
+    return !isOver && !noteWrites();
   }
 
   async function compact() {
     try {
       // Now the file has everything, and stays as it is until something is written.
       database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
-      if (!(await isCopied()) || isExported()) return;
+      if (!(await copyAll()) || isExported()) return;
       replaceDatabase(dataDir, database, copy);
     } finally {
       rmSync(copy, { force: true });
     }
     watchDeletions();
-    isWritten();
+    noteWrites();
     writeFileSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
     if (titles.size > 0) log.forget(titles);
