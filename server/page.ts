@@ -3,6 +3,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
+import { buildIn } from '../common/page-build.ts';
 import { ROUTES } from '../common/protocol/routes.ts';
 
 /**
@@ -30,20 +31,17 @@ export function pageRoutes(pageDir: string) {
 }
 
 /**
- * Gives a function that names the page's build, as `vite.config.ts` has written it into the page: an update may replace the
- * page while the server runs. Empty while the page is being built.
+ * Gives a function that names the page's build: an update may replace the page while the server runs. Empty while the page
+ * is being built.
  */
 export function buildOf(pageDir: string): () => string {
   const file = join(pageDir, 'index.html');
-  let readAt = 0;
-  let build = '';
+  let known = { changedAt: 0, build: '' };
   return () => {
     try {
       const changedAt = statSync(file).mtimeMs;
-      if (changedAt !== readAt)
-        build = /<meta name="build" content="(\w+)">/.exec(readFileSync(file, 'utf8'))?.[1] ?? '';
-      readAt = changedAt;
-      return build;
+      if (changedAt !== known.changedAt) known = { changedAt, build: buildIn(readFileSync(file, 'utf8')) };
+      return known.build;
     } catch {
       return '';
     }

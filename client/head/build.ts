@@ -1,11 +1,5 @@
 /** Which build of the page this is, and the way to another one. */
 
-const MARK = /<meta name="build" content="(\w+)">/;
-
-/** The build that a page's source names; empty when it is no page of ours. */
-export const buildIn = (html: string): string => MARK.exec(html)?.[1] ?? '';
-
-/** The build of this page. `vite.config.ts` writes it into the head. */
 export const BUILD = document.querySelector<HTMLMetaElement>('meta[name="build"]')?.content ?? '';
 
 const KEY = 'ostrel_loaded_build';

@@ -2,7 +2,8 @@
  * Loads the page anew when its own files are gone: a browser that restores a tab takes the page as it was before an update.
  * Inlined into the head, because the page may have no other script.
  */
-import { BUILD, buildIn, loadBuild } from './build.ts';
+import { buildIn } from '../../common/page-build.ts';
+import { BUILD, loadBuild } from './build.ts';
 
 async function findNewBuild() {
   const reply = await fetch('/', { cache: 'no-store' });
