@@ -6,10 +6,9 @@ import { Store } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
+import { numberFor } from '../../state/settings/normalize.ts';
 import { memory } from '../services.ts';
 
-const LEAST_ROUNDS = 3;
 /** The pause before a summary, so that the reply comes first. */
 const DELAY_MS = 800;
 /**
@@ -37,7 +36,7 @@ export async function summariseWhenDue(conversation: Conversation) {
     // Soon after a start the page may know only the end of the conversation.
     const said = (await loadHistory(conversation)).filter(({ role }) => role === 'user');
     const rounds = said.length;
-    const every = Math.max(LEAST_ROUNDS, memoryEvery || DEFAULT_SETTINGS.memoryEvery);
+    const every = numberFor('memoryEvery', memoryEvery);
     const { from, attempts } = countOf(conversation, said, every);
     counts.set(id, { from, attempts });
     if (rounds - from < every) return;
