@@ -21,7 +21,8 @@ function markChanged(changes: readonly MutationRecord[]) {
     for (const node of texts) {
       const element = node instanceof Element ? node : node.parentElement;
       if (element && hasLongRun(node)) markIn(element);
-      else if (node instanceof Text) element?.removeAttribute(MARK);
+      // Another text in it may still hold one.
+      else if (element?.hasAttribute(MARK) && !hasLongRun(element)) element.removeAttribute(MARK);
     }
   }
 }
