@@ -67,8 +67,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       BEGIN SELECT note_deletion(NULL); END`);
   }
 
-  /** Returns whether something was written since the last call. */
-  function noteWrites(): boolean {
+  /** Whether something was written since the last call. */
+  function isWritten(): boolean {
     const before = known;
     known = Number(writes.get()!.count);
     return known !== before;
@@ -76,35 +76,35 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
 
   /** Whether it is quiet, and a copy would be smaller or say less. */
   function isWanted(): boolean {
-    if (noteWrites()) return false;
+    if (isWritten()) return false;
     const { count, free, size } = room();
     if (!(isDue || free > MOST_FREE * count) || isExported()) return false;
     const { bavail, bsize } = statfsSync(dataDir);
     return (count - free) * size < bavail * bsize;
   }
 
-  /** Copies the file. Returns whether the copy has all: what is written meanwhile also confuses the thread. */
-  async function copyAll(): Promise<boolean> {
+  /** Copies the file. Returns whether that has all: what is written meanwhile also confuses the thread. */
+  async function isCopied(): Promise<boolean> {
     try {
       await writeCopy(fileIn(dataDir), copy);
     } catch (error) {
-      if (!isOver && !noteWrites()) throw error;
+      if (!isOver && !isWritten()) throw error;
       return false;
     }
-    return !isOver && !noteWrites();
+    return !isOver && !isWritten();
   }
 
   async function compact() {
     try {
       // Now the file has everything, and stays as it is until something is written.
       database.exec('PRAGMA main.wal_checkpoint(TRUNCATE)');
-      if (!(await copyAll()) || isExported()) return;
+      if (!(await isCopied()) || isExported()) return;
       replaceDatabase(dataDir, database, copy);
     } finally {
       rmSync(copy, { force: true });
     }
     watchDeletions();
-    noteWrites();
+    isWritten();
     writeFileSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
     if (titles.size > 0) log.forget(titles);
