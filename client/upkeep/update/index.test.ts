@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { type AppUpdateReply, NO_RELEASE_PAGE, type ReleaseRecord } from '../../../common/protocol/server.ts';
+import { BUILD } from '../../head/build.ts';
+import { signOfLife } from '../../platform/server/contact.ts';
+import { byId } from '../../ui/elements.ts';
 import { OstrelUpdate, startUpdate } from './index.ts';
 
 let answer: () => Promise<Response>;
@@ -42,6 +45,18 @@ test('the user learns what runs, and on request what is newer', async () => {
   expect(textOf('appUpdateResult')).toBe(
     '无法比较版本：GitHub 最新为 nightly 发布：2027-01-05 · 当前：v2.2.0 这次 Release 没带安装包，请到发布页下载。 （这次 Release 没有写更新说明）',
   );
+});
+
+test.each([
+  ['older than the page, the user is asked to restart it', '1.0.0', '更新还差一步：请重新启动服务'],
+  ['newer, it will soon tell of its own page', '9.0.0', ''],
+])('of a server that is %s', async (_, version, notice) => {
+  answer = async () => Response.json({ ok: true, version });
+  startUpdate();
+  await vi.waitFor(() => expect(textOf('appUpdateVersionLine')).toContain(version));
+  expect(textOf('programOutdated')).toBe(notice);
+  signOfLife.call({ type: 'alive', version: byId('appVersionFooter').dataset.version!, page: BUILD, answering: [] });
+  expect(textOf('programOutdated')).toBe('');
 });
 
 test.each([

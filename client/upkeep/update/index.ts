@@ -12,6 +12,7 @@ import { hintLine } from '../../ui/outcome.ts';
 import { draw, html, nothing, unsafeHTML } from '../../ui/template.ts';
 import { compareWith, followProgram, outdatedChanged, whatIsOutdated } from './newer-program.ts';
 import { type ReleaseDownload, releaseSummary, type ReleaseSummary } from './release.ts';
+import { compareReleases } from './versions.ts';
 
 const EDITION_LABEL = lookupTable({
   apk: '手机版（安卓 APK）',
@@ -39,7 +40,8 @@ export function startUpdate() {
   // The server may have been updated since it delivered the page.
   const compare = (info: ServerInfo) => {
     takeVersion(info);
-    compareWith(info, version);
+    // An older server gives no signs of life, and only those of a newer one tell whether this page is behind.
+    if (compareReleases(info.version ?? '', version) === -1) compareWith(info, version);
   };
   void askServer<ServerInfo>(ROUTES.serverInfo).then(compare, () => {});
 }
