@@ -281,6 +281,7 @@ test.each([
   ['the page is still there', () => void vi.advanceTimersByTime(10_000)],
 ])('a page that is being left repeats no request until %s', async (_, stay) => {
   const { requestChatJson } = await fromFile();
+  const inRealTime = setTimeout;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const leave: Answer = (_request, response) => {
     dispatchEvent(new Event('beforeunload'));
@@ -289,7 +290,8 @@ test.each([
   provider.answer(leave, json(plainReply));
   const reply = requestChatJson(provider.url, {}, {}, { format });
   await vi.waitUntil(() => vi.mocked(console.warn).mock.calls.length > 0);
-  await new Promise((later) => setImmediate(later));
+  // Another request would have arrived by then.
+  await new Promise((later) => inRealTime(later, 200));
   expect(provider.requests).toHaveLength(1);
   stay();
   expect((await reply).payload).toEqual(plainReply);
