@@ -1,4 +1,5 @@
 /** The user's profile: name, avatar, and the persona's impression of the user. */
+import { USER_PROFILE_KEY } from '../../common/protocol/store-keys.ts';
 import { isAvatarDataUrl } from '../base/image-data.ts';
 import { isRecord } from '../base/json.ts';
 import { cutText } from '../base/text.ts';
@@ -6,8 +7,6 @@ import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { state } from './app-state.ts';
 import { changes } from './changes.ts';
 import { readStored, writeStored } from './stored.ts';
-
-const USER_PROFILE_KEY = 'ostrel_user_profile';
 
 export const MAX_USER_NAME = 12;
 export const MAX_IMPRESSION = 120;

@@ -11,6 +11,9 @@ export const SETTINGS_KEY = 'ostrel_open_settings';
 /** The store key of the user's API keys. On a phone, they lie in its own key store instead. */
 export const SECRETS_KEY = 'didevurude_open_api_secrets';
 
+/** The store key of the user's name, avatar and what the persona thinks of them. */
+export const USER_PROFILE_KEY = 'ostrel_user_profile';
+
 /** The store key of what plug-ins keep: a record for each, by its id. */
 export const MOD_STORAGE_KEY = 'ostrel_mod_storage';
 

@@ -4,15 +4,13 @@ import { ACHIEVEMENTS_KEY } from '../../common/achievements.ts';
 import { parseJson } from '../../common/json.ts';
 import { type MemoryCore, MEMORY_KINDS, memoryCoreEntryId } from '../../common/memory.ts';
 import type { Losses } from '../../common/protocol/backup.ts';
-import { TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
+import { TASK_STORE_KEY, USER_PROFILE_KEY } from '../../common/protocol/store-keys.ts';
 import { CARDS_KEY, CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY } from '../../common/record-lists.ts';
 import { SINGLE_KEYS } from '../../common/service-settings.ts';
 import { openCore } from '../memory/core.ts';
 import { Values } from '../store/values.ts';
 import type { BackedUp } from './backed-up.ts';
 import { keysOf } from './services.ts';
-
-const PROFILE_KEY = 'ostrel_user_profile';
 
 /** The parts whose records are counted one by one. */
 const COUNTED = {
@@ -56,7 +54,7 @@ const memoriesIn = (core: MemoryCore) =>
   MEMORY_KINDS.flatMap((kind) => core[kind].map((entry) => `${kind} ${memoryCoreEntryId(kind, entry)}`));
 
 const hasProfile = (values: Values) =>
-  Object.values(parseJson(values.texts([PROFILE_KEY])[PROFILE_KEY] ?? '') ?? {}).some(Boolean);
+  Object.values(parseJson(values.texts([USER_PROFILE_KEY])[USER_PROFILE_KEY] ?? '') ?? {}).some(Boolean);
 
 function keysIn(values: Values): string[] {
   const { named, ofProviders } = keysOf(values);

@@ -16,7 +16,7 @@ import { view } from '../../state/view.ts';
 import { openLayers } from '../../ui/layers.ts';
 
 /** What is older than the installed program: this page, or the server, which has run on since the update. */
-export type Outdated = 'page' | 'server' | null;
+type Outdated = 'page' | 'server' | null;
 
 let outdated: Outdated = null;
 export const whatIsOutdated = () => outdated;
