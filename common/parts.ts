@@ -92,7 +92,7 @@ export function inParts(data: StorePatch = {}): PartTree {
   return parts;
 }
 
-/** The place of a record in its list. It is always finite, since a text that begins with "Infinity" has none. */
+/** The place of a record in its list. It is kept finite: once written as "Infinity", it wouldn't be read as a place. */
 const placeOf = (text: string) => Math.min(Number.MAX_VALUE, Math.max(-Number.MAX_VALUE, Number.parseFloat(text)));
 
 /** A part's text without its place. In JSON itself, no leading number is followed by a space. */

@@ -31,8 +31,8 @@ export function pageRoutes(pageDir: string) {
 }
 
 /**
- * Gives a function that names the page's build: an update may replace the page while the server runs. Empty while the page
- * is being built.
+ * Gives a function that names the page's build, as `vite.config.ts` has written it into the page: an update may replace the
+ * page while the server runs. Empty while the page is being built.
  */
 export function buildOf(pageDir: string): () => string {
   const file = join(pageDir, 'index.html');
