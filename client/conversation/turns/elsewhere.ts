@@ -36,7 +36,8 @@ async function follow(watch: Watch) {
   if (isUnanswered(watch.messageId)) await pause(ASK_MS);
   let wasAnswering = watch.isElsewhere;
   do {
-    const isAnswering = await isBeingAnswered(watch.messageId);
+    // Once the server is back, the other page goes on by itself.
+    const isAnswering = (await isBeingAnswered(watch.messageId)) ?? watch.isElsewhere;
     // The other page may still prepare its request, or pause before the next.
     watch.isElsewhere = isAnswering || wasAnswering;
     wasAnswering = isAnswering;
@@ -46,9 +47,10 @@ async function follow(watch: Watch) {
   } while (watch === watched && hasServer());
 }
 
-async function isBeingAnswered(message: string): Promise<boolean> {
+/** Null when the server doesn't say. */
+async function isBeingAnswered(message: string): Promise<boolean | null> {
   if (!hasServer()) return false;
   const question = `${ROUTES.answering}?${new URLSearchParams({ message })}`;
   const answer = askServer<BeingAnswered | Refusal>(question, { signal: AbortSignal.timeout(ASK_MS) });
-  return answer.then((reply) => reply.ok && reply.isAnswering).catch(() => false);
+  return answer.then((reply) => reply.ok && reply.isAnswering).catch(() => null);
 }
