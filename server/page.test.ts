@@ -26,13 +26,15 @@ test('the build is that of the page that a browser would get now, also while it 
   expect(build()).toBe('three');
 });
 
-test('browsers keep only files whose names change with them', async () => {
-  mkdirSync(join(folder, 'assets'));
+test('browsers keep only files whose names change with them, and her face', async () => {
+  for (const name of ['assets', 'icons']) mkdirSync(join(folder, name));
+  writeFileSync(join(folder, 'icons/icon-192.png'), '');
   writeFileSync(join(folder, 'assets/index-1.js'), '');
   writeFileSync(join(folder, 'sw.js'), '');
   publish('one', 1000);
   const kept = async (path: string) => (await pageRoutes(folder).request(path)).headers.get('cache-control');
   expect(await Promise.all(['/', '/index.html', '/sw.js'].map(kept))).toEqual(Array(3).fill('no-cache'));
   expect(await kept('/assets/index-1.js')).toContain('immutable');
+  expect(await kept('/icons/icon-192.png')).toMatch(/max-age=[1-9]/);
   expect(await kept('/assets/gone.js')).toBeNull();
 });

@@ -19,15 +19,21 @@ export function pageRoutes(pageDir: string) {
       root: pageDir,
       onFound: (_, c) => {
         if (c.req.path === '/') c.header('link', FIRST_LOAD);
-        // Built files carry a fingerprint in their name; everything else must be fresh after an update.
-        c.header(
-          'cache-control',
-          c.req.path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
-        );
+        c.header('cache-control', keptFor(c.req.path));
       },
     }),
   );
   return routes;
+}
+
+/** How long browsers may show a file without asking for it again. */
+function keptFor(path: string): string {
+  // Built files carry a fingerprint in their name.
+  if (path.startsWith('/assets/')) return 'public, max-age=31536000, immutable';
+  // The persona keeps her face while the server is out of reach.
+  if (path.startsWith('/icons/')) return 'public, max-age=86400';
+  // Everything else must be fresh after an update.
+  return 'no-cache';
 }
 
 /**

@@ -28,7 +28,7 @@ function showAdmission() {
 
 function describeOutage() {
   if (HAS_EMBEDDED_SERVER) return '服务断开了，改动先存在手机上';
-  return isOnServersComputer() ? '服务断开了，改动先存在浏览器，恢复后补上' : '连不上电脑，改动先存着，连上后补上';
+  return isOnServersComputer() ? '服务断开了，改动先存着，恢复后补上' : '连不上电脑，改动先存着，连上后补上';
 }
 const REFUSED = '服务不让这个页面进去';
 

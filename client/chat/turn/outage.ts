@@ -39,7 +39,7 @@ export async function askWithinReach(turn: Turn, ask: () => Promise<string>): Pr
     } catch (error) {
       const { code } = toClientApiError(error);
       if (turn.isStop(error) || !LOSSES.includes(code)) throw error;
-      if (code === 'LOCAL_SERVER_UNREACHABLE') await lookForServer();
+      if (code === 'LOCAL_SERVER_UNREACHABLE') await unlessStopped(turn.signal, lookForServer);
       if (outageCount() === outages || repeats === MOST_REPEATS) throw error;
       // The words so far belong to the lost reply.
       if (turn.isTyped) turn.emit({ type: 'notice', text: '' });

@@ -4,6 +4,8 @@
  */
 import type { ClientLogItem } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
+import { admission } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
 import { consoleText, rejectionText, uncaughtErrorText } from './text.ts';
 
@@ -78,13 +80,20 @@ const MAX_BEACON_BYTES = 60_000;
 /** The longest text of a line: it fits into a beacon even if every character is escaped. */
 const MAX_TEXT = 9000;
 
+/**
+ * Whether a beacon would get lost on its way. Nobody can end one, so it would keep one of the browser's six connections to
+ * the server, also when that is back. In the phone app, nothing gets lost: its lines wait for the server in a queue.
+ */
+const isOutOfReach = () => !HAS_EMBEDDED_SERVER && admission() === 'unreachable';
+
 /** Collects lines and sends them in small batches. */
 function createLogQueue() {
   const waiting: ClientLogItem[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** Sends the oldest lines, fewer if they are too large for one beacon. False when the browser takes none. */
+  /** Sends the oldest lines, fewer if they are too large for one beacon. False when nobody takes them now. */
   function sendBatch(): boolean {
+    if (isOutOfReach()) return false;
     for (let count = Math.min(MAX_BATCH, waiting.length); count > 0; count = Math.floor(count / 2)) {
       const body = new Blob([JSON.stringify({ items: waiting.slice(0, count) })], { type: 'application/json' });
       if (body.size < MAX_BEACON_BYTES && beaconToServer(ROUTES.clientLog, body)) {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ClientLogItem } from '../../../common/protocol/log.ts';
+import { lookForServer, noteConnection } from '../server/contact.ts';
 import { installLogForwarding } from './index.ts';
 
 const written: unknown[][] = [];
@@ -102,4 +103,16 @@ test('lines that the browser refuses are sent later', async () => {
   quota = 200;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await lines()).toEqual(numbers(6, 45));
+});
+
+test('lines wait while the server is out of reach', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  await lookForServer();
+  console.error('断了');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(beacons).toHaveLength(0);
+  noteConnection(true);
+  await vi.advanceTimersByTimeAsync(1200);
+  expect(await lines()).toEqual(['断了']);
+  vi.unstubAllGlobals();
 });

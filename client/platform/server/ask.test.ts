@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { turnedAway } from './admission.ts';
 import { askServer } from './ask.ts';
+import { lookForServer, noteConnection, signOfLife } from './contact.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -38,4 +39,24 @@ test('a caller who has stopped the request hears of the stop', async () => {
   const answer = askServer('/api/skills', { signal: stop.signal });
   stop.abort();
   await expect(answer).rejects.toMatchObject({ name: 'AbortError' });
+});
+
+test('an outage ends what the server can’t have heard, also right after the page’s start, but not what it may work on', async () => {
+  answers(async (url, request) => {
+    if (url.endsWith('/api/auth/status')) throw new TypeError('Failed to fetch');
+    return silence(url, request);
+  });
+  const stop = new AbortController();
+  const unheard = askServer('/api/skills', { signal: stop.signal });
+  unheard.catch(() => {});
+  await lookForServer();
+  await expect(unheard).rejects.toMatchObject({ code: 'LOCAL_SERVER_UNREACHABLE' });
+
+  const heard = askServer('/api/skills', { signal: stop.signal });
+  heard.catch(() => {});
+  signOfLife.call({ type: 'alive', version: '', page: '' });
+  await lookForServer();
+  stop.abort();
+  await expect(heard).rejects.toMatchObject({ name: 'AbortError' });
+  noteConnection(true);
 });

@@ -4,6 +4,7 @@
  */
 import type { ServerAlive } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { type Admission, askForAdmission, turnedAway } from './admission.ts';
 import { sendToServer } from './send.ts';
 
@@ -25,7 +26,8 @@ let outages = 0;
 /** How often the server has been out of reach since the page began. */
 export const outageCount = () => outages;
 
-let heardAt = 0;
+/** When the server has last given a sign of life. The phone app's gives none, and is waited for. */
+let heardAt = HAS_EMBEDDED_SERVER ? Infinity : 0;
 signOfLife.add(() => void (heardAt = performance.now()));
 
 /** Called when requests that the server hasn't heard can't reach it any more. */
@@ -99,8 +101,7 @@ export async function sendWithinReach(route: string, request: RequestInit = {}):
   const lost = new AbortController();
   const sentAt = performance.now();
   const leave = lostRequests.add(() => {
-    // Servers without signs of life, such as the phone app's, are waited for.
-    if (heardAt > 0 && heardAt < sentAt) lost.abort(new TypeError('The server is out of reach'));
+    if (heardAt < sentAt) lost.abort(new TypeError('The server is out of reach'));
   });
   const signal = request.signal ? AbortSignal.any([request.signal, lost.signal]) : lost.signal;
   return sendToServer(route, { ...request, signal }).finally(leave);
