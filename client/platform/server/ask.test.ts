@@ -54,7 +54,7 @@ test('an outage ends what the server can’t have heard, also right after the pa
 
   const heard = askServer('/api/skills', { signal: stop.signal });
   heard.catch(() => {});
-  signOfLife.call({ type: 'alive', version: '', page: '' });
+  signOfLife.call({ type: 'alive', version: '', page: '', answering: [] });
   await lookForServer();
   stop.abort();
   await expect(heard).rejects.toMatchObject({ name: 'AbortError' });
