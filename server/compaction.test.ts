@@ -107,6 +107,18 @@ test('the words of a deleted talk and of a deleted memory leave all files, the r
   expect(openCore(database).read().promise).toEqual(['留下']);
 });
 
+test('a key that the user has replaced leaves all files', async () => {
+  const values = new Values(database);
+  const save = (key: string) =>
+    values.write({ data: { didevurude_open_api_secrets: JSON.stringify({ ttsKey: key }) } });
+  save('sk-old');
+  await expect.poll(isCompact).toBe(true);
+  save('sk-new');
+  expect(isCompact()).toBe(false);
+  await expect.poll(isCompact).toBe(true);
+  expect([filesWith('sk-old'), filesWith('sk-new')]).toEqual([[], ['ostrel.sqlite']]);
+});
+
 test('what is written while the database is copied stays', async () => {
   const values = new Values(database);
   save(values, talk('gone', SECRET, 20_000), talk('kept', '留下'));

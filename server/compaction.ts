@@ -2,6 +2,7 @@ import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { SECRETS_KEY } from '../common/protocol/store-keys.ts';
 import { fileIn, type LastingDatabase, replaceDatabase } from './database.ts';
 import type { Log } from './log/log.ts';
 import { dropDamaged } from './rescue/rescue.ts';
@@ -51,7 +52,7 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
   let isRunning = false;
   let isOver = false;
 
-  /** Notes what is deleted from now on, whoever does it. */
+  /** Notes what is deleted from now on, whoever does it. A key that the user replaces or takes back counts, too. */
   function watchDeletions() {
     database.function('note_deletion', (title) => {
       if (title !== null) titles.add(String(title));
@@ -61,7 +62,8 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       return null;
     });
     database.exec(`
-      CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts WHEN new.value IS NULL
+      CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts
+      WHEN new.value IS NULL OR old.above = '${SECRETS_KEY}'
       BEGIN SELECT note_deletion(iif(old.name IN ('title', 'content') AND json_valid(old.value), old.value ->> '$', NULL)); END;
       CREATE TEMP TRIGGER memory_deleted AFTER DELETE ON main.memory_entries
       BEGIN SELECT note_deletion(NULL); END`);

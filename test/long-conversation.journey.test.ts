@@ -67,8 +67,12 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await page.locator('#msg-again').click({ timeout: 15_000, position: { x: 5, y: 5 } });
   });
 
-  test('a dialog with such a text opens, too', async () => {
-    await page.evaluate(() => void window.showCustomAlert('：'.repeat(200_000)));
+  test.each([
+    ['such a text', '：'],
+    ['accents that pile up on a letter', '\u0301'],
+    ['signs that nobody sees', '\u200c'],
+  ])('a dialog with %s opens, too', async (_, sign) => {
+    await page.evaluate((text) => void window.showCustomAlert(text), `长${sign.repeat(200_000)}`);
     await page.getByRole('dialog').getByText('确定').click({ timeout: 15_000 });
   });
 

@@ -262,6 +262,32 @@ test('memory, plug-ins and skills are merged one by one, and a backup’s plug-i
   }
 });
 
+test.each(['merge', 'replace'])(
+  'what the user has been reminded of since a backup doesn’t come again with it: %s',
+  async (mode) => {
+    const [now, hour] = [Date.now(), 60 * 60_000];
+    const task = (id: string, nextAt: number, intervalMs = 0) => ({
+      id,
+      content: id,
+      intervalMs,
+      nextAt,
+      createdAt: 1,
+    });
+    const daily = task('每天', now - hour, 24 * hour);
+    const on = await device({ ostrel_open_tasks: [task('说过了', now - hour), task('取消了', now + hour), daily] });
+    const backup = await backupOf(on);
+    const next = { ...daily, nextAt: now + 23 * hour };
+    await post(on, ROUTES.store, { data: texts({ ostrel_open_tasks: [next] }) });
+    await restore(on, backup, mode);
+    expect(JSON.parse((await everything(on)).values.ostrel_open_tasks)).toEqual([task('取消了', now + hour), next]);
+
+    // Nobody has heard of them there.
+    const other = await device();
+    await restore(other, backup, mode);
+    expect(JSON.parse((await everything(other)).values.ostrel_open_tasks)).toHaveLength(3);
+  },
+);
+
 test('a plug-in whose id can’t name a folder on every system comes back, in place of the one here', async () => {
   const aux = (version: string) => ({ 'mods/sound/manifest.json': JSON.stringify({ id: 'aux', version }) });
   const to = await device({}, aux('2'));

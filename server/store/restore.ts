@@ -4,7 +4,7 @@ import { isRecord, parseJson, recordIn } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { jsonOf, nameOf, partAbove, partKey } from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
-import { SECRETS_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
+import { SECRETS_KEY, TASK_STORE_KEY, UNREADABLE } from '../../common/protocol/store-keys.ts';
 import { saidIn } from '../../common/record-lists.ts';
 import { bringUpToDate, type OldForms, putAside } from './old-forms.ts';
 import type { PartRows } from './rows.ts';
@@ -28,6 +28,7 @@ export interface RestoredValues extends OldForms {
 export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: RestoredValues, mode: ImportMode) {
   const { ambiguous } = bringUpToDate(rows);
   const rev = rows.revision() + 1;
+  const reminded = remindedSince(rows, theirs.rows);
   if (mode === 'merge')
     renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
   // What can't be read never replaces what can.
@@ -36,8 +37,23 @@ export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: Re
   for (const part of differingParts(database))
     rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
   addMissing(database, rev);
+  for (const [part, text] of reminded) rows.put(part, text, '', rev);
   if (rows.revision() < rev) rows.repeatNewest(rev);
   return rev;
+}
+
+/**
+ * What has become of the backup's tasks where the user has been reminded since: the persona would say the same once more,
+ * and too late.
+ */
+function remindedSince(ours: PartRows, theirs: PartRows): [part: string, text: string | null][] {
+  return theirs.children(TASK_STORE_KEY).flatMap(([name]): [string, string | null][] => {
+    const task = `${TASK_STORE_KEY}/${name}`;
+    const [own, other] = [ours, theirs].map((rows) => Number(rows.find(`${task}/nextAt`)?.value ?? NaN));
+    if (own! > other!) return [[`${task}/nextAt`, String(own)]];
+    const isOver = ours.find(task)?.value === null && other! <= Date.now();
+    return isOver ? [[task, null]] : [];
+  });
 }
 
 /** Takes the backup's records in lists, unless there are parts below, or another text under the same id. */

@@ -1,4 +1,5 @@
 import { cutText } from '../text.ts';
+import { StreamIdleTimeout } from './read-stream.ts';
 import { readSse, type SseEvent } from './sse.ts';
 import {
   accumulateToolCall,
@@ -16,6 +17,9 @@ export interface TextChunk {
 
 /** The most that is kept of a reply, and of its reasoning. A model stuck in a loop would write on without end. */
 export const MAX_REPLY_CHARACTERS = 200_000;
+
+/** How long a provider may take to close the connection behind the end of a reply. Some gateways never do. */
+const CLOSING_MS = 1000;
 
 /**
  * What the model says when it declines. It isn't part of the reply, so nobody reads it as it arrives. `isWhole`: it
@@ -94,6 +98,14 @@ export async function consumeStream(
     promptTokens: 0,
   };
   let isComplete = false;
+  let closing: ReturnType<typeof setTimeout> | undefined;
+
+  /** Notes that the provider has marked the end. What comes until the connection closes still counts. */
+  function end() {
+    isComplete = true;
+    closing ??= setTimeout(() => reader.cancel().catch(() => {}), CLOSING_MS);
+  }
+
   function take(chunk: StreamChunk) {
     switch (chunk.kind) {
       case 'text':
@@ -110,10 +122,10 @@ export async function consumeStream(
         reply.promptTokens = chunk.promptTokens;
         break;
       case 'done':
+        if (!chunk.finishReason) return end();
         isComplete = true;
         // Some gateways end every stream with "stop", whatever reason they gave before.
-        if (chunk.finishReason && (chunk.finishReason !== 'stop' || !reply.finishReason))
-          reply.finishReason = chunk.finishReason;
+        if (chunk.finishReason !== 'stop' || !reply.finishReason) reply.finishReason = chunk.finishReason;
     }
   }
 
@@ -130,7 +142,7 @@ export async function consumeStream(
     await readSse(
       reader,
       (event) => {
-        isComplete ||= event.data.trim() === '[DONE]';
+        if (event.data.trim() === '[DONE]') end();
         format.readEvent(event).forEach(take);
       },
       idleTimeoutMs,
@@ -140,8 +152,11 @@ export async function consumeStream(
   } catch (error) {
     // Releasing the reader alone would leave the connection open until the provider gives up.
     reader.cancel().catch(() => {});
-    throw error;
+    // A connection that is lost behind the end takes nothing with it. Asked again, the reply would be paid for twice.
+    const isLost = error instanceof TypeError || error instanceof StreamIdleTimeout;
+    if (!isComplete || !isLost) throw error;
   } finally {
+    clearTimeout(closing);
     reader.releaseLock();
   }
   return {

@@ -257,6 +257,26 @@ test.each([
   expect(await ChatStream.consumeStream(reply([text]).response, format)).toMatchObject({ text: '你', finishReason });
 });
 
+test.each([
+  ['openai-compatible', `${events(delta({ content: '你' }))}data: [DONE]\n\n`],
+  ['openai-compatible', events(delta({ content: '你' }, 'stop'))],
+  [
+    'anthropic',
+    events({ type: 'content_block_delta', delta: { type: 'text_delta', text: '你' } }, { type: 'message_stop' }),
+  ],
+  ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }, { type: 'response.completed' })],
+])('a whole reply counts, whatever becomes of its connection: %s', async (format, text) => {
+  const open = reply([text], { staysOpen: true });
+  expect(await ChatStream.consumeStream(open.response, format, null, 2000)).toMatchObject({ text: '你' });
+  expect(open.cancelled).toHaveBeenCalled();
+
+  const lost = new ReadableStream({
+    start: (controller) => controller.enqueue(new TextEncoder().encode(text)),
+    pull: (controller) => controller.error(new TypeError('network error')),
+  });
+  expect(await ChatStream.consumeStream(new Response(lost), format)).toMatchObject({ text: '你' });
+});
+
 test('a failing listener ends the stream', async () => {
   const { response, cancelled } = reply([events(delta({ content: 'a' }), delta({ content: 'b' }))], {
     staysOpen: true,
