@@ -107,6 +107,8 @@ async function live(seed: number): Promise<string[]> {
 
   for (let step = 0; step < STEPS; step++) {
     for (const tab of tabs) {
+      // Nobody writes in two places at the same moment.
+      await vi.advanceTimersByTimeAsync(1);
       // What is written before the user's data are there may give way to them.
       if (tab.page.parts.outbox.isOpen) write(tab);
       if (chance(0.15)) {

@@ -119,11 +119,12 @@ export class SyncedParts {
     if (this.#hasStarted) return;
     this.#hasStarted = true;
     if (loaded) {
-      this.#absorb(loaded);
+      this.#absorb(loaded, 1);
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
-      this.copy.show(this.outbox.stagedElsewhere());
+      this.outbox.takeOver();
+      this.copy.show(this.outbox.heldBack());
       this.copy.write(this.outbox.blind(), '');
       if (this.#backend.start) this.#firstLoad.resolve();
       this.#retryLater(RETRY_DELAYS_MS);
@@ -183,6 +184,7 @@ export class SyncedParts {
   async refresh(): Promise<boolean> {
     await this.#started;
     const since = this.copy.revision;
+    let askedAt = Date.now();
     let loaded = await this.#backend.load({ parts: since });
     const known = this.#knownDamage ?? loaded?.damage ?? 0;
     const isDamaged = loaded !== null && loaded.damage > known;
@@ -190,13 +192,13 @@ export class SyncedParts {
     if (loaded && (loaded.damage !== known || loaded.rev < since)) {
       // Forgotten before the request, so that what others write meanwhile counts.
       this.copy.forgetRevisions();
+      askedAt = Date.now();
       loaded = await this.#backend.load({ parts: 0 });
     }
     // Where the page already has whole histories, their ends alone don't tell what was deleted.
     if (!loaded || (this.outbox.isOpen && !(await this.histories.completeSnapshot(loaded)))) return false;
-    this.outbox.restage(loaded.parts);
     if (isDamaged) this.#giveBack(loaded);
-    const changed = this.#absorb(loaded);
+    const changed = this.#absorb(loaded, askedAt);
     if (this.outbox.isOpen) this.outbox.replay();
     else this.outbox.open();
     this.#announce(changed);
@@ -205,11 +207,13 @@ export class SyncedParts {
   }
 
   /** Puts what was loaded into the copy, and what is staged on top; returns the parts that changed. */
-  #absorb(loaded: LoadedStore): string[] {
+  #absorb(loaded: LoadedStore, askedAt: number): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
+    this.outbox.takeOver();
+    this.outbox.giveWay(loaded.parts, askedAt);
     if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
-    return this.copy.takeSnapshot(loaded, this.outbox.stagedElsewhere());
+    return this.copy.takeSnapshot(loaded, this.outbox.heldBack());
   }
 
   /** Sends what the server has lost to damage and this page still has. */
