@@ -1,5 +1,5 @@
 import { fingerprint } from '../../../common/fingerprint.ts';
-import { changesToText, isWhole, NEVER_THERE, Parts, partsIn, splitPart } from '../../../common/parts.ts';
+import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { changesBeside } from './blind.ts';
@@ -257,14 +257,13 @@ export class Outbox {
    * Shows the server's text where it has one that a held back change may not replace, since that is newer. The change is
    * sent all the same: the server has to know of the saves that it comes from.
    */
-  giveWay(loaded: PartTree, askedAt: number) {
+  giveWay(standing: (part: string) => string | null | undefined, askedAt: number) {
     // A save on its way may have arrived since.
     if (this.#backend.isAlone || this.#idleSince >= askedAt) return;
     for (const [part, change] of this.heldBack()) {
-      const [above, name] = splitPart(part);
-      const standing = loaded[above]?.[name];
-      if (typeof standing !== 'string' || change.bases.includes(fingerprint(standing))) continue;
-      this.#changes.set(part, { ...change, time: 0, isLate: true });
+      const text = standing(part);
+      if (typeof text === 'string' && !change.bases.includes(fingerprint(text)))
+        this.#changes.set(part, { ...change, time: 0, isLate: true });
     }
   }
 

@@ -1,4 +1,4 @@
-import { changesTo, isWhole, valueKeyOf } from '../../../common/parts.ts';
+import { changesTo, isWhole, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import type { ConfirmedState, LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
@@ -119,7 +119,7 @@ export class SyncedParts {
     if (this.#hasStarted) return;
     this.#hasStarted = true;
     if (loaded) {
-      this.#absorb(loaded, 1);
+      this.#absorb(loaded);
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
@@ -207,11 +207,15 @@ export class SyncedParts {
   }
 
   /** Puts what was loaded into the copy, and what is staged on top; returns the parts that changed. */
-  #absorb(loaded: LoadedStore, askedAt: number): string[] {
+  #absorb(loaded: LoadedStore, askedAt = Date.now()): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
     this.outbox.takeOver();
-    this.outbox.giveWay(loaded.parts, askedAt);
+    this.outbox.giveWay((part) => {
+      const [above, name] = splitPart(part);
+      const text = loaded.parts[above]?.[name];
+      return text === undefined && !loaded.whole ? this.copy.parts.get(part) : text;
+    }, askedAt);
     if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
     return this.copy.takeSnapshot(loaded, this.outbox.heldBack());
   }
