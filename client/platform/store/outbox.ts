@@ -17,6 +17,8 @@ type Refusal = Extract<SaveOutcome, { kind: 'refused' }>;
 
 type HeldBack = Change & Required<Pick<Change, 'bases'>>;
 
+type Standing = (part: string) => string | null | undefined;
+
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
   refused(outcome: Refusal): void;
@@ -240,31 +242,41 @@ export class Outbox {
     return new Map([...this.#changes].filter(isHeldBack));
   }
 
-  /** Takes over what other pages of this browser have staged. Those that still live deliver it as well, which does no harm. */
-  takeOver() {
+  /**
+   * Takes over what other pages of this browser have staged. Those that still live deliver it as well, which does no harm.
+   * `standing` gives what the server has, as far as that is known.
+   */
+  takeOver(standing: Standing) {
     // Nothing could be staged in the place of what is removed.
     if (this.#hold) return;
     const saves = [...this.#staging.saves()].filter(([page]) => page !== this.#clientId);
     if (saves.length === 0) return;
     for (const [, { id, after, changes }] of saves) {
       for (const name of [id, ...after]) if (name) this.#takenOver.add(name);
-      this.#add(changes);
+      const judged = Object.entries(changes).map(
+        ([part, change]) => [part, this.#changes.has(part) ? change : this.#judge(part, change, standing)] as const,
+      );
+      this.#add(Object.fromEntries(judged));
     }
     if (this.#stage()) for (const [page, { id }] of saves) this.#staging.remove(page, id);
   }
 
+  /** Shows the server's text in place of held back changes that come too late. `askedAt` is when it was asked for that. */
+  giveWay(standing: Standing, askedAt: number) {
+    // A save that was on its way may have arrived since.
+    if (this.#idleSince >= askedAt) return;
+    for (const [part, change] of this.#changes) this.#changes.set(part, this.#judge(part, change, standing));
+  }
+
   /**
-   * Shows the server's text where it has one that a held back change may not replace, since that is newer. The change is
-   * sent all the same: the server has to know of the saves that it comes from.
+   * Marks a change as late where the server has a text that it may not replace, since that is newer. The change is sent
+   * all the same: the server has to know of the saves that it comes from.
    */
-  giveWay(standing: (part: string) => string | null | undefined, askedAt: number) {
-    // A save on its way may have arrived since.
-    if (this.#backend.isAlone || this.#idleSince >= askedAt) return;
-    for (const [part, change] of this.heldBack()) {
-      const text = standing(part);
-      if (typeof text === 'string' && !change.bases.includes(fingerprint(text)))
-        this.#changes.set(part, { ...change, time: 0, isLate: true });
-    }
+  #judge(part: string, change: Change, standing: Standing): Change {
+    if (this.#backend.isAlone || !change.bases || !isShown(part, change)) return change;
+    const text = standing(part);
+    const isLate = typeof text === 'string' && !change.bases.includes(fingerprint(text));
+    return isLate ? { ...change, time: 0, isLate } : change;
   }
 
   /** Adds changes that this page hasn't written just now. Of two for one part, the later counts, in place of the other. */

@@ -123,7 +123,7 @@ export class SyncedParts {
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
-      this.outbox.takeOver();
+      this.outbox.takeOver(() => undefined);
       this.copy.show(this.outbox.heldBack());
       this.copy.write(this.outbox.blind(), '');
       if (this.#backend.start) this.#firstLoad.resolve();
@@ -210,12 +210,14 @@ export class SyncedParts {
   #absorb(loaded: LoadedStore, askedAt = Date.now()): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
-    this.outbox.takeOver();
-    this.outbox.giveWay((part) => {
+    const standing = (part: string) => {
       const [above, name] = splitPart(part);
       const text = loaded.parts[above]?.[name];
+      // What isn't among the news is as it was.
       return text === undefined && !loaded.whole ? this.copy.parts.get(part) : text;
-    }, askedAt);
+    };
+    this.outbox.giveWay(standing, askedAt);
+    this.outbox.takeOver(standing);
     if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
     return this.copy.takeSnapshot(loaded, this.outbox.heldBack());
   }
