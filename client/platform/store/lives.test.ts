@@ -3,7 +3,7 @@ import { browser, fakeServer, openPage, phone, type Device, type Page } from '..
 import type { SaveOutcome } from './backend.ts';
 
 /** `SEED=<number>` repeats a single life, `LIVES=3000` looks for rare losses. */
-const FIRST = Number(process.env.SEED ?? 590);
+const FIRST = Number(process.env.SEED ?? 1);
 const LIVES = Number(process.env.LIVES ?? (process.env.SEED ? 1 : 60));
 const STEPS = 30;
 
