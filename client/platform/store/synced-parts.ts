@@ -165,8 +165,10 @@ export class SyncedParts {
       // Tabs share one stream, so a page hears of its own changes too.
       if (event.type === 'memory-change') this.memoryChange.call();
       if (event.type !== 'store-change' || !event.data) return;
-      if (event.parts) this.#announce(this.copy.takeWrite(event.data, event.rev ?? 0));
-      else void this.refresh();
+      if (!event.parts) return void this.refresh();
+      const { data, rev = 0 } = event;
+      this.outbox.giveWay((part) => data[part], Infinity);
+      this.#announce(this.copy.takeWrite(data, rev));
     }
   }
 
