@@ -65,19 +65,19 @@ export function fakeServer(data: Record<string, string> = {}) {
       await wait();
       return loaded;
     },
-    async save({ id, patch, bases }: Save) {
+    async save({ id, patch, ...rest }: Save) {
       await wait();
       if (!server.up) return { kind: 'unreachable' };
       const refusal = server.refuse?.(patch);
       if (refusal) return refusal;
       server.received.push(patch);
-      const written = server.write({ data: patch, parts: true, save: id, bases }, client);
+      const written = server.write({ data: patch, parts: true, save: id, ...rest }, client);
       await wait();
       return server.losesAnswers ? { kind: 'unreachable' } : { kind: 'accepted', ...written };
     },
-    handOver({ id, patch, bases }) {
+    handOver({ id, patch, ...rest }) {
       if (server.up)
-        setTimeout(() => server.write({ data: patch, parts: true, save: id, bases }, client), server.latency);
+        setTimeout(() => server.write({ data: patch, parts: true, save: id, ...rest }, client), server.latency);
     },
   });
   return { server, backend };
@@ -98,6 +98,7 @@ export function browser(room = Infinity) {
       entries.set(key, value);
     },
     removeItem: (key: string) => void entries.delete(key),
+    keys: () => [...entries.keys()],
   };
 }
 
@@ -174,6 +175,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
       getItem: storage.getItem,
       setItem: (key, value) => alive && storage.setItem(key, value),
       removeItem: (key) => alive && storage.removeItem(key),
+      keys: storage.keys,
     },
     saveFailed,
   });

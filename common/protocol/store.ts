@@ -21,6 +21,8 @@ export interface StoreWrite {
    * since stays.
    */
   bases?: Record<string, string[]>;
+  /** Saves of pages that have ended, whose changes are in this one: should they still arrive, they come too late. */
+  after?: string[];
 }
 
 /** The reply to an accepted write. */

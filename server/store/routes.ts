@@ -37,6 +37,7 @@ const storeWrite = v.object({
   save: v.optional(name),
   client: v.optional(name),
   bases: v.optional(byKey(v.array(name))),
+  after: v.optional(v.array(name)),
 });
 
 const text = v.optional(v.string());

@@ -23,7 +23,7 @@ export function openRows(database: DatabaseSync) {
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
-  const one = database.prepare('SELECT value, save FROM store_parts WHERE above = ? AND name = ?');
+  const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
   const news = query<[rev: number], [above: string, name: string, text: string | null]>(
     'SELECT above, name, value FROM store_parts WHERE rev > ?',
   );
@@ -39,8 +39,9 @@ export function openRows(database: DatabaseSync) {
 
   return {
     revision: () => Number(newest.get()?.rev ?? 0),
-    /** A part's text, null for a tombstone, and the save that wrote it. */
-    find: (part: string) => one.get(...splitPart(part)) as { value: string | null; save: string } | undefined,
+    /** A part's text, null for a tombstone, the save that wrote it, and its revision. */
+    find: (part: string) =>
+      one.get(...splitPart(part)) as { value: string | null; save: string; rev: number } | undefined,
     all: query<[], Entry>(entries),
     /** All that lies below a part, at any depth. */
     below: query<[part: string], Entry>(`${entries} AND ${isBelow}`),

@@ -78,6 +78,17 @@ test('nothing old takes the place of something newer', async () => {
   expect(data).not.toHaveProperty('deleted');
 });
 
+test('a request that comes twice, or after another page has taken over its changes, replaces nothing newer', async () => {
+  const slow = { data: { slow: '1' }, save: 'slow-1' };
+  for (const earlier of [slow, { data: { slow: '2' }, save: 'next-1', after: ['slow-2'] }, { data: { slow: '3' } }])
+    expect(await write(earlier)).not.toHaveProperty('late');
+  expect(await write(slow)).toMatchObject({ late: { slow: '3' } });
+
+  await write({ data: { left: '2' }, save: 'next-2', after: ['gone-2'] });
+  await write({ data: { left: '3' }, save: 'next-3' });
+  expect(await write({ data: { left: '1' }, save: 'gone-1' })).toMatchObject({ late: { left: '3' } });
+});
+
 test('a whole list that a browser has kept back deletes nothing that came since, and brings back nothing deleted', async () => {
   const FOLDERS = 'ostrel_open_categories';
   const [kept, gone, added] = ['kept', 'gone', 'added'].map((id) => ({ id, name: id }));

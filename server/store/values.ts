@@ -13,6 +13,9 @@ import { openRows, type PartRows } from './rows.ts';
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
 
+/** The number of saves that are remembered, to know one that comes late. */
+const REMEMBERED_SAVES = 1000;
+
 /** The number of histories whose end a page gets at its start: as many as a list shows, to say what was said last. */
 const SHOWN_HISTORIES = 40;
 const HISTORY_END = 2;
@@ -35,6 +38,8 @@ export class Values {
   readonly damage: number;
   readonly #database: DatabaseSync;
   readonly #rows: PartRows;
+  /** The revisions of the last saves, by their names. A request can arrive twice, or after a later one. */
+  readonly #arrivals = new Map<string, number>();
   readonly #watchers: { part: string; changed: () => void }[] = [];
 
   constructor(database: DatabaseSync) {
@@ -121,7 +126,7 @@ export class Values {
   }
 
   /** Applies a patch as a whole, except where something newer stands. */
-  write({ data, parts, save, bases }: Pick<StoreWrite, 'data' | 'parts' | 'save' | 'bases'>): Written {
+  write({ data, parts, save, bases, after = [] }: Omit<StoreWrite, 'client'>): Written {
     const written = transaction(this.#database, () => {
       const changes = Object.entries(data).map(([key, text]) => {
         if (!parts) return changesToText(this.#partsOf(key), key, text);
@@ -132,6 +137,7 @@ export class Values {
       });
       return this.#apply(joinPatches(changes), save, bases);
     });
+    for (const name of [...after, save]) if (name && written.rev > 0) this.#noteArrival(name, written.rev);
     // An import may yet be taken back. It tells of its end with `restored`.
     if (this.#database.isTransaction) return written;
     for (const { part, changed } of this.#watchers)
@@ -159,6 +165,7 @@ export class Values {
     const late: StorePatch = {};
     if (Object.keys(patch).length === 0) return { rev: 0, data: patch, late };
     const rev = this.revision() + 1;
+    const overtaken = this.#overtaken(save);
     for (const [part, text] of Object.entries(patch)) {
       const known = this.#rows.find(part);
       const standing = known?.value ?? null;
@@ -166,6 +173,7 @@ export class Values {
       const replaceable = Object.hasOwn(bases, part) ? bases[part] : undefined;
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
+        (known && known.rev >= overtaken) ||
         (replaceable &&
           !replaceable.includes(fingerprint(standing)) &&
           (known || !replaceable.includes(NEVER_THERE))) ||
@@ -180,6 +188,18 @@ export class Values {
     if (this.revision() < rev) this.#rows.repeatNewest(rev);
     this.#rows.dropTombstones(rev - TOMBSTONE_REVISIONS);
     return { rev: this.revision(), data: { ...patch, ...late }, late };
+  }
+
+  #noteArrival(save: string, rev: number) {
+    if (!this.#arrivals.has(save)) this.#arrivals.set(save, rev);
+    const [oldest] = this.#arrivals.keys();
+    if (this.#arrivals.size > REMEMBERED_SAVES) this.#arrivals.delete(oldest!);
+  }
+
+  /** The revision since which a save comes too late: it has arrived before, or a later one of its page has. */
+  #overtaken(save: string): number {
+    const arrived = [...this.#arrivals].find(([other]) => other === save || isEarlierSave(save, other));
+    return arrived?.[1] ?? Infinity;
   }
 
   #partsOf(key: string): Parts {

@@ -6,6 +6,7 @@ export interface Save {
   id: string;
   patch: StorePatch;
   bases?: StoreWrite['bases'];
+  after?: StoreWrite['after'];
 }
 
 export type SaveOutcome =
@@ -39,6 +40,8 @@ export type LiveEvent = 'connected' | 'disconnected' | StoreMessage;
 
 /** Where the values are kept; `index.ts` chooses the place. A load without an answer gives null. */
 export interface StoreBackend {
+  /** Set when nobody else writes there: the page's latest text then counts whatever it replaces. */
+  readonly isAlone?: true;
   /**
    * The page's first load, where the page can do without its server: null then lets it start from nothing. Otherwise
    * `load` brings everything, and the page waits until that has succeeded.

@@ -3,11 +3,10 @@ import { NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '.
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
-import type { Accepted } from './outbox.ts';
+import { joinBases } from './local.ts';
+import type { Accepted, Outbox } from './outbox.ts';
 
-/** The most texts of a dirty part that are remembered. Only a part that is written over and over has as many. */
-const MAX_BASES = 100;
-
+type HeldBack = ReturnType<Outbox['heldBack']>;
 type Entry = readonly [part: string, text: string | null];
 
 /** This page's copy of the values, with the revision of each part. The README tells which write wins. */
@@ -51,9 +50,15 @@ export class Copy {
     if (text !== undefined) this.#texts.set(key, text);
   }
 
-  /** Shows what other pages have staged; returns the parts that changed. The staging knows what that may replace. */
-  show(staged: StorePatch): string[] {
-    return this.#put(new Map(Object.entries(staged)));
+  /** Shows changes that were held back, also those that this page has taken over; returns the parts that changed. */
+  show(heldBack: HeldBack): string[] {
+    return this.#put(this.#textsOf(heldBack));
+  }
+
+  #textsOf(heldBack: HeldBack): Map<string, string | null> {
+    // What this page writes there may replace the same, and the text itself.
+    for (const [part, { text, bases }] of heldBack) this.#bases.set(part, joinBases(bases, [fingerprint(text)]));
+    return new Map([...heldBack].map(([part, { text }]) => [part, text]));
   }
 
   /**
@@ -63,9 +68,9 @@ export class Copy {
   confirm(patch: StorePatch, { late, rev }: Accepted): string[] {
     const accepted = { ...patch, ...late };
     for (const [part, text] of Object.entries(accepted)) {
-      const [print, known] = [fingerprint(text), this.#bases.get(part) ?? []];
-      // The page's later texts build on this one, and on those that have been staged since.
-      this.#bases.set(part, known.includes(print) ? known.slice(known.lastIndexOf(print)) : [print]);
+      const known = this.#bases.get(part) ?? [];
+      // The page's later texts build on this one, and on those that were sent since.
+      this.#bases.set(part, known.slice(Math.max(0, known.lastIndexOf(fingerprint(text)))));
     }
     return this.takeWrite(accepted, rev);
   }
@@ -77,16 +82,17 @@ export class Copy {
     return changed;
   }
 
-  /** Takes an answer of the server. `staged` are changes that the server hasn't seen yet; they show already. */
-  takeSnapshot({ parts: tree, whole, cut, rev }: LoadedStore, staged: StorePatch): string[] {
+  /** Takes an answer of the server, and shows on top what was held back. */
+  takeSnapshot({ parts: tree, whole, cut, rev }: LoadedStore, heldBack: HeldBack): string[] {
     // A later load has overtaken this one, and may have left histories cut.
     if (whole && rev < this.#snapshotRev) return [];
     // Before the first snapshot there is nothing to compare with, unless this page has written something.
     const isFirst = whole && this.parts.isEmpty && this.#bases.size === 0;
     // The live stream may have told of writes to messages that are still to come.
     if (whole) for (const [part, written] of this.#revs) if (written <= rev) this.#revs.delete(part);
-    const taken = isFirst ? this.#fill(tree) : this.#takeTree(tree, whole, rev, staged);
-    const changed = [...taken, ...this.show(staged)];
+    const changed = isFirst
+      ? [...this.#fill(tree), ...this.show(heldBack)]
+      : this.#takeTree(tree, whole, rev, heldBack);
     if (whole) this.cut.clear();
     for (const list of cut) this.cut.add(list);
     this.revision = Math.max(this.revision, rev);
@@ -99,20 +105,21 @@ export class Copy {
     return [...this.parts.keys()];
   }
 
-  #takeTree(tree: PartTree, whole: boolean, rev: number, staged: StorePatch): string[] {
+  #takeTree(tree: PartTree, whole: boolean, rev: number, heldBack: HeldBack): string[] {
     const incoming = partsIn(tree);
     // Parts that a full snapshot lacks are gone.
     if (whole) for (const part of this.missingIn(tree)) incoming.set(part, null);
-    // The answer to a staged change tells what stands, perhaps with an earlier revision than this snapshot's.
-    for (const part of Object.keys(staged))
-      if (incoming.delete(part)) this.#revs.set(part, this.#revs.get(part) ?? this.#snapshotRev);
-    return this.#take(incoming, rev, whole);
+    return this.#take(incoming, rev, whole, this.#textsOf(heldBack));
   }
 
   /** Takes what stood on the server at revision `rev`; returns the parts that changed. */
-  #take(entries: Iterable<Entry>, rev: number, isFullSnapshot = false): string[] {
+  #take(
+    entries: Iterable<Entry>,
+    rev: number,
+    isFullSnapshot = false,
+    newer = new Map<string, string | null>(),
+  ): string[] {
     const isDirty = this.#dirty();
-    const newer = new Map<string, string | null>();
     for (const [part, text] of entries) {
       if (isDirty(part)) {
         if (rev >= (this.#deferred.get(part)?.rev ?? 0)) this.#deferred.set(part, { text, rev });
@@ -181,7 +188,7 @@ export class Copy {
    * already.
    */
   basesOf(part: string, text: string | null): string[] {
-    const known = [...(this.#bases.get(part) ?? [fingerprint(null)]), fingerprint(text)].slice(-MAX_BASES);
+    const known = joinBases(this.#bases.get(part) ?? [fingerprint(null)], [fingerprint(text)]);
     this.#bases.set(part, known);
     return known;
   }

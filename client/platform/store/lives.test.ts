@@ -3,7 +3,7 @@ import { browser, fakeServer, openPage, phone, type Device, type Page } from '..
 import type { SaveOutcome } from './backend.ts';
 
 /** `SEED=<number>` repeats a single life, `LIVES=3000` looks for rare losses. */
-const FIRST = Number(process.env.SEED ?? 590);
+const FIRST = Number(process.env.SEED ?? 1);
 const LIVES = Number(process.env.LIVES ?? (process.env.SEED ? 1 : 60));
 const STEPS = 30;
 
@@ -107,6 +107,8 @@ async function live(seed: number): Promise<string[]> {
 
   for (let step = 0; step < STEPS; step++) {
     for (const tab of tabs) {
+      // Nobody writes in two places at the same moment.
+      await vi.advanceTimersByTimeAsync(1);
       // What is written before the user's data are there may give way to them.
       if (tab.page.parts.outbox.isOpen) write(tab);
       if (chance(0.15)) {

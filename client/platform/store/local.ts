@@ -2,17 +2,19 @@
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { BOOT_THEME_KEY } from '../../base/boot-theme.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
-import type { Save } from './backend.ts';
 import type { Blind } from './blind.ts';
 
 /** What the store needs of the browser's local storage. */
-export type LocalStore = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+export interface LocalStore extends Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> {
+  keys(): string[];
+}
 
 /** The browser's local storage. Where it is forbidden, even naming it throws; so each call does, not the whole page. */
 export const browserStorage: LocalStore = {
   getItem: (key) => localStorage.getItem(key),
   setItem: (key, value) => localStorage.setItem(key, value),
   removeItem: (key) => localStorage.removeItem(key),
+  keys: () => Object.keys(localStorage),
 };
 
 /** A record that is kept in this browser; empty when there is none, or where local storage is forbidden. */
@@ -26,9 +28,10 @@ export function readKept(key: string, storage = browserStorage): Record<string, 
 }
 
 /** The keys of the records that are kept under names with this beginning, sorted. */
-export function keptKeys(beginning: string): string[] {
+export function keptKeys(beginning: string, storage = browserStorage): string[] {
   try {
-    return Object.keys(localStorage)
+    return storage
+      .keys()
       .filter((key) => key.startsWith(beginning))
       .toSorted();
   } catch {
@@ -50,65 +53,84 @@ export function keep(key: string, record: object, storage = browserStorage): boo
   }
 }
 
-const STAGED = 'ostrel_store_stage';
-/** The key of the fingerprints of the texts that each staged part may replace. */
-const BASES = 'ostrel_store_stage_bases';
+/** Before the page's name. Older versions kept the changes of all tabs under this key alone. */
+const STAGED = 'ostrel_store_stage/';
+const OLD_STAGED = 'ostrel_store_stage';
+const OLD_BASES = 'ostrel_store_stage_bases';
 const BLIND = 'ostrel_store_stage_blind';
 const ORIGINS = 'ostrel_store_stage_blind_origins';
 
-/** Staged changes by part. A text without its bases would replace whatever is newer on the server. */
-type Staged = Required<Omit<Save, 'id'>>;
+/** What has become of a part, as long as the server hasn't confirmed it. */
+export interface Change {
+  text: string | null;
+  /** When it was written. The pages of one browser share its clock. */
+  time: number;
+  /** Of a change that was held back, fingerprints of the texts that it may replace: others may have written newer ones. */
+  bases?: string[];
+  /** Whether the server is known to have a newer text. */
+  isLate?: boolean;
+}
+
+/** The most texts of a part that are remembered. Only a part that is written over and over has as many. */
+const MAX_BASES = 100;
+
+/** Joins two lists of fingerprints. The later ones stand at the end, each once. */
+export const joinBases = (earlier: string[], later: string[]): string[] =>
+  [...new Set([...earlier, ...later].toReversed())].slice(0, MAX_BASES).toReversed();
+
+/** What a page has staged. For the names, see `StoreWrite`. */
+interface Staged {
+  id: string;
+  after: string[];
+  changes: Record<string, Change>;
+}
 
 /** The longest values that are kept. The next length is tried if there is no room for the one before. */
 const LENGTHS = [Infinity, 1_000_000, 100_000, 10_000, 1000, 0];
 
 /**
- * Changes that the server hasn't confirmed, kept in the browser until it has. Blind changes are
- * kept apart: pages made them before any load had succeeded, perhaps from defaults.
+ * What outlasts a page in its browser until the server has it. Each page has a place of its own, since tabs share the
+ * storage without a lock. Blind changes are kept apart: pages made them before any load had succeeded, perhaps from
+ * defaults.
  */
 export class Staging {
   readonly #storage: LocalStore;
   /** What didn't fit into local storage. Lost with the page. */
-  #overflow: Staged = { patch: {}, bases: {} };
   #blindOverflow: StorePatch = {};
 
   constructor(storage: LocalStore) {
     this.#storage = storage;
   }
 
-  patch(): StorePatch {
-    return { ...this.#read(STAGED), ...this.#overflow.patch };
+  /** What each page has staged, by its name; '' stands for older versions. */
+  saves(): Map<string, Staged> {
+    const keys = keptKeys(STAGED, this.#storage);
+    const staged = new Map(keys.map((key) => [key.slice(STAGED.length), this.#read(key) as Staged]));
+    const bases = this.#read(OLD_BASES);
+    const old = Object.entries(this.#read(OLD_STAGED)).map(([part, text]) => [
+      part,
+      { text, time: 0, bases: bases[part] },
+    ]);
+    if (old.length > 0) staged.set('', { id: '', after: [], changes: Object.fromEntries(old) });
+    return staged;
   }
 
-  /** Keeps changes. `basesOf` gives fingerprints of the texts that a change may replace. */
-  stage(patch: StorePatch, basesOf: (part: string, text: string | null) => string[]) {
-    if (Object.keys(patch).length === 0) return;
-    const stored = this.#stored();
-    const added = this.#overflow;
-    for (const [part, text] of Object.entries(patch)) {
-      const bases = added.bases[part] ?? stored.bases[part] ?? [];
-      added.bases[part] = [...new Set([...bases, ...basesOf(part, text)])];
-      added.patch[part] = text;
-      delete stored.patch[part];
-      delete stored.bases[part];
-    }
-    this.#write(stored, added);
+  /**
+   * Keeps as much of a page's changes as there is room for, and returns whether that was all. One long value, such as a
+   * recording, mustn't take the others with it when the page ends.
+   */
+  stage(page: string, { changes, ...staged }: Staged): boolean {
+    const patch = Object.fromEntries(Object.entries(changes).map(([part, { text }]) => [part, text]));
+    const fits = partsThatFit(patch, (isShort) =>
+      this.#keep(STAGED + page, { ...staged, changes: pick(changes, isShort) }),
+    );
+    return Object.keys(patch).every(fits);
   }
 
-  /** Everything staged, as one save. It stays staged until the server has confirmed it. */
-  take(): Staged | null {
-    const patch = inOrder(this.patch());
-    if (Object.keys(patch).length === 0) return null;
-    return { patch, bases: { ...this.#stored().bases, ...this.#overflow.bases } };
-  }
-
-  /** Removes what the server has confirmed. Texts that were staged since stay. */
-  forget(patch: StorePatch) {
-    const stored = this.#stored();
-    removeArrived(this.#overflow, patch);
-    if (!removeArrived(stored, patch)) return;
-    this.#keep(STAGED, stored.patch);
-    this.#keep(BASES, stored.bases);
+  /** Removes what a page has staged; with `id` only that save, and not a later one. */
+  remove(page: string, id?: string): boolean {
+    if (!page) return this.#keep(OLD_STAGED, {}) && this.#keep(OLD_BASES, {});
+    return (id !== undefined && this.#read(STAGED + page).id !== id) || this.#keep(STAGED + page, {});
   }
 
   blind(): Blind {
@@ -123,28 +145,8 @@ export class Staging {
     this.#blindOverflow = pick(patch, (part) => !fits(part));
   }
 
-  #stored(): Staged {
-    return { patch: this.#read(STAGED), bases: this.#read(BASES) };
-  }
-
   #read(key: string) {
     return readKept(key, this.#storage);
-  }
-
-  /**
-   * Adds to local storage what there is room for. One long value, such as a recording, mustn't take the others with it when
-   * the page ends, and what stands there already may come from another tab.
-   */
-  #write(stored: Staged, { patch, bases }: Staged) {
-    const fits = partsThatFit(
-      patch,
-      (isShort) =>
-        // The page may end in between.
-        this.#keep(BASES, { ...stored.bases, ...pick(bases, isShort) }) &&
-        this.#keep(STAGED, { ...stored.patch, ...pick(patch, isShort) }),
-    );
-    const isLong = (part: string) => !fits(part);
-    this.#overflow = { patch: pick(patch, isLong), bases: pick(bases, isLong) };
   }
 
   #keep(key: string, record: object): boolean {
@@ -164,19 +166,9 @@ function partsThatFit(patch: StorePatch, keep: (isShort: Choice) => boolean): Ch
 }
 
 /** Puts each record before what lies in it: nothing can be added to a record that isn't there. */
-function inOrder(patch: StorePatch): StorePatch {
+export function inOrder(patch: StorePatch): StorePatch {
   const depthOf = (part: string) => part.split('/').length;
   return Object.fromEntries(Object.entries(patch).toSorted(([one], [other]) => depthOf(one) - depthOf(other)));
-}
-
-/** Removes the texts that have arrived, and returns whether there were any. */
-function removeArrived({ patch, bases }: Staged, arrived: StorePatch): boolean {
-  const parts = Object.keys(arrived).filter((part) => part in patch && patch[part] === arrived[part]);
-  for (const part of parts) {
-    delete patch[part];
-    delete bases[part];
-  }
-  return parts.length > 0;
 }
 
 /** The members of `Store` for what stays in this browser. */

@@ -1,8 +1,9 @@
+import { fingerprint } from '../../../common/fingerprint.ts';
 import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { changesBeside } from './blind.ts';
-import { Staging, type LocalStore } from './local.ts';
+import { inOrder, joinBases, Staging, type Change, type LocalStore } from './local.ts';
 
 /** The time for which writes are collected: only the last text of each key is sent. */
 const WINDOW_MS = 800;
@@ -12,14 +13,11 @@ const FIRST_PAUSE_MS = 5000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
 
 export type Accepted = Extract<SaveOutcome, { kind: 'accepted' }>;
-type Failure = Exclude<SaveOutcome, Accepted>;
 type Refusal = Extract<SaveOutcome, { kind: 'refused' }>;
 
-/** The save that is under way, and whether it is staged as well. */
-interface InFlight {
-  save: Save;
-  isStaged: boolean;
-}
+type HeldBack = Change & Required<Pick<Change, 'bases'>>;
+
+type Standing = (part: string) => string | null | undefined;
 
 interface OutboxEvents {
   accepted(patch: StorePatch, outcome: Accepted): void;
@@ -29,7 +27,7 @@ interface OutboxEvents {
    * with whether the server has answered.
    */
   loadFirst(): Promise<boolean>;
-  /** Fingerprints of the texts that a staged one may replace. */
+  /** Notes that the server may get this text, and gives fingerprints of those that it may replace there. */
   basesOf(part: string, text: string | null): string[];
 }
 
@@ -45,14 +43,17 @@ export class Outbox {
   readonly #clientId: string;
   readonly #backend: StoreBackend;
   readonly #events: OutboxEvents;
-
-  readonly #pending = new Map<string, string | null>();
-  /** Of pending blind changes. */
-  #origins: StorePatch = {};
-  #inFlight: InFlight | null = null;
   readonly #staging: Staging;
-  /** What this page itself has staged; the rest of the staging comes from other tabs. */
-  readonly #stagedHere = new Map<string, string | null>();
+
+  /** By part, what this page has written or taken over from others, until the server has confirmed it. */
+  readonly #changes = new Map<string, Change>();
+  /** Counts the writes, and so names the saves: what goes again unchanged has the same name. */
+  #writes = 0;
+  /** The saves of other pages whose changes are among these. */
+  readonly #takenOver = new Set<string>();
+  #isStaged = false;
+  /** Of blind changes. */
+  #origins: StorePatch = {};
 
   /** Whether the live stream has ended: others may have written something that this page hasn't heard. */
   #isDisconnected = false;
@@ -60,15 +61,15 @@ export class Outbox {
   #hold: PromiseWithResolvers<void> | null = null;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #isFlushDue = false;
-  #isReplayDue = false;
+  #isDue = false;
   #isWorking = false;
+  /** When the last save was answered. */
+  #idleSince = 0;
   /** Completes with the latest round of saves. */
   #finished: Promise<void> = Promise.resolve();
-  #saves = 0;
 
   #retry: ReturnType<typeof setTimeout> | undefined;
-  /** How often the server was tried in vain since all that this page had staged has arrived. */
+  /** How often the server was tried in vain since all that was held back has arrived. */
   #failures = 0;
   /** The reason why changes wait, once the user has heard of it. */
   #toldReason = '';
@@ -85,11 +86,12 @@ export class Outbox {
   /** `origins`: see `Blind`. */
   write(patch: StorePatch, origins: StorePatch = {}) {
     this.#origins = { ...origins, ...this.#origins };
-    for (const [part, text] of Object.entries(patch)) this.#pending.set(part, text);
+    this.#writes++;
+    for (const [part, text] of Object.entries(patch)) this.#changes.set(part, { text, time: Date.now() });
     this.#timer ??= setTimeout(() => this.flush(), WINDOW_MS);
   }
 
-  /** Sends pending changes at once. Completes when the server has answered, or can't be reached. */
+  /** Sends all changes at once. Completes when the server has answered, or can't be reached. */
   async flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -98,20 +100,18 @@ export class Outbox {
     if (!this.isOpen) {
       this.#keepBlind();
     } else if (this.#isDisconnected) {
-      this.#stage(this.#takePending());
+      this.#holdBack();
       await this.#loadFirst();
     } else {
-      this.#isFlushDue = this.#isReplayDue = true;
-      this.#begin();
+      this.#send();
     }
     await this.#finished;
   }
 
-  /** Sends what is staged, by this page and by other tabs of the browser. */
+  /** To be called when the page has loaded what it had missed. Sends all changes, and what other pages have left. */
   replay() {
     this.#isDisconnected = false;
-    this.#isReplayDue = true;
-    this.#begin();
+    this.#send();
   }
 
   async #loadFirst() {
@@ -129,66 +129,59 @@ export class Outbox {
     }, pause);
   }
 
-  #begin() {
+  #send() {
+    this.#isDue = true;
     if (!this.#isWorking && this.isOpen && !this.#hold) this.#finished = this.#work();
   }
 
-  /** Sends what is staged, then what is pending, which is newer. */
   async #work() {
     this.#isWorking = true;
-    while (!this.#hold && (this.#isFlushDue || this.#isReplayDue)) {
-      const staged = this.#isReplayDue ? this.#takeStaged() : null;
-      this.#isReplayDue = false;
-      if (staged) {
-        await this.#send({ id: this.#newId(), ...staged }, true);
-      } else if (this.#isFlushDue) {
-        this.#isFlushDue = false;
-        const patch = this.#takePending();
-        if (patch) await this.#send({ id: this.#newId(), patch }, false);
-      }
+    while (this.#isDue && !this.#hold) {
+      this.#isDue = false;
+      if (this.#changes.size === 0 || (await this.#deliver())) continue;
+      this.#isDue = false;
+      this.#holdBack();
+      this.#tryLater();
     }
     this.#isWorking = false;
   }
 
-  async #send(save: Save, isStaged: boolean) {
-    const sent: InFlight = { save, isStaged };
-    const replaced = isStaged ? {} : this.#replacedBy(save.patch);
-    this.#inFlight = sent;
+  /** Sends all changes as one save. Completes with whether the server has decided. */
+  async #deliver(): Promise<boolean> {
+    // The page may end before the answer.
+    if (this.#isStaged) this.#stage();
+    // What the page writes next may replace what is sent now.
+    for (const [part, { text }] of this.#changes) this.#events.basesOf(part, text);
+    const save = this.#save();
+    this.#idleSince = Infinity;
     const outcome = await this.#backend.save(save);
+    this.#idleSince = Date.now();
     if (outcome.kind === 'accepted') {
-      this.#inFlight = null;
-      this.#staging.forget(replaced);
-      this.#forget(save.patch);
-      this.#repeatOvertaken(save.patch);
-      if (this.#stagedHere.size === 0) [this.#failures, this.#toldReason] = [0, ''];
+      for (const name of save.after) this.#takenOver.delete(name);
+      this.#settle(save.patch);
+      if (this.heldBack().size === 0) [this.#failures, this.#toldReason] = [0, ''];
       this.#events.accepted(save.patch, outcome);
-    } else if (outcome.kind === 'unreachable' || isForNow(outcome)) {
-      this.#keepForLater(outcome);
-    } else {
-      this.#inFlight = null;
-      this.#events.refused(outcome);
-      this.#dropRefused(sent, outcome.key);
-    }
-  }
-
-  /** What is staged in the place of these changes, which are newer. It stays until they have arrived. */
-  #replacedBy(patch: StorePatch): StorePatch {
-    for (const part of Object.keys(patch)) this.#stagedHere.delete(part);
-    const staged = Object.entries(this.#staging.patch());
-    return Object.fromEntries(staged.filter(([part]) => Object.hasOwn(patch, part)));
-  }
-
-  #keepForLater(failure: Failure) {
-    this.#stageInFlight();
-    this.#inFlight = null;
-    if (failure.kind === 'refused') {
-      this.#tellOnce(failure);
-    } else {
-      this.#stage(this.#takePending());
-      this.#isFlushDue = this.#isReplayDue = false;
+    } else if (outcome.kind === 'unreachable') {
       this.#isDisconnected = true;
+      return false;
+    } else if (isForNow(outcome)) {
+      this.#tellOnce(outcome);
+      return false;
+    } else {
+      this.#events.refused(outcome);
+      // The server refuses a whole save because of one value that is too large. The others go again.
+      const { key = '' } = outcome;
+      this.#settle(Object.hasOwn(save.patch, key) ? { [key]: save.patch[key]! } : save.patch);
+      this.#isDue = true;
     }
-    this.#tryLater();
+    return true;
+  }
+
+  /** Forgets what the server has answered for good, except where the page has written something since. */
+  #settle(answered: StorePatch) {
+    for (const [part, text] of Object.entries(answered))
+      if (this.#changes.get(part)?.text === text) this.#changes.delete(part);
+    if (this.#isStaged) this.#stage();
   }
 
   /** Tells the user why changes wait, but not with each attempt. */
@@ -198,121 +191,107 @@ export class Outbox {
     this.#toldReason = reason;
   }
 
-  /** Unstages what the server has answered for good. */
-  #forget(patch: StorePatch) {
-    this.#staging.forget(patch);
-    for (const [part, text] of Object.entries(patch))
-      if (this.#stagedHere.get(part) === text) this.#stagedHere.delete(part);
+  /** Gives a save its name, by which the server knows it when it comes again, or too late. */
+  get #name(): string {
+    return `${this.#clientId}-${this.#writes}`;
   }
 
-  /** Stages once more what another tab has delivered for this page, perhaps before these older texts have arrived. */
-  #repeatOvertaken(older: StorePatch) {
-    if (this.#stagedHere.size === 0) return;
-    const staged = this.#staging.patch();
-    const overtaken = [...this.#stagedHere].filter(
-      ([part]) => Object.hasOwn(older, part) && !Object.hasOwn(staged, part),
+  /** All changes, with the bases of those that were held back. */
+  #save(): Required<Save> {
+    const patch: StorePatch = {};
+    const bases: Required<Save>['bases'] = {};
+    for (const [part, change] of this.#changes) {
+      patch[part] = change.text;
+      if (change.bases) bases[part] = change.bases;
+    }
+    return { id: this.#name, patch: inOrder(patch), bases, after: [...this.#takenOver] };
+  }
+
+  /** From now on, the changes replace nothing that this page doesn't know. They are staged, since it may end. */
+  #holdBack() {
+    for (const [part, change] of this.#changes) change.bases = this.#basesOf(part, change);
+    this.#stage();
+  }
+
+  /** Makes what is staged equal to the changes. Returns whether there was room for all. */
+  #stage(): boolean {
+    this.#isStaged = this.#changes.size > 0;
+    if (!this.#isStaged) return this.#staging.remove(this.#clientId);
+    const changes = [...this.#changes].map(
+      ([part, change]) => [part, { ...change, bases: this.#basesOf(part, change) }] as const,
     );
-    if (overtaken.length === 0) return;
-    this.#stage(Object.fromEntries(overtaken));
-    this.#isReplayDue = true;
-  }
-
-  /** Goes on with the other values: the server refuses a whole save because of one value that is too large. */
-  #dropRefused({ save: { patch }, isStaged }: InFlight, key: string | undefined) {
-    if (key === undefined || !Object.hasOwn(patch, key)) return this.#forget(patch);
-    const { [key]: refused, ...others } = patch;
-    this.#forget({ [key]: refused! });
-    if (isStaged) {
-      this.#isReplayDue = true;
-    } else {
-      this.#putBack(others);
-      this.#isFlushDue = this.#pending.size > 0;
-    }
-  }
-
-  /** Makes changes pending again, before those that the page has written since. */
-  #putBack(patch: StorePatch) {
-    const newer = this.#takePending();
-    for (const [part, text] of Object.entries({ ...patch, ...newer })) this.#pending.set(part, text);
-  }
-
-  /** Gives a save its id. The number in it tells the server which save of a page is the earlier one. */
-  #newId(): string {
-    return `${this.#clientId}-${++this.#saves}`;
-  }
-
-  #takePending(): StorePatch | null {
-    if (this.#pending.size === 0) return null;
-    const patch = Object.fromEntries(this.#pending);
-    this.#pending.clear();
-    return patch;
-  }
-
-  /** Stages changes, each in the place of an older one. */
-  #stage(patch: StorePatch | null) {
-    if (!patch) return;
-    if (this.#hold) {
-      // The server may have them all the same.
-      for (const [part, text] of Object.entries(patch)) this.#events.basesOf(part, text);
-      // If the import fails, the page goes on with these changes.
-      return this.#putBack(patch);
-    }
-    this.#stageInFlight();
-    this.#staging.stage(patch, this.#events.basesOf);
-    for (const [part, text] of Object.entries(patch)) this.#stagedHere.set(part, text);
-  }
-
-  /** Stages the save under way, once: it is older than whatever is staged after it. */
-  #stageInFlight() {
-    if (!this.#inFlight || this.#inFlight.isStaged) return;
-    this.#inFlight.isStaged = true;
-    this.#stage(this.#inFlight.save.patch);
-  }
-
-  #takeStaged() {
-    const staged = this.#staging.take();
-    // Another tab has delivered or replaced the others.
-    for (const [part, text] of this.#stagedHere) if (staged?.patch[part] !== text) this.#stagedHere.delete(part);
-    return staged;
-  }
-
-  /**
-   * Stages once more what another tab has undone: they share one place without a lock, so of two that stage at the same
-   * moment only one succeeds. What the server has heard of since isn't undone, but delivered.
-   */
-  restage(heard: PartTree) {
-    if (this.#stagedHere.size === 0) return;
-    this.#stageInFlight();
-    const arrived = partsIn(heard);
-    const staged = this.#staging.patch();
-    const undone = [...this.#stagedHere].filter(([part]) => !arrived.has(part) && !Object.hasOwn(staged, part));
-    this.#stage(Object.fromEntries(undone));
+    const after = [...this.#takenOver];
+    return this.#staging.stage(this.#clientId, { id: this.#name, after, changes: Object.fromEntries(changes) });
   }
 
   /** Whether anything waits for the server, also what other pages have staged. */
   hasChanges(): boolean {
-    const staged = { ...this.#staging.patch(), ...this.#staging.blind().patch };
-    return this.#pending.size > 0 || this.#inFlight !== null || Object.keys(staged).length > 0;
+    return this.#changes.size + this.#staging.saves().size + Object.keys(this.blind()).length > 0;
   }
 
-  /** Gives a function that tells whether a part is dirty: written here and not confirmed. */
+  /** Gives a function that tells whether a part is dirty: written here or taken over, and not confirmed. */
   dirty(): (part: string) => boolean {
-    const staged = this.#stagedHere.size > 0 ? this.#staging.patch() : {};
-    const blind = this.isOpen ? {} : this.#staging.blind().patch;
-    // What was staged elsewhere isn't this page's, although it sends that, too.
-    const sent = this.#inFlight?.isStaged === false ? this.#inFlight.save.patch : {};
-    return (part) =>
-      this.#pending.has(part) ||
-      Object.hasOwn(sent, part) ||
-      Object.hasOwn(blind, part) ||
-      (this.#stagedHere.has(part) && this.#stagedHere.get(part) === staged[part]);
+    const blind = this.isOpen ? {} : this.blind();
+    return (part) => isShown(part, this.#changes.get(part)) || Object.hasOwn(blind, part);
   }
 
-  /** What other tabs and earlier pages have staged. Shown even before the server has it. */
-  stagedElsewhere(): StorePatch {
-    const isDirty = this.dirty();
-    const staged = Object.entries(this.#staging.patch());
-    return Object.fromEntries(staged.filter((entry) => !isDirty(entry[0]) && !isOldStage(entry)));
+  /** The changes that were held back. They show even before the server has them. */
+  heldBack(): Map<string, HeldBack> {
+    const isHeldBack = (entry: [string, Change]): entry is [string, HeldBack] =>
+      entry[1].bases !== undefined && isShown(...entry);
+    return new Map([...this.#changes].filter(isHeldBack));
+  }
+
+  /**
+   * Takes over what other pages of this browser have staged. Those that still live deliver it as well, which does no harm.
+   * `standing` gives what the server has, as far as that is known.
+   */
+  takeOver(standing: Standing) {
+    // Nothing could be staged in the place of what is removed.
+    if (this.#hold) return;
+    const saves = [...this.#staging.saves()].filter(([page]) => page !== this.#clientId);
+    if (saves.length === 0) return;
+    for (const [, { id, after, changes }] of saves) {
+      for (const name of [id, ...after]) if (name) this.#takenOver.add(name);
+      const judged = Object.entries(changes).map(
+        ([part, change]) => [part, this.#changes.has(part) ? change : this.#judge(part, change, standing)] as const,
+      );
+      this.#add(Object.fromEntries(judged));
+    }
+    if (this.#stage()) for (const [page, { id }] of saves) this.#staging.remove(page, id);
+  }
+
+  /** Shows the server's text in place of held back changes that come too late. `askedAt` is when it was asked for that. */
+  giveWay(standing: Standing, askedAt: number) {
+    // A save that was on its way may have arrived since.
+    if (this.#idleSince >= askedAt) return;
+    for (const [part, change] of this.#changes) this.#changes.set(part, this.#judge(part, change, standing));
+  }
+
+  /**
+   * Marks a change as late where the server has a text that it may not replace, since that is newer. The change is sent
+   * all the same: the server has to know of the saves that it comes from.
+   */
+  #judge(part: string, change: Change, standing: Standing): Change {
+    if (this.#backend.isAlone || !change.bases || !isShown(part, change)) return change;
+    const text = standing(part);
+    const isLate = typeof text === 'string' && !change.bases.includes(fingerprint(text));
+    return isLate ? { ...change, time: 0, isLate } : change;
+  }
+
+  /** Adds changes that this page hasn't written just now. Of two for one part, the later counts, in place of the other. */
+  #add(changes: Record<string, Change>) {
+    this.#writes++;
+    for (const [part, theirs] of Object.entries(changes)) {
+      const ours = this.#changes.get(part);
+      const [earlier, later] = ours && ours.time >= theirs.time ? [theirs, ours] : [ours, theirs];
+      const bases = earlier && later.bases ? joinBases(this.#basesOf(part, earlier), later.bases) : later.bases;
+      this.#changes.set(part, { ...later, bases });
+    }
+  }
+
+  #basesOf(part: string, change: Change): string[] {
+    return change.bases ?? this.#events.basesOf(part, change.text);
   }
 
   /** What earlier pages have written before any load had succeeded. */
@@ -320,43 +299,53 @@ export class Outbox {
     return this.#staging.blind().patch;
   }
 
-  /** Stages what the server has lost to damage, unless it was deleted meanwhile. */
+  /** Sends what the server has lost to damage, unless it was deleted meanwhile. */
   giveBack(lost: StorePatch) {
-    this.#staging.stage(lost, () => [NEVER_THERE]);
+    const changes = Object.entries(lost).map(
+      ([part, text]) => [part, { text, time: 0, bases: [NEVER_THERE] }] as [string, Change],
+    );
+    this.#add(Object.fromEntries(changes));
+    this.#stage();
   }
 
   /** Lets changes be sent from now on. */
   open() {
     this.isOpen = true;
-    this.#isFlushDue = this.#pending.size > 0;
     this.replay();
   }
 
-  /**
-   * To be called when the first load has succeeded. Stages those of the blind changes that count beside the user's
-   * data.
-   */
+  /** To be called when the first load has succeeded. Sends those of the blind changes that count beside the user's data. */
   mergeBlind(data: PartTree) {
     if (!this.isOpen) this.#keepBlind();
     const blind = this.#staging.blind();
     const count = Object.keys(blind.patch).length;
     if (count === 0) return;
     // What an earlier page has staged is on its way to the server.
-    const added = changesBeside({ ...Object.fromEntries(partsIn(data)), ...this.#staging.patch() }, blind);
+    const staged = [...this.#changes].map(([part, { text }]) => [part, text] as const);
+    const added = Object.entries(changesBeside(Object.fromEntries([...partsIn(data), ...staged]), blind));
+    const changes = added.map(
+      ([part, text]) => [part, { text, time: Date.now(), bases: this.#events.basesOf(part, text) }] as const,
+    );
+    this.#add(Object.fromEntries(changes));
     // Staged first, since the page may end in between, and once more when the blind changes have made room.
-    this.#staging.stage(added, this.#events.basesOf);
+    this.#stage();
     this.#staging.setBlind({ patch: {}, origins: {} });
-    this.#staging.stage(added, this.#events.basesOf);
-    const dropped = count - Object.keys(added).length;
+    this.#stage();
+    const dropped = count - added.length;
     if (dropped > 0) console.warn(`[Store] 服务恢复后丢弃了 ${dropped} 项空缓存期间的本页改动`);
   }
 
   /** Keeps what was written before any load had succeeded: the page may end without an event. */
   #keepBlind() {
-    const pending = this.#takePending();
-    if (!pending) return;
+    // What an older version has staged was based on the user's data, and has no time.
+    const written = [...this.#changes].filter(([, { bases, time }]) => !bases && time > 0);
+    if (written.length === 0) return;
+    for (const [part] of written) this.#changes.delete(part);
     const { patch, origins } = this.#staging.blind();
-    this.#staging.setBlind({ patch: { ...patch, ...pending }, origins: { ...this.#origins, ...origins } });
+    this.#staging.setBlind({
+      patch: { ...patch, ...Object.fromEntries(written.map(([part, { text }]) => [part, text])) },
+      origins: { ...this.#origins, ...origins },
+    });
     this.#origins = {};
   }
 
@@ -375,7 +364,7 @@ export class Outbox {
       this.#hold?.resolve();
       this.#hold = null;
       // Others may have written something newer meanwhile.
-      if (this.isOpen) this.#stageAll();
+      if (this.isOpen) this.#holdBack();
       void this.flush();
     };
   }
@@ -388,13 +377,8 @@ export class Outbox {
   /** To be called when the page may end without another event. Stages all that the server hasn't confirmed. */
   keepAll() {
     if (!this.isOpen || this.#hold) return;
-    this.#stageAll();
+    this.#holdBack();
     if (!this.#isDisconnected) this.replay();
-  }
-
-  #stageAll() {
-    this.#stageInFlight();
-    this.#stage(this.#takePending());
   }
 
   /**
@@ -404,10 +388,8 @@ export class Outbox {
   leave() {
     if (!this.isOpen) return this.#keepBlind();
     if (this.#hold) return;
-    this.#stageAll();
-    if (this.#isDisconnected) this.restage({});
-    const staged = this.#isDisconnected ? null : this.#staging.take();
-    if (staged) this.#backend.handOver({ id: this.#newId(), ...staged });
+    this.#holdBack();
+    if (this.#changes.size > 0 && !this.#isDisconnected) this.#backend.handOver(this.#save());
   }
 }
 
@@ -417,6 +399,10 @@ export class Outbox {
  */
 const isForNow = (refusal: Refusal) => !refusal.code || refusal.status >= 500 || [401, 403].includes(refusal.status);
 
+/** Whether a change shows before the server has it: not if that has something newer, or has to take it apart first. */
+const isShown = (part: string, change: Change | undefined) =>
+  change !== undefined && !change.isLate && !isOldStage(part, change);
+
 /** Whether an older version has staged this: a whole value that belongs in parts. */
-const isOldStage = ([part, text]: [string, string | null]) =>
+const isOldStage = (part: string, { text }: Change) =>
   isWhole(part, text) && changesToText(new Parts(), part, text)[part] !== text;

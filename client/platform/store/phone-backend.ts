@@ -136,6 +136,8 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
   }
 
   return {
+    isAlone: true,
+
     async start() {
       const grace = pause(Math.max(FIRST_PAINT_GRACE_MS - performance.now(), SHORTEST_GRACE_MS));
       void waitForServer();
@@ -161,12 +163,12 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
       return loaded ?? cache.histories(question);
     },
 
-    async save({ id, patch, bases = {} }) {
+    async save({ patch, bases = {}, ...save }) {
       // Nobody else writes to this server, so the user's latest text counts whatever it replaces. What the page gives back
       // isn't theirs.
       const isGivenBack = ([first, ...others]: string[]) => first === NEVER_THERE && others.length === 0;
       const kept = Object.entries(bases).filter(([, known]) => isGivenBack(known));
-      const outcome = await server.save({ id, patch, bases: Object.fromEntries(kept) });
+      const outcome = await server.save({ ...save, patch, bases: Object.fromEntries(kept) });
       if (outcome.kind === 'unreachable') void waitForServer();
       for (const part of Object.keys(patch)) {
         if (outcome.kind === 'refused') refused.add(part);

@@ -1,4 +1,4 @@
-import { changesTo, isWhole, valueKeyOf } from '../../../common/parts.ts';
+import { changesTo, isWhole, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import type { StorePatch } from '../../../common/protocol/store.ts';
 import { port } from '../../base/port.ts';
 import type { ConfirmedState, LiveEvent, LoadedStore, StoreBackend } from './backend.ts';
@@ -123,7 +123,8 @@ export class SyncedParts {
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
-      this.copy.show(this.outbox.stagedElsewhere());
+      this.outbox.takeOver(() => undefined);
+      this.copy.show(this.outbox.heldBack());
       this.copy.write(this.outbox.blind(), '');
       if (this.#backend.start) this.#firstLoad.resolve();
       this.#retryLater(RETRY_DELAYS_MS);
@@ -164,8 +165,10 @@ export class SyncedParts {
       // Tabs share one stream, so a page hears of its own changes too.
       if (event.type === 'memory-change') this.memoryChange.call();
       if (event.type !== 'store-change' || !event.data) return;
-      if (event.parts) this.#announce(this.copy.takeWrite(event.data, event.rev ?? 0));
-      else void this.refresh();
+      if (!event.parts) return void this.refresh();
+      const { data, rev = 0 } = event;
+      this.outbox.giveWay((part) => data[part], Infinity);
+      this.#announce(this.copy.takeWrite(data, rev));
     }
   }
 
@@ -183,6 +186,7 @@ export class SyncedParts {
   async refresh(): Promise<boolean> {
     await this.#started;
     const since = this.copy.revision;
+    let askedAt = Date.now();
     let loaded = await this.#backend.load({ parts: since });
     const known = this.#knownDamage ?? loaded?.damage ?? 0;
     const isDamaged = loaded !== null && loaded.damage > known;
@@ -190,13 +194,13 @@ export class SyncedParts {
     if (loaded && (loaded.damage !== known || loaded.rev < since)) {
       // Forgotten before the request, so that what others write meanwhile counts.
       this.copy.forgetRevisions();
+      askedAt = Date.now();
       loaded = await this.#backend.load({ parts: 0 });
     }
     // Where the page already has whole histories, their ends alone don't tell what was deleted.
     if (!loaded || (this.outbox.isOpen && !(await this.histories.completeSnapshot(loaded)))) return false;
-    this.outbox.restage(loaded.parts);
     if (isDamaged) this.#giveBack(loaded);
-    const changed = this.#absorb(loaded);
+    const changed = this.#absorb(loaded, askedAt);
     if (this.outbox.isOpen) this.outbox.replay();
     else this.outbox.open();
     this.#announce(changed);
@@ -205,11 +209,19 @@ export class SyncedParts {
   }
 
   /** Puts what was loaded into the copy, and what is staged on top; returns the parts that changed. */
-  #absorb(loaded: LoadedStore): string[] {
+  #absorb(loaded: LoadedStore, askedAt = Date.now()): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
+    const standing = (part: string) => {
+      const [above, name] = splitPart(part);
+      const text = loaded.parts[above]?.[name];
+      // What isn't among the news is as it was.
+      return text === undefined && !loaded.whole ? this.copy.parts.get(part) : text;
+    };
+    this.outbox.giveWay(standing, askedAt);
+    this.outbox.takeOver(standing);
     if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
-    return this.copy.takeSnapshot(loaded, this.outbox.stagedElsewhere());
+    return this.copy.takeSnapshot(loaded, this.outbox.heldBack());
   }
 
   /** Sends what the server has lost to damage and this page still has. */

@@ -42,8 +42,8 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     return { parts, whole, cut, next, rev, damage };
   }
 
-  function bodyOf({ id, patch, bases }: Save, client?: string): string {
-    const write: StoreWrite = takesParts ? { data: patch, parts: true, bases } : { data: inWhole(patch) };
+  function bodyOf({ id, patch, bases, after }: Save, client?: string): string {
+    const write: StoreWrite = takesParts ? { data: patch, parts: true, bases, after } : { data: inWhole(patch) };
     return JSON.stringify({ ...write, save: id, client } satisfies StoreWrite);
   }
 
