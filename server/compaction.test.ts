@@ -1,11 +1,14 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
+  renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -138,6 +141,38 @@ test('a database of an older version is cleaned without any deletion, and while 
   isExported = false;
   await expect.poll(isCompact).toBe(true);
   expect([filesWith(SECRET), sizeOfFile() < 100_000]).toEqual([[], true]);
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a file that the user has moved to another place, behind a link, stays there',
+  async () => {
+    save(new Values(database), talk('kept', '留下', 1), talk('gone', SECRET));
+    end();
+    const [file, moved] = [join(dataDir, 'ostrel.sqlite'), join(dataDir, 'moved.sqlite')];
+    renameSync(file, moved);
+    symlinkSync(moved, file);
+    start();
+    save(new Values(database), talk('kept', '留下', 1));
+    await expect.poll(isCompact).toBe(true);
+    expect([readlinkSync(file), filesWith(SECRET), filesWith('留下')]).toEqual([moved, [], ['moved.sqlite']]);
+  },
+);
+
+test('what is deleted after a copy that could not take the place of the file still leaves the disk', async () => {
+  const values = new Values(database);
+  save(values, talk('gone', SECRET));
+  values.write({ data: { ostrel_plugin_a: 'a'.repeat(6_000_000) } });
+  await expect.poll(isCompact).toBe(true);
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation(() => {
+    throw new Error('locked by another program');
+  });
+  values.write({ data: { ostrel_plugin_a: '' } });
+  await expect.poll(() => rename.mock.calls.length).toBe(1);
+  rename.mockRestore();
+  vi.mocked(console.log).mockClear();
+  expect(isCompact()).toBe(true);
+  save(values);
+  expect(isCompact()).toBe(false);
 });
 
 test('a damaged file goes with what the user deletes, unless somebody may still need it', async () => {

@@ -1,10 +1,11 @@
-import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, statfsSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { inThread } from './backup/sql-thread.ts';
-import { fileIn, type LastingDatabase, replaceDatabase } from './database.ts';
+import { type LastingDatabase, realFileIn, replaceDatabase } from './database.ts';
 import type { Log } from './log/log.ts';
+import { rmSync } from './patience.ts';
 import { dropDamaged } from './rescue/rescue.ts';
 
 /** How often to look whether it is quiet, which it is when nothing was written since the last time. */
@@ -34,7 +35,8 @@ interface Parts {
  * a thread copies all else, and the copy takes the file's place. Returns the function that ends this.
  */
 export function keepCompact({ dataDir, database, log, isExported, checkMs = CHECK_MS, rest = REST }: Parts) {
-  const copy = `${fileIn(dataDir)}.compact`;
+  const file = realFileIn(dataDir);
+  const copy = `${file}.compact`;
   /** This file says that nothing deleted is left. One of an older version lacks it. */
   const mark = join(dataDir, 'ostrel.compact');
   const writes = database.prepare('SELECT total_changes() AS count');
@@ -61,9 +63,9 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       return null;
     });
     database.exec(`
-      CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts WHEN new.value IS NULL
+      CREATE TEMP TRIGGER IF NOT EXISTS part_deleted AFTER UPDATE OF value ON main.store_parts WHEN new.value IS NULL
       BEGIN SELECT note_deletion(iif(old.name IN ('title', 'content') AND json_valid(old.value), old.value ->> '$', NULL)); END;
-      CREATE TEMP TRIGGER memory_deleted AFTER DELETE ON main.memory_entries
+      CREATE TEMP TRIGGER IF NOT EXISTS memory_deleted AFTER DELETE ON main.memory_entries
       BEGIN SELECT note_deletion(NULL); END`);
   }
 
@@ -79,14 +81,14 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     if (isWritten()) return false;
     const { count, free, size } = room();
     if (!(isDue || free > MOST_FREE * count) || isExported()) return false;
-    const { bavail, bsize } = statfsSync(dataDir);
+    const { bavail, bsize } = statfsSync(dirname(file));
     return (count - free) * size < bavail * bsize;
   }
 
   /** Copies the file. Returns whether that has all: what is written meanwhile also confuses the thread. */
   async function isCopied(): Promise<boolean> {
     try {
-      await writeCopy(fileIn(dataDir), copy);
+      await writeCopy(file, copy);
     } catch (error) {
       if (!isOver && !isWritten()) throw error;
       return false;
@@ -102,8 +104,9 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       replaceDatabase(dataDir, database, copy);
     } finally {
       rmSync(copy, { force: true });
+      // The connection may be a new one, also when the copy couldn't take the file's place.
+      watchDeletions();
     }
-    watchDeletions();
     isWritten();
     writeFileSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
