@@ -13,6 +13,8 @@ const CHECK_MS = 5000;
 
 /** A copy that takes longer than a second is followed by a rest of so many times its duration, since it wears the disk. */
 const REST = 20;
+/** The longest rest: a computer that was asleep meanwhile has taken hours for its copy. */
+const LONGEST_REST_MS = 60 * 60_000;
 
 /** How long a failure is left alone. */
 const FAILED_MS = 10 * 60_000;
@@ -116,18 +118,18 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
   }
 
   async function check() {
-    if (isRunning || Date.now() < restUntil) return;
+    if (isRunning || performance.now() < restUntil) return;
     isRunning = true;
-    const start = Date.now();
+    const start = performance.now();
     try {
       if (isWanted()) await compact();
-      const duration = Date.now() - start;
-      if (duration > 1000) restUntil = Date.now() + rest * duration;
+      const duration = performance.now() - start;
+      if (duration > 1000) restUntil = performance.now() + Math.min(rest * duration, LONGEST_REST_MS);
     } catch (error) {
       if (isOver) return;
       // Without its database, the server is of no use.
       if (!database.isOpen) throw error;
-      restUntil = Date.now() + FAILED_MS;
+      restUntil = performance.now() + FAILED_MS;
       log.warn('Store', `数据文件没有整理成，过一会儿再试：${(error as Error).message}`);
     } finally {
       isRunning = false;
