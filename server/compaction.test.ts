@@ -1,11 +1,14 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
+  renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -152,27 +155,53 @@ test('a database of an older version is cleaned without any deletion, and while 
   expect([filesWith(SECRET), sizeOfFile() < 100_000]).toEqual([[], true]);
 });
 
-test('a damaged file goes with what the user deletes, unless somebody may still need it', async () => {
-  const rescue = (name: string, notice?: object) => {
+test.skipIf(process.platform === 'win32')(
+  'a file that the user has moved to another place, behind a link, stays there',
+  async () => {
+    save(new Values(database), talk('kept', '留下', 1), talk('gone', SECRET));
+    end();
+    const [file, moved] = [join(dataDir, 'ostrel.sqlite'), join(dataDir, 'moved.sqlite')];
+    renameSync(file, moved);
+    symlinkSync(moved, file);
+    start();
+    save(new Values(database), talk('kept', '留下', 1));
+    await expect.poll(isCompact).toBe(true);
+    expect([readlinkSync(file), filesWith(SECRET), filesWith('留下')]).toEqual([moved, [], ['moved.sqlite']]);
+  },
+);
+
+test('what is deleted after a copy that could not take the place of the file still leaves the disk', async () => {
+  const values = new Values(database);
+  save(values, talk('gone', SECRET));
+  values.write({ data: { ostrel_plugin_a: 'a'.repeat(6_000_000) } });
+  await expect.poll(isCompact).toBe(true);
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation(() => {
+    throw new Error('locked by another program');
+  });
+  values.write({ data: { ostrel_plugin_a: '' } });
+  await expect.poll(() => rename.mock.calls.length).toBe(1);
+  rename.mockRestore();
+  vi.mocked(console.log).mockClear();
+  expect(isCompact()).toBe(true);
+  save(values);
+  expect(isCompact()).toBe(false);
+});
+
+test('a damaged file goes with what the user deletes, a month after the rescue and once the user has heard of it', async () => {
+  for (const name of ['damaged-today', 'damaged-long-ago']) {
     mkdirSync(join(dataDir, name));
     writeFileSync(join(dataDir, name, 'ostrel.sqlite'), SECRET);
-    if (notice) writeFileSync(join(dataDir, name, 'rescue.json'), JSON.stringify(notice));
-  };
-  rescue('damaged-whole', { complete: true });
-  rescue('damaged-in-part', { complete: false });
-  rescue('damaged-long-ago', { complete: false });
+  }
   utimesSync(join(dataDir, 'damaged-long-ago'), 0, 0);
+  writeFileSync(join(dataDir, 'rescue.json'), '{}');
   const values = new Values(database);
-  for (const [isRead, left] of [
-    [false, 3],
-    [true, 1],
-  ] as const) {
-    if (!isRead) writeFileSync(join(dataDir, 'rescue.json'), '{}');
-    else rmSync(join(dataDir, 'rescue.json'));
+  const deleteTalk = async () => {
     save(values, talk('gone', SECRET, 1));
     save(values);
     await expect.poll(isCompact).toBe(true);
-    expect(filesWith(SECRET)).toHaveLength(left);
-  }
-  expect(filesWith(SECRET)).toEqual(['damaged-in-part/ostrel.sqlite']);
+    return filesWith(SECRET);
+  };
+  expect(await deleteTalk()).toHaveLength(2);
+  rmSync(join(dataDir, 'rescue.json'));
+  expect(await deleteTalk()).toEqual(['damaged-today/ostrel.sqlite']);
 });

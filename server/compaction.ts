@@ -1,10 +1,11 @@
-import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { existsSync, statfsSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { SECRETS_KEY } from '../common/protocol/store-keys.ts';
-import { fileIn, type LastingDatabase, replaceDatabase } from './database.ts';
+import { type LastingDatabase, realFileIn, replaceDatabase } from './database.ts';
 import type { Log } from './log/log.ts';
+import { rmSync } from './patience.ts';
 import { dropDamaged } from './rescue/rescue.ts';
 import { inThread } from './sql-thread.ts';
 
@@ -13,6 +14,8 @@ const CHECK_MS = 5000;
 
 /** A copy that takes longer than a second is followed by a rest of so many times its duration, since it wears the disk. */
 const REST = 20;
+/** The longest rest: a computer that was asleep meanwhile has taken hours for its copy. */
+const LONGEST_REST_MS = 60 * 60_000;
 
 /** How long a failure is left alone. */
 const FAILED_MS = 10 * 60_000;
@@ -35,7 +38,8 @@ interface Parts {
  * a thread copies all else, and the copy takes the file's place. Returns the function that ends this.
  */
 export function keepCompact({ dataDir, database, log, isExported, checkMs = CHECK_MS, rest = REST }: Parts) {
-  const copy = `${fileIn(dataDir)}.compact`;
+  const file = realFileIn(dataDir);
+  const copy = `${file}.compact`;
   /** This file says that nothing deleted is left. One of an older version lacks it. */
   const mark = join(dataDir, 'ostrel.compact');
   const writes = database.prepare('SELECT total_changes() AS count');
@@ -62,10 +66,10 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       return null;
     });
     database.exec(`
-      CREATE TEMP TRIGGER part_deleted AFTER UPDATE OF value ON main.store_parts
+      CREATE TEMP TRIGGER IF NOT EXISTS part_deleted AFTER UPDATE OF value ON main.store_parts
       WHEN new.value IS NULL OR old.above = '${SECRETS_KEY}'
       BEGIN SELECT note_deletion(iif(old.name IN ('title', 'content') AND json_valid(old.value), old.value ->> '$', NULL)); END;
-      CREATE TEMP TRIGGER memory_deleted AFTER DELETE ON main.memory_entries
+      CREATE TEMP TRIGGER IF NOT EXISTS memory_deleted AFTER DELETE ON main.memory_entries
       BEGIN SELECT note_deletion(NULL); END`);
   }
 
@@ -81,14 +85,14 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     if (isWritten()) return false;
     const { count, free, size } = room();
     if (!(isDue || free > MOST_FREE * count) || isExported()) return false;
-    const { bavail, bsize } = statfsSync(dataDir);
+    const { bavail, bsize } = statfsSync(dirname(file));
     return (count - free) * size < bavail * bsize;
   }
 
   /** Copies the file. Returns whether that has all: what is written meanwhile also confuses the thread. */
   async function isCopied(): Promise<boolean> {
     try {
-      await writeCopy(fileIn(dataDir), copy);
+      await writeCopy(file, copy);
     } catch (error) {
       if (!isOver && !isWritten()) throw error;
       return false;
@@ -104,8 +108,9 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
       replaceDatabase(dataDir, database, copy);
     } finally {
       rmSync(copy, { force: true });
+      // The connection may be a new one, also when the copy couldn't take the file's place.
+      watchDeletions();
     }
-    watchDeletions();
     isWritten();
     writeFileSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
@@ -115,18 +120,18 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
   }
 
   async function check() {
-    if (isRunning || Date.now() < restUntil) return;
+    if (isRunning || performance.now() < restUntil) return;
     isRunning = true;
-    const start = Date.now();
+    const start = performance.now();
     try {
       if (isWanted()) await compact();
-      const duration = Date.now() - start;
-      if (duration > 1000) restUntil = Date.now() + rest * duration;
+      const duration = performance.now() - start;
+      if (duration > 1000) restUntil = performance.now() + Math.min(rest * duration, LONGEST_REST_MS);
     } catch (error) {
       if (isOver) return;
       // Without its database, the server is of no use.
       if (!database.isOpen) throw error;
-      restUntil = Date.now() + FAILED_MS;
+      restUntil = performance.now() + FAILED_MS;
       log.warn('Store', `数据文件没有整理成，过一会儿再试：${(error as Error).message}`);
     } finally {
       isRunning = false;

@@ -1,4 +1,4 @@
-import { chmodSync, close, closeSync, existsSync, mkdirSync, openSync, writeFileSync } from 'node:fs';
+import { chmodSync, close, closeSync, existsSync, mkdirSync, openSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { rmSync } from './patience.ts';
@@ -121,7 +121,7 @@ function prepareFile(file: string, database: DatabaseSync) {
 
 /** Puts a copy of the database in its place. All that goes by the connection stays as it is. */
 export function replaceDatabase(dataDir: string, database: LastingDatabase, copy: string) {
-  const file = fileIn(dataDir);
+  const file = realFileIn(dataDir);
   // The phone edition overwrites more than others.
   const isThorough = database.prepare('PRAGMA secure_delete').get()!.secure_delete === 1;
   withLock(dataDir, () => {
@@ -184,6 +184,9 @@ export function closeDamaged(dataDir: string, database: DatabaseSync) {
 }
 
 export const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
+
+/** Where the database's file really lies: a user may have moved it to another disk and left a link. */
+export const realFileIn = (dataDir: string) => realpathSync(fileIn(dataDir));
 
 /** Runs `work` in a transaction, which is rolled back when it throws. Inside another one, it is a part of that. */
 export function transaction<T>(database: DatabaseSync, work: () => T): T {

@@ -134,6 +134,11 @@ test.each<[what: string, says: string, harm: string | (() => void)]>([
     'a place without end',
     "INSERT INTO store_parts VALUES ('ostrel_open_conversations/a/messages', 'm', '1e999 {\"id\":\"m\"}', '', 1)",
   ],
+  [
+    'a message of brackets without end',
+    'nested without end',
+    `INSERT INTO store_parts SELECT 'ostrel_open_conversations/a/messages', 'm', '1 ' || replace(hex(zeroblob(99999)), '0', '['), '', 1`,
+  ],
   ['a text for a number', KIND, "INSERT INTO memory_buckets (fingerprint, dims) VALUES ('m', 'many')"],
 ])('a backup is refused at once, and runs nothing, for %s', async (_, says, harm) => {
   if (typeof harm === 'string') write(STEPS.length, harm);

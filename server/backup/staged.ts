@@ -85,6 +85,7 @@ function copyRows(
     for (const { name } of tables.all()) copy(String(name));
     checkNames();
     checkPlaces();
+    checkDepth();
     dropOrphans();
     ours.exec('COMMIT');
   } finally {
@@ -123,6 +124,15 @@ function copyRows(
     const last = ours.prepare(`
       SELECT 1 FROM store_parts WHERE abs(CAST(value AS REAL)) > ? AND above <> '' AND value GLOB '[-0-9]* *'`);
     if (last.get(Number.MAX_SAFE_INTEGER)) throw new Error('a record has a place without end');
+  }
+
+  /** Refuses long texts with brackets without end, which would hold up this server and each page. SQLite reads 1000 of them. */
+  function checkDepth() {
+    const json = "iif(value GLOB '[-0-9]* *', substr(value, instr(value, ' ') + 1), value)";
+    const deep = ours.prepare(`
+      SELECT 1 FROM store_parts WHERE octet_length(value) > 100000
+      AND json_error_position(${json}) > 1000 AND substr(${json}, json_error_position(${json}), 1) IN ('[', '{')`);
+    if (deep.get()) throw new Error('a text is nested without end');
   }
 
   /** Deletes parts without one above: here, they might come below something that this computer has. */

@@ -5,6 +5,7 @@
 import { createWriteStream } from 'node:fs';
 import { mkdir, open, readFile, rm, stat, statfs } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import * as v from 'valibot';
@@ -67,7 +68,7 @@ async function startOf(file: string): Promise<string> {
 
 async function readOlderBackup(file: string): Promise<Unpacked> {
   if ((await stat(file)).size > MAX_JSON_BYTES) throw notABackup();
-  const values = v.safeParse(v.record(v.string(), v.string()), parseJson(await readFile(file, 'utf8'))?.data);
+  const values = v.safeParse(v.record(v.string(), v.string()), shallowJson(await readFile(file, 'utf8'))?.data);
   if (!values.success) throw notABackup();
   return { database: null, values: values.output, secrets: {}, leftOut: [] };
 }
@@ -88,7 +89,7 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
   const { unnameable, missing } = await unpackListed(zip, beside, files, work, places);
   if (!missing.every(isDispensable)) throw lacking(damaged);
   const secrets =
-    SECRETS in files ? v.safeParse(Secrets, parseJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
+    SECRETS in files ? v.safeParse(Secrets, shallowJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
   if (secrets?.success === false) throw damaged();
   return {
     database: join(work, DATABASE),
@@ -169,10 +170,23 @@ const isNameRefused = (error: unknown) =>
 async function readContents(zip: ZipFile, entry: Entry): Promise<BackupContents> {
   if (entry.uncompressedSize > MAX_JSON_BYTES) throw damaged();
   const pieces: Buffer[] = await (await zip.openReadStreamPromise(entry)).toArray();
-  const contents = v.safeParse(BackupContents, parseJson(Buffer.concat(pieces).toString('utf8')));
+  const contents = v.safeParse(BackupContents, shallowJson(Buffer.concat(pieces).toString('utf8')));
   if (!contents.success) throw damaged();
   if (contents.output.format > FORMAT) throw newerBackup();
   return contents.output;
+}
+
+/**
+ * Reads JSON that holds no deeply nested records. For brackets without end, of which a small zip can hold any number, Node
+ * takes minutes and all memory. SQLite refuses them.
+ */
+function shallowJson(text: string) {
+  const sqlite = new DatabaseSync(':memory:');
+  try {
+    return sqlite.prepare('SELECT json_valid(?) AS isValid').get(text)!.isValid ? parseJson(text) : null;
+  } finally {
+    sqlite.close();
+  }
 }
 
 /** Whether a backup may have this file. */

@@ -75,27 +75,22 @@ function rescue(file: string, aside: string, kept: string) {
       `它已损坏，里面什么也读不出来了，原样留在：${aside}\n请把备份放回原处；想从头开始，就把损坏的文件移走。然后重新启动。`,
     );
   }
-  if (rows > 0)
-    for (const folder of [dirname(aside), dirname(file)]) writeNotice(folder, { folder: kept, rows, complete });
+  if (rows > 0) writeNotice(dirname(file), { folder: kept, rows, complete });
   putInPlace(rescued, file);
   console.log(
     `  救回了 ${rows} 条记录，${complete ? '没有缺失' : '其余的已经读不出来'}。损坏的文件原样留在：\n  ${kept}\n`,
   );
 }
 
-/** How long a file stays of which not everything could be read, since somebody else may get more out of it. */
+/** How long a damaged file stays: someone else may get more out of it, and a page's damage may hide that rows are missing. */
 const KEPT_MS = 30 * 24 * 60 * 60_000;
 
-/**
- * Deletes the damaged files that are no longer needed, once the user knows of them: they also have what the user has
- * deleted since.
- */
+/** Deletes old damaged files, once the user knows of them: they also have what the user has deleted since. */
 export function dropDamaged(dataDir: string) {
   if (readNotice(dataDir)) return;
   for (const name of readdirSync(dataDir)) {
     const folder = join(dataDir, name);
-    if (!name.startsWith('damaged-')) continue;
-    if (readNotice(folder)?.complete || statSync(folder).mtimeMs < Date.now() - KEPT_MS)
+    if (name.startsWith('damaged-') && statSync(folder).mtimeMs < Date.now() - KEPT_MS)
       rmSync(folder, { recursive: true, force: true });
   }
 }
