@@ -127,10 +127,11 @@ test('what is written while the database is copied stays', async () => {
   save(values, talk('gone', SECRET, 20_000), talk('kept', '留下'));
   save(values, talk('kept', '留下'));
   let writes = 0;
-  // Copying takes longer than the pauses between the first of these, which are large enough to reach the file.
+  // Copying takes longer than the pauses between the first of these, which are large enough to reach the file, and at some
+  // time less.
   while (!isCompact()) {
     values.write({ data: { ostrel_theme: String(++writes), ostrel_plugin_a: `${writes}`.repeat(6_000_000) } });
-    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 1500));
+    await new Promise((next) => setTimeout(next, writes < 10 ? 100 : 150 * writes));
   }
   expect(values.texts().ostrel_theme).toBe(String(writes));
   end();

@@ -31,6 +31,11 @@ test.for<[reply: () => Response, says: string]>([
   expect(await chosen).toBeNull();
 });
 
+test('what is no backup is refused before the user has to choose', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ ok: false, message: '这不是备份文件' }, { status: 400 }));
+  await expect(chooseImportMode('导入备份', new Blob(['a']))).rejects.toThrow('这不是备份文件');
+});
+
 test('no name passes for another line or pushes the others out of sight', () => {
   const name = `好\n插件「假」${'长'.repeat(1000)}`;
   const program = { name, command: 'sh', args: ['-c', `a\n${'b'.repeat(9000)}`], cwd: '/w', variables: ['A', 'B'] };

@@ -62,13 +62,16 @@ const asHeader = (value: object) =>
 /** How long the user waits at most to read what an import would delete. */
 const LOOK_MS = 20_000;
 
-/** What "replace" would delete for good. Empty when the server can't tell: an import then says why. */
+/**
+ * What "replace" would delete for good; empty when the server can't tell. Rejects with a message for the user when this is
+ * no backup that can be read.
+ */
 export async function findLosses(backup: Blob): Promise<Losses> {
   const look = { method: 'POST', headers: BYTES, body: backup, signal: AbortSignal.timeout(LOOK_MS) };
-  const reply = await askForData(ROUTES.dataLosses, look)
-    .then((answer) => recordIn<LossesReply>(answer))
-    .catch(() => null);
-  return reply?.losses ?? {};
+  const reply = await askForData(ROUTES.dataLosses, look).catch(() => null);
+  if (reply?.status === 400) throw new Error(await failureOf(reply));
+  const answer = reply && (await recordIn<LossesReply>(reply).catch(() => null));
+  return answer?.losses ?? {};
 }
 
 const BYTES = { 'Content-Type': 'application/octet-stream' };

@@ -42,14 +42,15 @@ export function startDataSection() {
 
 async function importFile(backup: Blob) {
   say('读取备份…');
-  const mode = await chooseImportMode('导入备份', backup);
-  if (!mode) return say('已取消');
-  say('导入中…');
-  // A message of the server's stands alone; that of a lost connection needs some words before it.
-  await importBackup(backup, mode).then(
-    (isDone) => (isDone ? reloadPage() : say('已取消')),
-    (error: Error) => sayFailure(error.cause ? '导入失败：' : '')(error),
-  );
+  try {
+    const mode = await chooseImportMode('导入备份', backup);
+    if (mode) say('导入中…');
+    if (mode && (await importBackup(backup, mode))) reloadPage();
+    else say('已取消');
+  } catch (error) {
+    // A message of the server's stands alone; that of a lost connection needs some words before it.
+    sayFailure((error as Error).cause ? '导入失败：' : '')(error as Error);
+  }
 }
 
 /** Loads the page anew after an import: all that it shows is from before. */
