@@ -17,7 +17,7 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
   if (data?.status) return reasonOfStatus(data.status, message, data.text);
   if (code === 'REQUEST_TIMEOUT') return `它 ${(data?.timeout ?? 0) / 1000} 秒没有回答，这一步已经取消`;
   if (code === 'CONNECTION_CLOSED') return '连接断了';
-  if (code === 'INVALID_RESULT') return '它的回答不合 MCP 的格式';
+  if (code === 'INVALID_RESULT' || error instanceof SyntaxError) return '它的回答不合 MCP 的格式';
   if (code === 'CLIENT_HTTP_UNEXPECTED_CONTENT')
     return `这个地址回答的不是 MCP 消息（${data?.contentType || '类型不明'}）${/html/.test(data?.contentType ?? '') ? '，而是一个网页' : ''}，请检查 url`;
   if (code === 'ENOENT')
