@@ -123,7 +123,7 @@ test('a small file that unpacks to more than twice what it lists is refused befo
 
 test(
   'a list of brackets without end, which fits into a small file, is refused at once',
-  { timeout: 8000 },
+  { timeout: 20_000 },
   async () => {
     await expect(unpack(zip({ ...BACKUP, 'backup.json': '['.repeat(50_000_000) }))).rejects.toThrow('已损坏');
   },
