@@ -19,7 +19,7 @@ export interface TextChunk {
 export const MAX_REPLY_CHARACTERS = 200_000;
 
 /** How long a provider may take to close the connection behind the end of a reply. Some gateways never do. */
-const CLOSING_MS = 1000;
+const CLOSING_MS = 500;
 
 /**
  * What the model says when it declines. It isn't part of the reply, so nobody reads it as it arrives. `isWhole`: it
