@@ -67,6 +67,8 @@ export interface Change {
   time: number;
   /** Of a change that was held back, fingerprints of the texts that it may replace: others may have written newer ones. */
   bases?: string[];
+  /** When these were noted. The page may have heard of later texts since. */
+  notedAt?: number;
   /** Whether the server is known to have a newer text. */
   isLate?: boolean;
 }

@@ -209,7 +209,7 @@ export class Outbox {
 
   /** From now on, the changes replace nothing that this page doesn't know. They are staged, since it may end. */
   #holdBack() {
-    for (const [part, change] of this.#changes) change.bases = this.#basesOf(part, change);
+    for (const [part, change] of this.#changes) this.#changes.set(part, this.#withBases(part, change));
     this.#stage();
   }
 
@@ -217,11 +217,13 @@ export class Outbox {
   #stage(): boolean {
     this.#isStaged = this.#changes.size > 0;
     if (!this.#isStaged) return this.#staging.remove(this.#clientId);
-    const changes = [...this.#changes].map(
-      ([part, change]) => [part, { ...change, bases: this.#basesOf(part, change) }] as const,
-    );
+    const changes = [...this.#changes].map(([part, change]) => [part, this.#withBases(part, change)] as const);
     const after = [...this.#takenOver];
-    return this.#staging.stage(this.#clientId, { id: this.#name, after, changes: Object.fromEntries(changes) });
+    return this.#staging.stage(this.#clientId, {
+      id: this.#name,
+      after,
+      changes: Object.fromEntries(changes),
+    });
   }
 
   /** Whether anything waits for the server, also what other pages have staged. */
@@ -244,17 +246,20 @@ export class Outbox {
 
   /**
    * Takes over what other pages of this browser have staged. Those that still live deliver it as well, which does no harm.
-   * `standing` gives what the server has, as far as that is known.
+   * `standing` gives what the server has, as far as that is known, and `askedAt` is when it was asked for that.
    */
-  takeOver(standing: Standing) {
+  takeOver(standing: Standing, askedAt = Date.now()) {
     // Nothing could be staged in the place of what is removed.
     if (this.#hold) return;
     const saves = [...this.#staging.saves()].filter(([page]) => page !== this.#clientId);
     if (saves.length === 0) return;
     for (const [, { id, after, changes }] of saves) {
       for (const name of [id, ...after]) if (name) this.#takenOver.add(name);
+      // What was noted since may build on texts that the server has only got since.
+      const isSince = ({ notedAt = 0 }: Change) => notedAt > askedAt && notedAt <= Date.now();
       const judged = Object.entries(changes).map(
-        ([part, change]) => [part, this.#changes.has(part) ? change : this.#judge(part, change, standing)] as const,
+        ([part, change]) =>
+          [part, isSince(change) || this.#changes.has(part) ? change : this.#judge(part, change, standing)] as const,
       );
       this.#add(Object.fromEntries(judged));
     }
@@ -288,6 +293,10 @@ export class Outbox {
       const bases = earlier && later.bases ? joinBases(this.#basesOf(part, earlier), later.bases) : later.bases;
       this.#changes.set(part, { ...later, bases });
     }
+  }
+
+  #withBases(part: string, change: Change): Change {
+    return { ...change, bases: this.#basesOf(part, change), notedAt: change.notedAt ?? Date.now() };
   }
 
   #basesOf(part: string, change: Change): string[] {

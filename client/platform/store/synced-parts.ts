@@ -102,7 +102,8 @@ export class SyncedParts {
   /** Loads the values, once for all callers. Never rejects: without a server there are none until a later load. */
   start(): Promise<void> {
     const first = () => this.#backend.start?.() ?? this.#backend.load({ parts: 0 });
-    return (this.#started ??= first().then((loaded) => this.#startFrom(loaded)));
+    const askedAt = Date.now();
+    return (this.#started ??= first().then((loaded) => this.#startFrom(loaded, askedAt)));
   }
 
   get isStarted(): boolean {
@@ -111,15 +112,16 @@ export class SyncedParts {
 
   /** Loads while the page stands still: a plug-in may use the store during the first load. */
   startNow() {
+    const askedAt = Date.now();
     if (this.#started && !this.#hasStarted && this.#backend.loadNow)
-      this.#startFrom(this.#backend.loadNow({ parts: 0 }));
+      this.#startFrom(this.#backend.loadNow({ parts: 0 }), askedAt);
   }
 
-  #startFrom(loaded: LoadedStore | null) {
+  #startFrom(loaded: LoadedStore | null, askedAt: number) {
     if (this.#hasStarted) return;
     this.#hasStarted = true;
     if (loaded) {
-      this.#absorb(loaded);
+      this.#absorb(loaded, askedAt);
       this.outbox.open();
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
@@ -209,7 +211,7 @@ export class SyncedParts {
   }
 
   /** Puts what was loaded into the copy, and what is staged on top; returns the parts that changed. */
-  #absorb(loaded: LoadedStore, askedAt = Date.now()): string[] {
+  #absorb(loaded: LoadedStore, askedAt: number): string[] {
     this.#firstLoad.resolve();
     this.#knownDamage = loaded.damage;
     const standing = (part: string) => {
@@ -219,7 +221,7 @@ export class SyncedParts {
       return text === undefined && !loaded.whole ? this.copy.parts.get(part) : text;
     };
     this.outbox.giveWay(standing, askedAt);
-    this.outbox.takeOver(standing);
+    this.outbox.takeOver(standing, askedAt);
     if (loaded.whole) this.outbox.mergeBlind(loaded.parts);
     return this.copy.takeSnapshot(loaded, this.outbox.heldBack());
   }
