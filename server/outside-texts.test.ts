@@ -22,7 +22,7 @@ const HURTING = PIECES.map((piece) => `x${piece.repeat(LENGTH / piece.length)}x`
 
 const folders = {
   home: '/home/me',
-  workspace: '/work',
+  workspace: '/hers',
   documents: [],
   programs: [],
   dataDir: '/data',
@@ -50,7 +50,7 @@ test.for<[string, (text: string) => unknown]>([
     'a path for Windows',
     (text) => absolutePath(text, { ...folders, knownFolders: async () => ({}) }, 'win32').catch(() => {}),
   ],
-  ['a path in the workspace', (text) => freePlace(`/work/${text}`, 'file', { ...folders, platform: 'linux' })],
+  ['a path in the workspace', (text) => freePlace(`/hers/${text}`, 'file', { ...folders, platform: 'linux' })],
   ["a tool server's arguments", (text) => keysOf(mcpServersOf([{ args: [`-${text}`] }])[0]!)],
   ["a tool server's last words", reasonInWords],
   ["the system's settings", (text) => [fromWindows(text), fromMac(text)]],
