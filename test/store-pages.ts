@@ -1,6 +1,6 @@
 /** Pages with the real store, before a server whose values lie in memory. */
 import { DatabaseSync } from 'node:sqlite';
-import { vi } from 'vitest';
+import { afterEach, beforeEach, vi } from 'vitest';
 import type { LoadedStore, Question, Save, SaveOutcome, StoreBackend } from '../client/platform/store/backend.ts';
 import { createPhoneBackend } from '../client/platform/store/phone-backend.ts';
 import { createStore } from '../client/platform/store/store.ts';
@@ -9,6 +9,19 @@ import type { StoreMessage, StorePatch, StoreWrite } from '../common/protocol/st
 import { migrate } from '../server/database.ts';
 import { Values } from '../server/store/values.ts';
 import { type Disk, phoneFiles } from './phone-files.ts';
+
+/** Gives each test of a file a clock that it moves itself, and keeps what the pages log out of its output. */
+export function moveTimeByHand() {
+  beforeEach(() => {
+    vi.useFakeTimers();
+    vi.spyOn(console, 'log').mockImplementation(() => {});
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+}
 
 /** The server's values in memory, behind a connection that can be down, slow, or lose its answers. */
 export function fakeServer(data: Record<string, string> = {}) {

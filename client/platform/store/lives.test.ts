@@ -1,5 +1,13 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { browser, fakeServer, openPage, phone, type Device, type Page } from '../../../test/store-pages.ts';
+import { expect, test, vi } from 'vitest';
+import {
+  browser,
+  fakeServer,
+  openPage,
+  phone,
+  type Device,
+  type Page,
+  moveTimeByHand,
+} from '../../../test/store-pages.ts';
 import type { SaveOutcome } from './backend.ts';
 
 /** `SEED=<number>` repeats a single life, `LIVES=3000` looks for rare losses. */
@@ -7,15 +15,7 @@ const FIRST = Number(process.env.SEED ?? 1);
 const LIVES = Number(process.env.LIVES ?? (process.env.SEED ? 1 : 60));
 const STEPS = 30;
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+moveTimeByHand();
 
 const FOLDERS = 'ostrel_open_categories';
 const SHARED = ['ostrel_rd_bubble', 'ostrel_open_settings/title', 'ostrel_mod_storage/pet/name'];

@@ -1,16 +1,16 @@
 import { Buffer } from 'node:buffer';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { browser, fakeServer, openPage, openPageNow, type Page, phone } from '../../../test/store-pages.ts';
+import { expect, test, vi } from 'vitest';
+import {
+  browser,
+  fakeServer,
+  openPage,
+  openPageNow,
+  type Page,
+  phone,
+  moveTimeByHand,
+} from '../../../test/store-pages.ts';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+moveTimeByHand();
 
 const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';

@@ -1,16 +1,17 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { browser, fakeServer, openPage, openPageNow, phone, type Fake, type Page } from '../../../test/store-pages.ts';
+import { expect, test, vi } from 'vitest';
+import {
+  browser,
+  fakeServer,
+  openPage,
+  openPageNow,
+  phone,
+  type Fake,
+  type Page,
+  moveTimeByHand,
+} from '../../../test/store-pages.ts';
 import type { SaveOutcome } from './backend.ts';
 
-beforeEach(() => {
-  vi.useFakeTimers();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
-afterEach(() => {
-  vi.useRealTimers();
-  vi.restoreAllMocks();
-});
+moveTimeByHand();
 
 const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';
