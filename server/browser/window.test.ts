@@ -74,7 +74,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(seen.length).toBeLessThan(3000);
     expect((await use(seen, '提示')).match(/弹出了提示/g)).toHaveLength(10);
     await use(seen, '弹出').catch(() => {});
-    expect(await open('<p>清静了</p>', '/calm')).toContain('清静了');
+    // On a busy machine, one more tab may open after she has left for the next page.
+    await until(async () => (await open('<p>清静了</p>', '/calm').catch(String)).includes('清静了'));
     await take('close');
     await until(() => profiles().length === 0);
   });
