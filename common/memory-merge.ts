@@ -10,6 +10,7 @@ import {
   type MemoryKind,
   type PlanEntry,
 } from './memory.ts';
+import { withoutEnd } from './text.ts';
 
 /**
  * The ids of a copy's entries, in order, each with a fingerprint by which a later merge tells what has changed since. A
@@ -86,9 +87,7 @@ const SENTENCES = /([^。！？!?；;\n]+)[。！？!?；;\n”’」』)）]*/g
 export function joinTexts(first: string, second: string): string {
   const lackedBy = (text: string, other: string) =>
     [...other.matchAll(SENTENCES)].flatMap(([sentence, words]) => (text.includes(words!.trim()) ? [] : sentence));
-  const more = lackedBy(first, second)
-    .join('')
-    .replace(/(?<![；;\s])[；;\s]+$/, '');
+  const more = withoutEnd(lackedBy(first, second).join(''), /[；;\s]/);
   if (!more) return first;
   return lackedBy(second, first).length > 0 ? `${first}；${more}` : second;
 }

@@ -4,6 +4,16 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
+/**
+ * The text without the characters at its end that fit `character`. A pattern like `/\/+$/` would begin anew at each of
+ * thousands that stand in the middle.
+ */
+export function withoutEnd(text: string, character: RegExp): string {
+  let end = text.length;
+  while (end > 0 && character.test(text[end - 1]!)) end--;
+  return text.slice(0, end);
+}
+
 /** The text in one line, with each run of white space as one blank. */
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 

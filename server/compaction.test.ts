@@ -35,7 +35,7 @@ let log: Log;
 function start() {
   database = openDatabase(dataDir);
   log = openLog({ directory: join(dataDir, 'logs'), level: 'INFO', keys: () => null });
-  stop = keepCompact({ dataDir, database, log, isExported: () => isExported, checkMs: 50, rest: 0 });
+  stop = keepCompact({ dataDir, database, log, isExported: () => isExported });
 }
 function end() {
   stop();
@@ -44,6 +44,10 @@ function end() {
 }
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
+  // It looks for a quiet moment a hundred times as often, and no copy seems to take long enough for a rest.
+  const { setInterval } = globalThis;
+  vi.spyOn(globalThis, 'setInterval').mockImplementation((look, ms) => setInterval(look, ms! / 100));
+  vi.spyOn(performance, 'now').mockReturnValue(0);
   dataDir = mkdtempSync(join(tmpdir(), 'ostrel-compact-'));
   isExported = false;
   start();

@@ -29,15 +29,13 @@ interface Parts {
   log: Log;
   /** Whether a backup is being made, for which the database has to stay open. */
   isExported(): boolean;
-  checkMs?: number;
-  rest?: number;
 }
 
 /**
  * Removes what the user has deleted from the database's file, and gives its room back: SQLite keeps both. In quiet moments
  * a thread copies all else, and the copy takes the file's place. Returns the function that ends this.
  */
-export function keepCompact({ dataDir, database, log, isExported, checkMs = CHECK_MS, rest = REST }: Parts) {
+export function keepCompact({ dataDir, database, log, isExported }: Parts) {
   const file = realFileIn(dataDir);
   const copy = `${file}.compact`;
   /** This file says that nothing deleted is left. One of an older version lacks it. */
@@ -126,7 +124,7 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
     try {
       if (isWanted()) await compact();
       const duration = performance.now() - start;
-      if (duration > 1000) restUntil = performance.now() + Math.min(rest * duration, LONGEST_REST_MS);
+      if (duration > 1000) restUntil = performance.now() + Math.min(REST * duration, LONGEST_REST_MS);
     } catch (error) {
       if (isOver) return;
       // Without its database, the server is of no use.
@@ -140,7 +138,7 @@ export function keepCompact({ dataDir, database, log, isExported, checkMs = CHEC
 
   rmSync(copy, { force: true });
   watchDeletions();
-  const timer = setInterval(() => void check(), checkMs).unref();
+  const timer = setInterval(() => void check(), CHECK_MS).unref();
   return () => {
     isOver = true;
     clearInterval(timer);

@@ -1,6 +1,6 @@
 /** The persona's impression of the user, written by the model when the user requests it. */
 import { wholePage } from '../base/start.ts';
-import { cutText } from '../base/text.ts';
+import { cutText, withoutEnd } from '../base/text.ts';
 import { serviceOf } from '../providers/base-url.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
 import { activeChatSettings } from '../providers/models/pairs.ts';
@@ -88,5 +88,5 @@ const taskText = (user: string, persona: string) => `# 任务：写下你对「$
 5. 只输出印象本身，不加标题、引号、前缀或后缀。`;
 
 function withoutQuotationMarks(text: string): string {
-  return text.replace(/^["「『《]+/, '').replace(/(?<!["」』》])["」』》]+$/, '');
+  return withoutEnd(text.replace(/^["「『《]+/, ''), /["」』》]/);
 }

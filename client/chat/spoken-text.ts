@@ -1,4 +1,5 @@
 /** The part of a reply that is spoken, in Chinese or Japanese, and how long that takes. */
+import { withoutEnd } from '../base/text.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
 import { state } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
@@ -13,12 +14,12 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
   let spoken = stripReplyTags(String(text ?? ''));
   for (let layer = 0; layer < DIRECTION_LAYERS; layer++) spoken = spoken.replace(DIRECTIONS, ' ');
   if (stripKana) spoken = spoken.replace(/[\u3040-\u30ff]/g, '');
-  return spoken
+  const joined = spoken
     .replace(/\s+/g, (blanks) => (blanks.length > 1 ? ' ' : blanks))
     .replace(/(?<![，、])[，、]+(?=[。！？；：,.!?;:])/g, '')
     .replace(/([。！？；：,.!?;:])\1+/g, '$1')
-    .replace(/^[—―〜～~，、。！？；：,.!?;:\s]+/, '')
-    .replace(/(?<![—―〜～~，、。！？；：,.!?;:\s])[—―〜～~，、。！？；：,.!?;:\s]+$/, '');
+    .replace(/^[—―〜～~，、。！？；：,.!?;:\s]+/, '');
+  return withoutEnd(joined, /[—―〜～~，、。！？；：,.!?;:\s]/);
 }
 
 /** How long the spoken part of a text takes, in whole seconds; 0 when there is nothing to speak. */

@@ -1,6 +1,7 @@
 /** The addresses of requests to providers, and the headers that carry the key. */
 import { SERVICES, serviceAt } from '../../common/services.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { withoutEnd } from '../base/text.ts';
 import { state } from '../state/app-state.ts';
 
 /** The base URL of chat requests. Throws an error for the user when it is missing or unusable. */
@@ -23,10 +24,7 @@ export function checkedAddress(url: string): string {
 
 /** The URL without the path of an operation, which users often paste along with it. Version segments stay. */
 export function stripChatFunctionSuffix(url: string): string {
-  return url
-    .trim()
-    .replace(/(?<!\/)\/+$/, '')
-    .replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
+  return withoutEnd(url.trim(), /\//).replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
 }
 
 /** Adds the version segment that some services require and most users leave out. */

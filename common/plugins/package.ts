@@ -1,5 +1,6 @@
 /** Finds out what a plug-in's package installs. All of it is checked in memory, before any file is touched. */
 import type { PluginChangeReply } from '../protocol/plugins.ts';
+import { withoutEnd } from '../text.ts';
 import { asPluginId, folderFor, isPluginId } from './ids.ts';
 import { manifestOf, parseManifest } from './manifest.ts';
 import { END_LENGTH, PackageError, readZip } from './zip.ts';
@@ -138,7 +139,7 @@ export const REFUSED_EXTENSIONS = new Set([
 /** A file's ending as Windows sees it, which ignores dots and blanks at the end, and all that follows a colon. */
 function extensionOf(path: string): string {
   const name = path.slice(path.lastIndexOf('/') + 1).split(':')[0]!;
-  return /\.[^.]*$/.exec(name.replace(/(?<![. ])[. ]+$/, ''))?.[0].toLowerCase() ?? '';
+  return /\.[^.]*$/.exec(withoutEnd(name, /[. ]/))?.[0].toLowerCase() ?? '';
 }
 
 /** The folder that holds all files, with its slash; empty when there is none. */

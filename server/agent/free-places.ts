@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { dirname, posix, resolve, win32 } from 'node:path';
 import { parseJson } from '../../common/json.ts';
 import { mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
+import { withoutEnd } from '../../common/text.ts';
 import { searchedFolders } from '../programs/environment.ts';
 import { configuredPath } from './files/real-paths.ts';
 import type { AgentSetting } from './setting.ts';
@@ -85,7 +86,7 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
     isInside(path, folder, platform) &&
     !relative(folder, path)
       .split(/[\\/]/)
-      .some((name) => LOADED.test(name.replace(/(?<![. ])[. ]+$/, '')));
+      .some((name) => LOADED.test(withoutEnd(name, /[. ]/)));
 
   // Some users give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);

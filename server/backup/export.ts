@@ -8,6 +8,7 @@ import { ZipFile } from 'yazl';
 import { backupName } from '../../common/backup.ts';
 import { Refused } from '../http.ts';
 import { findWithin } from '../plugins/files.ts';
+import { runInThread } from '../sql-thread.ts';
 import { isFull, isLocked } from '../sqlite-errors.ts';
 import { VERSION } from '../version.ts';
 import type { BackedUp } from './backed-up.ts';
@@ -22,7 +23,6 @@ import {
   SKILLS,
   startChecksum,
 } from './format.ts';
-import { runInThread } from '../sql-thread.ts';
 
 export interface Backup {
   name: string;

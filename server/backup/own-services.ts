@@ -4,6 +4,7 @@ import { partKey } from '../../common/parts.ts';
 import { SECRETS_KEY, SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { FIRST_PROVIDER_NAME } from '../../common/service-settings.ts';
+import { withoutEnd } from '../../common/text.ts';
 import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
 import type { Secrets } from './format.ts';
@@ -17,7 +18,7 @@ const MODEL_CHOICE = ['modelPair', 'modelPair/providerId', 'modelPair/model'];
  * one account.
  */
 const nameOf = ({ url, key }: Service) =>
-  JSON.stringify([isOfficial(url) ? url.origin : url.href.replace(/(?<!\/)\/+$/, ''), key]);
+  JSON.stringify([isOfficial(url) ? url.origin : withoutEnd(url.href, /\//), key]);
 
 /** What keeps a page from making providers of an older version's services. */
 const MIGRATED = [

@@ -8,12 +8,12 @@ import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
 import { migrate } from '../database.ts';
 import { hasShortSchema } from '../rescue/leaves.ts';
 import { openPages } from '../rescue/pages.ts';
+import { inThread } from '../sql-thread.ts';
 import { bringUpToDate } from '../store/old-forms.ts';
 import type { RestoredValues } from '../store/restore.ts';
 import { openRows } from '../store/rows.ts';
 import { Values } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
-import { inThread } from '../sql-thread.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
 
 export interface Staged {

@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../common/text.ts';
 import { type Content, everyNode, type Node, plain, wordsOf } from './tree.ts';
 
 const FIELD = /^(textbox|searchbox|combobox|spinbutton|slider|checkbox|radio|switch)$/;
@@ -75,7 +76,7 @@ function nameBeside(box: Node, field: Node, words: readonly string[]): string {
   const isPlain = everyNode([first ?? '', ...rest]).every((each) => PLAIN.test(each.role) || each === field);
   const isName =
     name && name.length <= MAX_NAME && others.length === 0 && isPlain && (isBefore || SWITCH.test(field.role));
-  return isName ? plain(name).replace(/^[\s*]+|(?<![\s:：*])[\s:：*]+$/g, '') : '';
+  return isName ? withoutEnd(plain(name).replace(/^[\s*]+/, ''), /[\s:：*]/) : '';
 }
 
 /** The fields and other things in these contents, without the words around them. */

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { stripVTControlCharacters } from 'node:util';
+import { withoutEnd } from '../../common/text.ts';
 
 /** The most characters that are shown: 20,000 reach the page, with a note on how the command ended. */
 const LONGEST = 19_900;
@@ -78,6 +79,6 @@ const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 
 /** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
-  const shown = line.replace(/(?<!\r)\r+$/, '');
+  const shown = withoutEnd(line, /\r/);
   return shown.slice(shown.lastIndexOf('\r') + 1);
 }

@@ -3,6 +3,7 @@ import { fnv1a } from '../../common/fnv1a.ts';
 import { DEVICE_NAME } from '../../common/plugins/ids.ts';
 import { idFromFileName, type PackageFile, unpackPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
+import { withoutEnd } from '../../common/text.ts';
 import { isSkillFile } from './find.ts';
 import { readHead } from './head.ts';
 
@@ -62,9 +63,7 @@ const MAX_BYTES = 100;
 
 /** An id for a skill: a name that every system takes for a folder, also a Chinese one. Empty when nothing is left. */
 function idFrom(name: string): string {
-  const id = name
-    .normalize()
-    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-')
-    .replace(/^[-._]+|(?<![-._])[-._]+$/g, '');
+  const plain = name.normalize().replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-');
+  const id = withoutEnd(plain.replace(/^[-._]+/, ''), /[-._]/);
   return Buffer.byteLength(id) > MAX_BYTES || DEVICE_NAME.test(id) ? `skill-${fnv1a(id)}` : id;
 }

@@ -19,7 +19,7 @@ import {
   type Days,
 } from '../../base/calendar.ts';
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
-import { DAY_MS } from '../../base/text.ts';
+import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 
@@ -211,7 +211,7 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
   const timing = timingOf(all, words.slice(end), now);
   if (!timing || Number.isNaN(new Date(timing.nextAt).getTime())) return null;
   const isByCalendar = all.days?.intervalMs && all.days.only === undefined;
-  const content = text.slice(end).replace(/^的?[\s，,。、：:；;）)|/—-]*|(?<![，,。.\s])[，,。.\s]+$/g, '');
+  const content = withoutEnd(text.slice(end).replace(/^的?[\s，,。、：:；;）)|/—-]*/, ''), /[，,。.\s]/);
   return {
     content: content || '定时提醒',
     ...timing,

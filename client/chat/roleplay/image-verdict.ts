@@ -2,6 +2,7 @@
  * Whether a chat model accepts pictures. Some refuse them, and only a real request tells. The settings keep the
  * verdict on one model at a time.
  */
+import { withoutEnd } from '../../base/text.ts';
 import { activeChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
@@ -9,7 +10,7 @@ import { persistSettings } from '../../state/settings/index.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
 
 function modelVisionCacheKey(baseUrl: string, model: string): string {
-  return `${baseUrl.trim().replace(/(?<!\/)\/+$/, '')}|${model.trim()}`;
+  return `${withoutEnd(baseUrl.trim(), /\//)}|${model.trim()}`;
 }
 
 /** The verdict on a model, by default the usual chat model; null while it is unknown. */

@@ -4,6 +4,7 @@
  */
 import { filesInZip, staysInside } from '../../../common/plugins/package.ts';
 import { PackageError } from '../../../common/plugins/zip.ts';
+import { withoutEnd } from '../../base/text.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { type AppData, openAppData } from './app-data.ts';
 import { completeModel, readShipped, SHIPPED, WORKPLACE } from './models-shipped.ts';
@@ -49,7 +50,7 @@ export async function initNativeLive2dStorage(): Promise<void> {
     await globalThis.__nodeReadyPromise;
     const named = globalThis.__nodeModStatic?.find(({ url }) => url === SHIPPED)?.relPath;
     if (named) {
-      const path = named.replaceAll('\\', '/').replace(/^\/+|(?<!\/)\/+$/g, '');
+      const path = withoutEnd(named.replaceAll('\\', '/').replace(/^\/+/, ''), /\//);
       if (path.split('/').some((part) => ['', '.', '..'].includes(part))) {
         console.warn('[Native] modStatic 的模型目录路径不合法，跳过模型初始化:', named);
         return;

@@ -3,6 +3,7 @@ import { serviceAt } from '../../../common/services.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { connectionGap, firstReady, type Gap } from '../../base/gap.ts';
+import { withoutEnd } from '../../base/text.ts';
 import { postJsonFromDevice, throwProviderResponseError } from '../../platform/egress/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import type { Conversation, ProviderProfile } from '../../state/records.ts';
@@ -127,7 +128,7 @@ export async function askAuxiliaryModel(target: ModelTarget, path: string, body:
   if (gap === 'baseUrl') throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填接口地址`, { gap });
   if (gap) throw new ClientApiError('APP_BAD_URL', `这家${name}服务还没填模型名`, { gap });
 
-  const url = checkedAddress(target.baseUrl.replace(/(?<!\/)\/+$/, '')) + path;
+  const url = checkedAddress(withoutEnd(target.baseUrl, /\//)) + path;
   const key = getProviderSecret(provider.id).trim();
   const result = await postJsonFromDevice(url, { model, ...body }, bearerHeaders(key), { timeoutMs: 60_000 });
   if (!result.ok || reportsFailure(result.payload))

@@ -5,6 +5,7 @@ import { fromBase64 } from '../../base/base64.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { textOf } from '../../base/json.ts';
+import { withoutEnd } from '../../base/text.ts';
 import {
   fetchFromDevice,
   getBinaryFromDevice,
@@ -104,7 +105,7 @@ async function generateOpenaiTtsAudio(text: string, settings: Settings, signal: 
   // The request is sent by `fetch` itself, since `postJsonFromDevice` reads every reply as text.
   const headers = { ...bearerHeaders(settings.openaiTtsApiKey.trim()), 'Content-Type': 'application/json' };
   const response = await fetchFromDevice(
-    `${baseUrl.replace(/(?<!\/)\/+$/, '')}/audio/speech`,
+    `${withoutEnd(baseUrl, /\//)}/audio/speech`,
     { method: 'POST', headers, body: JSON.stringify(body) },
     TIMEOUT_MS,
     signal,

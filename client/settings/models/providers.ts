@@ -1,6 +1,7 @@
 /** Adds, changes and deletes providers. These functions change the settings in memory; `changeSettings` saves. */
 import { firstReady, isLocalAddress } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
+import { withoutEnd } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
 import { closestModel } from '../../providers/models/closest-model.ts';
@@ -220,7 +221,7 @@ export function tidyAddress(typed: string): string {
   const text = withPlainCharacters(typed).replaceAll('。', '.');
   const address =
     WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
-  return stripChatFunctionSuffix(address.replace(/(?<!\.)\.+$/, '')).replace(OPERATION, '');
+  return stripChatFunctionSuffix(withoutEnd(address, /\./)).replace(OPERATION, '');
 }
 
 /** Removes what was pasted along with a key. */

@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { withoutEnd } from '../../../common/text.ts';
 import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
 
@@ -60,7 +61,7 @@ function plainWindowsPath(path: string): string {
   const names = plain
     .slice(root.length)
     .split('\\')
-    .map((name) => (/^\.\.? *$/.test(name) ? name.trimEnd() : name.replace(/(?<![. ])[. ]+$/, '')));
+    .map((name) => (/^\.\.? *$/.test(name) ? name.trimEnd() : withoutEnd(name, /[. ]/)));
   const isDevice = (prefix && !root) || DEVICE_SHARE.test(root) || names.some((name) => DEVICE_NAME.test(name));
   // oxlint-disable-next-line no-control-regex
   if (isDevice || names.some((name) => /[<>:"|?*\0-\x1f]/.test(name))) throw invalid(path);

@@ -1,3 +1,4 @@
+import { withoutEnd } from '../../../base/text.ts';
 /**
  * The steps that the persona can take on the phone, a row each: a new one begins here, and what the model is taught, what
  * the user reads and which way the step takes to the phone follow. In words it is written "手机点击 500 800".
@@ -195,10 +196,7 @@ const MAX_TAGS = 3;
 export function parsePhoneOperation(text: string): PhoneOperation | null {
   let words = text.trim();
   for (let depth = 0; depth < MAX_TAGS && TAG_START.test(words) && words.endsWith(']'); depth += 1)
-    words = words
-      .replace(TAG_START, '')
-      .replace(/(?<!\])\]+$/, '')
-      .trim();
+    words = withoutEnd(words.replace(TAG_START, ''), /]/).trim();
   const action = AGENT_PHONE_OPS.find((each) => words.startsWith(each));
   return action ? { action, args: words.slice(action.length).trim() } : null;
 }
