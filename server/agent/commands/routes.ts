@@ -63,7 +63,7 @@ export function commandRoutes(setting: AgentSetting) {
     let isAsked = false;
     if (level !== 'full') {
       const question = { login: loginOf(c), kind: 'command', subject: command };
-      const reasons = dangersOf(command, await realFolders(setting));
+      const reasons = await dangersOf(command, await realFolders(setting));
       isAsked = level === 'strict' || reasons.length > 0;
       if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {
         const asking = { needApproval: true, reasons, approvalToken: consents.ask(question) } as const;

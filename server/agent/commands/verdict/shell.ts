@@ -29,7 +29,7 @@ export interface Call {
 /** What the verdict has to know of a shell. All spell the user's home folder `~`, and the current one `HERE`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
-  read(command: string, home: string): Call[];
+  read(command: string, home: string): Call[] | Promise<Call[]>;
   /** The name that a program has in lists, however the command spells it. */
   nameOf(name: string): string;
   /** The harmless ways to call the program that this name runs. */

@@ -80,8 +80,8 @@ test.for(lines`
   grep -v "x$" *.md --include=*.md
   mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes
   mv old.txt sub || echo no; ls | wc -l; cp a.txt sub
-  ping -c 1 www.baidu.com; ping 192.168.1.1`)('sh runs %s', (command) => {
-  expect(dangersOf(command, linux)).toEqual([]);
+  ping -c 1 www.baidu.com; ping 192.168.1.1`)('sh runs %s', async (command) => {
+  expect(await dangersOf(command, linux)).toEqual([]);
 });
 
 test.for(lines`
@@ -211,8 +211,8 @@ test.for(lines`
   uptime
   (sleep 60; ls) &
   cat $FILE
-  cat 'a`)('sh asks before %s', (command) => {
-  expect(dangersOf(command, linux)).not.toEqual([]);
+  cat 'a`)('sh asks before %s', async (command) => {
+  expect(await dangersOf(command, linux)).not.toEqual([]);
 });
 
 test.for([
@@ -223,38 +223,38 @@ test.for([
   "echo $(ls #'\n) '; rm x #'",
   "cat <<'E'\n$(rm x)\nE\ncat <<E",
   'ls |\nmv x y',
-])('sh asks before %j', (command) => {
-  expect(dangersOf(command, linux)).not.toEqual([]);
+])('sh asks before %j', async (command) => {
+  expect(await dangersOf(command, linux)).not.toEqual([]);
 });
 
-test.runIf(process.platform === 'linux')('a link whose name is no UTF-8 leads nowhere unasked', () => {
+test.runIf(process.platform === 'linux')('a link whose name is no UTF-8 leads nowhere unasked', async () => {
   symlinkSync(join(home, '.ostrel'), Buffer.concat([Buffer.from(join(home, 'work/sub/')), Buffer.of(0x61, 0xff)]));
-  expect(dangersOf('cat sub/a*/config.json', linux)).not.toEqual([]);
+  expect(await dangersOf('cat sub/a*/config.json', linux)).not.toEqual([]);
 });
 
-test('once the data have a second name, no file is read unasked', () => {
+test('once the data have a second name, no file is read unasked', async () => {
   mkdirSync(join(home, 'data'));
   writeFileSync(join(home, 'data/config.json'), '');
   const ground = { ...linux, dataDir: join(home, 'data') };
-  expect(dangersOf('cat a.txt', ground)).toEqual([]);
+  expect(await dangersOf('cat a.txt', ground)).toEqual([]);
   linkSync(join(home, 'data/config.json'), join(home, 'work/sub/innocent.txt'));
-  for (const command of ['cat a.txt', 'grep -r key']) expect(dangersOf(command, ground)).not.toEqual([]);
+  for (const command of ['cat a.txt', 'grep -r key']) expect(await dangersOf(command, ground)).not.toEqual([]);
 });
 
-test('BusyBox searches no folder unasked, since it follows the links there', () => {
+test('BusyBox searches no folder unasked, since it follows the links there', async () => {
   symlinkSync('busybox', join(home, 'tools/grep'));
   const small = { ...linux, home: join(home, 'none'), programs: [join(home, 'tools')] };
   for (const [command, asks] of [
     ['ls | grep -i a', false],
     ['grep -ir a sub', true],
   ] as const)
-    expect(dangersOf(command, small).length > 0).toBe(asks);
+    expect((await dangersOf(command, small)).length > 0).toBe(asks);
 });
 
-test('text that goes into a file is no command, unless the shell evaluates it', () => {
-  expect(dangersOf("cat > a.txt <<'EOF'\n$(rm x)\nrm y\nEOF\nls", linux)).toEqual([]);
+test('text that goes into a file is no command, unless the shell evaluates it', async () => {
+  expect(await dangersOf("cat > a.txt <<'EOF'\n$(rm x)\nrm y\nEOF\nls", linux)).toEqual([]);
   for (const text of ['<<EOF\n$(rm x)\nEOF', '<<EOF\n$(rm x)', "<<EOF\na\\\nEOF\n'$(rm x)'\nEOF", "<<'EOF'\nEOF\nrm x"])
-    expect(dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
+    expect(await dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
 });
 
 test.for(lines`
@@ -282,8 +282,8 @@ test.for(lines`
   Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
-  echo “你好” # rm x`)('PowerShell runs %s', (command) => {
-  expect(dangersOf(command, windows)).toEqual([]);
+  echo “你好” # rm x`)('PowerShell runs %s', async (command) => {
+  expect(await dangersOf(command, windows)).toEqual([]);
 });
 
 test.for(lines`
@@ -361,24 +361,24 @@ test.for(lines`
   findstr /d:C:\Users\me\.ostrel key *
   findstr /f:list.txt key
   cd env:; Set-Content PATH C:\Users\me\work; ipconfig
-  sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', (command) => {
-  expect(dangersOf(command, windows)).not.toEqual([]);
+  sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', async (command) => {
+  expect(await dangersOf(command, windows)).not.toEqual([]);
 });
 
-test('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', () => {
-  expect(dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
-  expect(dangersOf("gc a.txt,\n'~\\.ostrel\\config.json'", windows)).not.toEqual([]);
-  expect(dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
-  expect(dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
-  expect(dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
+test('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {
+  expect(await dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
+  expect(await dangersOf("gc a.txt,\n'~\\.ostrel\\config.json'", windows)).not.toEqual([]);
+  expect(await dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
+  expect(await dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
+  expect(await dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
 });
 
-test('the user learns why', () => {
-  expect(dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
-  expect(dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
+test('the user learns why', async () => {
+  expect(await dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
+  expect(await dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
 });
 
-test('a monster is judged in a moment', () => {
+test('a monster is judged in a moment', async () => {
   const monsters = ['('.repeat(30_000), 'cd a;'.repeat(6000), `cat ${'*a'.repeat(15_000)}`, '"'.repeat(30_000)];
   monsters.push('mv a b;'.repeat(4000), `${'cd x;cd y;cd z;'} mv * b`);
   monsters.push(`ls ../${'['.repeat(29_000)}]a`);
@@ -386,7 +386,7 @@ test('a monster is judged in a moment', () => {
   for (const ground of [linux, windows]) {
     for (const command of monsters) {
       const started = process.cpuUsage();
-      dangersOf(command, ground);
+      await dangersOf(command, ground);
       expect(process.cpuUsage(started).user / 1000).toBeLessThan(3000);
     }
   }

@@ -11,11 +11,12 @@ import { type Call, type Shell, Unclear, type Word } from './shell.ts';
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
  * trick that this code doesn't know costs the user a question, and not their files.
  */
-export function dangersOf(command: string, ground: Folders): string[] {
+export async function dangersOf(command: string, ground: Folders): Promise<string[]> {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   try {
     const places = new Places(ground);
-    const dangers = shell.read(command, ground.home).flatMap((call) => dangerOf(call, shell, places) ?? []);
+    const calls = await shell.read(command, ground.home);
+    const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
     return [...new Set(dangers)];
   } catch (error) {
     // Brackets without end may also exhaust the stack.

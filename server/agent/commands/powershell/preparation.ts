@@ -1,0 +1,23 @@
+import { delimiter, sep } from 'node:path';
+
+/**
+ * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
+ * cmdlet of that name, and modules in the user's folder come before the system's.
+ */
+export const LOAD_MODULES =
+  `$env:PSModulePath = "$PSHOME${sep}Modules${delimiter}$env:PSModulePath"; ` +
+  'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
+
+/** Our own functions, and how PowerShell behaves for every command. */
+export const PREPARATION = `
+$ProgressPreference = 'SilentlyContinue'
+$OutputEncoding = New-Object Text.UTF8Encoding $false
+function Start-Text($mark, $folder, $text) {
+  Set-Location -LiteralPath $folder
+  $mark
+  . ([scriptblock]::Create($text))
+  if ($LASTEXITCODE) { exit $LASTEXITCODE }
+  exit 0
+}
+function Read-Length($text) { $text.Length }
+`;
