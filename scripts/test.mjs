@@ -1,12 +1,16 @@
 /** Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. */
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { findBrowsers } from './browsers.mjs';
-import { installDependencies } from './install.mjs';
+import { findNode, installDependencies, ROOT } from './install.mjs';
 import { build, run } from './setup.mjs';
 
 const installation = findBrowsers('Chromium', 'Firefox', 'WebKit');
 installDependencies();
+const powerShell = once(spawn(findNode(), ['scripts/powershell.mjs'], { cwd: ROOT, stdio: 'inherit' }), 'close');
 build();
 const browsers = await installation;
+const [withoutPowerShell] = await powerShell;
 const files = process.argv.slice(2);
 const steps = [
   ['node_modules/oxfmt/bin/oxfmt', '--check'],
@@ -20,5 +24,8 @@ const failed = steps.filter((step) => run(step, programs) !== 0);
 for (const { name, variable, program } of browsers) {
   if (program) continue;
   console.error(`\n没有找到 ${name}，也装不上，所以没有在里面运行页面测试。请安装它，或用 ${variable} 指出它的位置。`);
+}
+if (withoutPowerShell) {
+  console.error('\n没有找到 PowerShell，也装不上，所以没有试 Windows 上的命令。请安装 PowerShell 7 或 .NET 10。');
 }
 process.exit(failed.length > 0 ? 1 : 0);
