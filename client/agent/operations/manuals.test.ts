@@ -69,7 +69,7 @@ test.each([
 ])('commands are explained for %s where it runs them', async (shell, isPowerShell) => {
   vi.mocked(runsPowerShell).mockReturnValue(isPowerShell);
   for (const text of [textAt('command'), (await help('run_command')).text])
-    expect(text.match(/PowerShell|\bsh\b/)?.[0]).toBe(shell);
+    expect(new Set(text.match(/PowerShell|\b(sh|cmd)\b/g))).toEqual(new Set([shell]));
 });
 
 test('the help tool knows an operation by both its names, and what the user allows now', async () => {

@@ -26,15 +26,18 @@ export function fileManual(usage: string): string {
   return lines.filter(Boolean).join('\n');
 }
 
+/** What models get wrong in this shell. */
 const POWERSHELL_RULES = [
-  '⚠️ 命令由 Windows PowerShell 执行，那里的 `curl` 是 `Invoke-WebRequest` 的别名，curl 的参数（-s / -L / --max-time）会报位置参数错误。要用 curl 本身，就写 curl.exe；取网页优先用 `Invoke-WebRequest -UseBasicParsing -TimeoutSec 20`。',
-  '⚠️ 它不认识 && 和 ||：先后执行用分号隔开，只在成功后继续用 if ($?) { … }。',
+  '⚠️ 这是 Windows PowerShell 5.1，没有 && 和 ||：先后执行用 ;，只在成功后继续用 if ($?) { … }。大于写 -gt，> 会写文件。',
+  '也没有 Unix 的命令和选项（ls -la、rm -rf）：grep 用 Select-String，head / tail 用 Select-Object -First / -Last。',
+  '名字里有方括号的，用 -LiteralPath。给程序的参数里，双引号要写成 \\"：node -e \'console.log(\\"好\\")\'。',
+  '`curl` 是 `Invoke-WebRequest` 的别名，curl 的参数（-s / -L / --max-time）会报位置参数错误：用 curl.exe，或者 `Invoke-WebRequest -UseBasicParsing -TimeoutSec 20`。',
 ];
 
 export function commandManual(): string {
   const isWindows = runsPowerShell();
   return [
-    `在用户的电脑上执行一条命令（${isWindows ? 'cmd / PowerShell' : 'sh'}），返回输出。标签写法：[操作:电脑命令 <命令>]，例如 [操作:电脑命令 git status]。`,
+    `在用户的电脑上执行一条命令（${isWindows ? 'PowerShell' : 'sh'}），返回输出。标签写法：[操作:电脑命令 <命令>]，例如 [操作:电脑命令 git status]。`,
     accessLine(),
     '每条命令都从工作区重新开始，最多运行 120 秒，中途不能输入。',
     '建文件、改文件，优先用 save_file 和 list_files：它们认得 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 这些路径别名，权限也管得更细。',
@@ -55,7 +58,7 @@ const WHEN_ASKED: Record<Exclude<AgentAccess, 'off'>, string> = {
 export function commandPromptText(turn: PromptTurn): string {
   const access = currentAgentAccess();
   if (!HAS_COMPUTER || access === 'off') return '';
-  const [shell, list] = runsPowerShell() ? ['PowerShell / cmd', 'dir'] : ['sh', 'ls'];
+  const [shell, list] = runsPowerShell() ? ['PowerShell', 'dir'] : ['sh', 'ls'];
   // A reply that calls tools loses its tags, so they aren't mentioned where tools work.
   const teachTags = shouldTeachTags(turn);
   const examples = [list, 'git status'].map((command) => (teachTags ? tag(command) : command));
