@@ -111,14 +111,6 @@ export class Paths {
     return entries;
   }
 
-  /** Whether there are links in a folder or below. */
-  holdsLinks(folder: string): boolean {
-    return this.entriesOf(folder).some(
-      (entry) =>
-        entry.isSymbolicLink() || (entry.isDirectory() && this.holdsLinks(this.syntax.join(folder, entry.name))),
-    );
-  }
-
   /** Where a file or a link itself lies, whatever links and new folders the path leads through. */
   placeOf(path: string): string {
     const { dirname, basename, join } = this.syntax;

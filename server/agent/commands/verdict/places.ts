@@ -100,6 +100,19 @@ export class Places {
     return texts.some(isOther) || this.#paths.realPathsOf(word).some(isOther);
   }
 
+  /** Whether there are links among the files that a word names, or in folders there. */
+  holdsLinks(word: string): boolean {
+    const isOrHoldsLink = (path: string): boolean => {
+      const found = lstatSync(path, { throwIfNoEntry: false });
+      const inside = found?.isDirectory() ? this.#paths.entriesOf(path) : [];
+      return found?.isSymbolicLink() || inside.some(({ name }) => isOrHoldsLink(this.#paths.syntax.join(path, name)));
+    };
+    return this.#paths
+      .pathsOf(word)
+      .flatMap((path) => this.#paths.matchesOf(path, true))
+      .some((path) => isOrHoldsLink(this.#paths.placeOf(path)));
+  }
+
   /** Notes a `cd`. False if nobody can tell which folder is meant. */
   enter(word: string): boolean {
     // The command may itself have made what a pattern finds.
@@ -173,7 +186,7 @@ export class Places {
    */
   #isMovable(path: string): boolean {
     const found = lstatSync(this.#paths.placeOf(path), { throwIfNoEntry: false });
-    return !found || (found.isFile() && this.#isFreePath(path, 'file'));
+    return (!found || found.isFile()) && this.#isFreePath(path, 'file');
   }
 
   #isNoNewFolder(word: string): boolean {
@@ -235,11 +248,6 @@ class OwnData {
     return (
       this.#isLinked || [...words, ...this.#searched, '.'].some((word) => this.#paths.realPathsOf(word).some(isAbove))
     );
-  }
-
-  /** Whether there are links in these folders or below; without any, in those that were searched. */
-  mayBeLinkedFrom(words: string[] = this.#searched): boolean {
-    return words.flatMap((word) => this.#paths.realPathsOf(word)).some((path) => this.#paths.holdsLinks(path));
   }
 
   /** Notes that the command looks in these folders for files to open. */
