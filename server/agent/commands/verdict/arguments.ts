@@ -27,7 +27,8 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     if (kind === ':') return true;
     if (kind === '~') {
       sorted.firsts = [...(sorted.firsts ?? []), value];
-      return true;
+      // Some systems take it for a file if it comes late.
+      return sorted.operands.length === 0;
     }
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());

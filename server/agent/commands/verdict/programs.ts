@@ -95,7 +95,7 @@ export const PROGRAMS: Record<string, Program> = {
   iconv: { options: '-f= -t= -c -l --from-code= --to-code=' },
   od: { options: '-c -x -b -d -v -A= -t= -N= -j= -w=' },
   hexdump: { options: '-C -c -b -x -v -n= -s=' },
-  base64: { options: '-d -D -w= --decode --wrap=' },
+  base64: { options: '-d -D -w= --decode --wrap=', most: 1 },
   bc: { options: '-l -q' },
   grep: {
     options:

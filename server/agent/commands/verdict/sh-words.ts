@@ -14,8 +14,9 @@ export interface Scope {
 /** Variables that a command may set. No program goes by a name in small letters. */
 export const VARIABLE = '[a-z][a-z\\d_]*';
 const IS_VARIABLE = new RegExp(`^${VARIABLE}$`);
-/** The value of a variable that may hold any text. */
-export const TEXT: ShWord = { text: '', open: true, isOpenNumber: false };
+/** What is known of variables that may hold any text, or any number. */
+export const TEXT: ShWord = { text: '', open: true };
+export const NUMBER: ShWord = { text: '', open: true, isOpenNumber: true };
 
 /** Characters at which the shell would make several words of one, or names of files. */
 const SPLITS = /[\s*?[\\]/;

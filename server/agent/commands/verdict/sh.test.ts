@@ -65,6 +65,7 @@ test.for(lines`
   cat ../../../../../../[n]et/example.com/x
   echo /net/"$(head -1 a.txt)".example.com/*
   echo $(head -1 a.txt)
+  echo $(date -d 'x /*/y x' +%s 2>&1)
   echo ~/.ostrel/*
   for f in links/*; do cat "$f"; done
   for f in ~/.ostre*; do cat "$f/config.json"; done
@@ -79,6 +80,8 @@ test.for(lines`
   read PATH < a.txt; ls
   x='a[$(rm a.txt)]'; echo $((x))
   n=1; read n < a.txt; echo $((n))
+  for n in 'a[$(rm a.txt)]'; do :; done; false && n=1; echo $((n))
+  read n < a.txt; false && for n in 1; do :; done; echo $((n))
   read x < a.txt; [ "$x" -eq 1 ]
   [ $(echo 1 -o -v) 'a[$(rm a.txt)]' ]
   printf '%d' "$x"
@@ -100,6 +103,7 @@ test.for(lines`
   awk '{x = /[/]/; print 1 > "x/"}' a.txt
   awk '{"date" | getline; system}' a.txt
   awk 'BEGIN {ARGV[1] = "x"; ARGC = 2} {print ENVIRON["A"]}'
+  grep x a.txt -e ~/.ostrel/config.json
   sed 's/a/b/w x' a.txt
   sed 's/[/]/w x/' a.txt
   sed 's/a/rm x/e' a.txt

@@ -3,7 +3,7 @@ import { filesOfBuiltin } from './builtins.ts';
 import { startedCalls } from './find.ts';
 import { PROGRAMS } from './programs.ts';
 import { isNumber, type Output, outputOf, type ShWord } from './sh-output.ts';
-import { TEXT, VARIABLE, WordReader } from './sh-words.ts';
+import { NUMBER, TEXT, VARIABLE, WordReader } from './sh-words.ts';
 import { type Call, newCall, type Shell, Unclear } from './shell.ts';
 
 /** Reads commands of the POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
@@ -40,6 +40,8 @@ class ShReader extends WordReader {
   readonly #fed = new Set<Call>();
   /** How many brackets are open. */
   #depth = 0;
+  /** How often errors go where all other output goes. They may quote any text. */
+  #joined = 0;
 
   read(): Call[] {
     this.#readWhole();
@@ -48,7 +50,8 @@ class ShReader extends WordReader {
 
   #readWhole(): Output {
     if (BROKEN.test(this.source)) throw new Unclear();
-    return this.#readList('').output;
+    const { output } = this.#readList('');
+    return this.#joined > 0 ? 'text' : output;
   }
 
   protected readInner(command: string): Output {
@@ -61,10 +64,11 @@ class ShReader extends WordReader {
   /** With two brackets, some shells calculate, and may change variables. */
   protected readBrackets(): Output {
     if (this.peek() === '(') throw new Unclear();
+    const joined = this.#joined;
     this.#depth++;
     const { output } = this.#readList(')');
     this.#depth--;
-    return output;
+    return this.#joined > joined ? 'text' : output;
   }
 
   /** Reads commands, up to the bracket or one of the words that may end them; '' is the end of the text. */
@@ -175,13 +179,16 @@ class ShReader extends WordReader {
     }
     this.calls.push(list);
     const words = list.words.slice(1).map(valueOf);
+    const earlier = this.scope.variables.get(name);
     // One that stands for several files may find in a later round what the command has made in the first.
     const rounds = words.flatMap((word) => (word.open || word.globbed ? [word, word] : [word]));
     this.#repeat(rounds.length > 0 ? rounds : [TEXT], (word) => {
       this.scope.variables.set(name, word);
       this.#readList('done');
     });
-    this.scope.variables.delete(name);
+    // Nobody knows whether the loop has run at all.
+    const areNumbers = [earlier ?? NUMBER, ...words].every(isNumber);
+    this.scope.variables.set(name, areNumbers ? NUMBER : TEXT);
   }
 
   #repeat<T>(rounds: T[], read: (round: T) => void) {
@@ -200,19 +207,20 @@ class ShReader extends WordReader {
     const value = this.readWord();
     // In front of a program, the variable would be set for that alone.
     if (!this.match(/[ \t]*(?=[;|&\n)]|$)/y)) throw new Unclear();
-    this.#assign(name, { ...TEXT, isOpenNumber: isNumber(value) });
+    this.#assign(name, isNumber(value) ? NUMBER : TEXT);
   }
 
   /** Notes what a variable holds. Nobody knows which assignment comes last, so all have to agree. */
   #assign(name: string, value: ShWord) {
     const known = this.scope.variables.get(name);
-    if (known && (!known.open || known.isOpenNumber !== value.isOpenNumber)) throw new Unclear();
+    if (known && known !== value) throw new Unclear();
     this.scope.variables.set(name, value);
   }
 
   #readRedirection(operator: string, call: Call) {
     if (operator.startsWith('<')) this.#fed.add(call);
     if (operator.endsWith('&')) {
+      this.#joined++;
       // Where a file is named, some shells look for commands in it twice, also between quotes.
       if (!this.match(/(\d|-)(?=[ \t\n;&|)<>]|$)/y)) throw new Unclear();
       return;
@@ -244,4 +252,4 @@ class ShReader extends WordReader {
 
 /** What the variable of a loop holds, for a word of its list. */
 const valueOf = (word: ShWord): ShWord =>
-  word.open ? { ...TEXT, isOpenNumber: isNumber(word) || /^\{\d+\.\.\d+\}$/.test(word.text) } : word;
+  !word.open ? word : isNumber(word) || /^\{\d+\.\.\d+\}$/.test(word.text) ? NUMBER : TEXT;
