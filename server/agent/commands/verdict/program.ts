@@ -20,6 +20,10 @@ export interface Program {
   names?: RegExp;
   /** How many files it may be given at most. */
   most?: number;
+  /** The program tells of files without opening them. */
+  lists?: true;
+  /** The program also opens what links in a folder lead to. */
+  follows?: true;
   /**
    * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target.
    * `items` are folders if an option's value is `directory`.
@@ -27,10 +31,6 @@ export interface Program {
   writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move';
   /** The program opens all files in a folder. */
   searches?: true;
-  /** It also opens what links in a folder lead to. */
-  follows?: true;
-  /** The program tells of files without opening them. */
-  lists?: true;
   /**
    * Like `cd`: what follows works in the folder that the program names, if it is there; without one, `home` is meant.
    */

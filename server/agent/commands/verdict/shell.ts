@@ -3,6 +3,8 @@ import type { Program } from './program.ts';
 /** One word of a command, without its quotes. */
 export interface Word {
   text: string;
+  /** Set if the word stands for whatever `find` comes across in these folders: files alone, or also links. */
+  found?: { folders: string[]; areFiles: boolean };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
   /**
@@ -10,8 +12,6 @@ export interface Word {
    * options.
    */
   globbed?: boolean;
-  /** Set if the word stands for whatever `find` comes across in these folders: files alone, or also links. */
-  found?: { folders: string[]; areFiles: boolean };
 }
 
 /** One program that a command runs. */

@@ -94,13 +94,14 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (sorted.operands.length > (program.most ?? Infinity)) return otherwise;
   if (program.names && !sorted.operands.every(({ text }) => program.names!.test(text))) return otherwise;
   if (allowed === 'texts') return undefined;
+  const [handedOn] = args.flatMap((word) => dangerOfFound(program, word, places) ?? []);
+  if (handedOn) return handedOn;
   if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
   // Some systems take all that follows the first file for more files.
   const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
-  const named = [...sorted.reads, ...sorted.writes, ...values, ...files];
-  const danger = dangerOfFiles(named, places) ?? named.flatMap((word) => dangerOfFound(program, word, places) ?? [])[0];
+  const danger = dangerOfFiles([...sorted.reads, ...sorted.writes, ...values, ...files], places);
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
