@@ -81,8 +81,8 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
 /** Why a program may not get whatever `find` comes across. */
 function dangerOfFound({ lists, writes, enters }: Program, { found }: Word, places: Places): string | undefined {
   if (!found || lists) return undefined;
-  if (writes || enters || (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))))
-    return UNKNOWN_FILE;
+  if (writes || enters || found.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
+  if (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
   return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
 }
 
