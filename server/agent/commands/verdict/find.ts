@@ -39,7 +39,8 @@ function startedByFind(call: Call): Call[] {
     started.push({ ...newCall(), words: command.map((word) => (word.text === '{}' ? found : word)) });
     at = end;
   }
-  return [{ ...call, words: rest }, ...started];
+  // For the next file, each runs again, after all others.
+  return [{ ...call, words: rest }, ...started, ...started];
 }
 
 /** A word for what `find` hands on to an action, by the words before that. */

@@ -89,6 +89,7 @@ test.for(lines`
   find links -type f -o -name x -exec cat {} +
   find links -exec echo -type f \; -exec cat {} +
   find ~ -type f -exec cat {} +
+  find . -name b -exec cp x.sh ~/Desktop/d.txt \; -o -exec mkdir ~/Desktop/d.txt \;
   find . -exec sh -c 'rm "{}"' \;
   find . -exec awk '{}' {} \;
   find ~/Documents -type f -exec touch {} +
