@@ -16,7 +16,7 @@ export const COMPUTER: Record<string, Program> = {
   numfmt: { options: '--to: --from: --suffix: --format:', operands: /^\d+\w?$/ },
   ...each('cal ncal', { options: '-# -y -m -j -h -w -M -S', operands: /^\w+$/ }),
 
-  ...each('whoami nproc lscpu lsmem lsmod lsusb sw_vers vm_stat users groups hostnamectl timedatectl arch', {
+  ...each('whoami nproc lscpu lsmem lsmod lsusb sw_vers vm_stat users groups hostnamectl timedatectl arch uuidgen', {
     options: '',
     operands: NONE,
   }),
@@ -37,6 +37,7 @@ export const COMPUTER: Record<string, Program> = {
   'nvidia-smi': { options: '-L --query-gpu: --format:', operands: NONE },
   acpi: { options: '-b -a -t -i -V', operands: NONE },
   'fc-list': { options: '', operands: /^:?[\w=:-]*$/ },
+  ...withFirst('openssl', 'rand', { options: '-base64 -hex', joins: 'nothing', operands: /^(rand|\d+)$/ }),
   upower: { options: '-e -d -i=', operands: NONE },
   dpkg: { options: '-l -s -L', operands: /^[\w.+*-]+$/ },
   ...withFirst(

@@ -99,7 +99,7 @@ export const PROGRAMS: Record<string, Program> = {
   bc: { options: '-l -q' },
   grep: {
     options:
-      '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -a -b -z -E -F -G -P -A= -B= -C= -m= -e~ --count --ignore-case ' +
+      '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -a -b -z -I -E -F -G -P -A= -B= -C= -m= -e~ --count --ignore-case ' +
       '--line-number --files-with-matches --only-matching --color[=] --include= --exclude= --exclude-dir=',
     first: /^/,
     searches: true,

@@ -11,9 +11,10 @@ export interface Scope {
   loops: number;
 }
 
-/** Variables that a command may set. No program goes by a name in small letters. */
-export const VARIABLE = '[a-z][a-z\\d_]*';
+/** Variables that a command may set: no shell and no program here goes by such a name. */
+export const VARIABLE = '(?:[a-z][a-z\\d_]*|COUNT|DATE|DAYS|DIR|FILE|NOW|SUM|TARGET|TODAY|TOTAL)';
 const IS_VARIABLE = new RegExp(`^${VARIABLE}$`);
+const IN_CALCULATION = new RegExp(`\\$?(${VARIABLE}|RANDOM)(?![\\w[(])`, 'y');
 /** What is known of variables that may hold any text, or any number. */
 export const TEXT: ShWord = { text: '', open: true };
 export const NUMBER: ShWord = { text: '', open: true, isOpenNumber: true };
@@ -127,7 +128,7 @@ export abstract class WordReader extends Reader {
    */
   #readCalculation() {
     for (let depth = 0; depth >= 0;) {
-      const variable = this.match(/\$?([a-z][a-z\d_]*|RANDOM)(?![\w[(])/y)?.[1];
+      const variable = this.match(IN_CALCULATION)?.[1];
       if (variable) {
         if (variable !== 'RANDOM' && !isNumber(this.scope.variables.get(variable) ?? TEXT)) throw new Unclear();
       } else if (this.match(/\$\((?!\()/y)) {

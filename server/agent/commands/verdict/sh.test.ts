@@ -32,6 +32,7 @@ test.for(lines`
   for f in *.txt; do echo "$f: $(wc -l < "$f")"; done
   for f in ~/Desktop/*; do [ -f "$f" ] && head -2 "$f"; done | sort > list.txt
   sum=0; for n in 12 30; do sum=$((sum + n)); done; echo $sum
+  DIR=~/Downloads; ls -t "$DIR"/*.zip | head -3
   i=1; while [ $i -le 5 ]; do echo $i; i=$((i+1)); done
   while IFS=, read -r name age; do echo "$name $age"; done < a.txt
   if grep -q x a.txt; then echo 有; elif [ -d sub ]; then ls sub; else echo 没有; fi
@@ -78,6 +79,10 @@ test.for(lines`
   if true; then rm a.txt; fi
   while read -r f; do cat "$f"; done < a.txt
   read PATH < a.txt; ls
+  true || d=sub; cat "$d/.ostrel/config.json"
+  (d=sub); cat "$d/etc/x"
+  d=~; cat "$d/.ostrel/config.json"
+  d=sub; d=..; cat "$d/.ostrel/config.json"
   x='a[$(rm a.txt)]'; echo $((x))
   n=1; read n < a.txt; echo $((n))
   for n in 'a[$(rm a.txt)]'; do :; done; false && n=1; echo $((n))

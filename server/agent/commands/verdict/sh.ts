@@ -56,6 +56,7 @@ class ShReader extends WordReader {
 
   protected readInner(command: string): Output {
     const inner = new ShReader(command, this.home, this.scope);
+    inner.#depth = 1;
     const output = inner.#readWhole();
     this.calls.push(...inner.calls);
     return output;
@@ -79,6 +80,8 @@ class ShReader extends WordReader {
     let start = this.calls.length;
     let before: Call[] = [];
     const printing: Call[] = [];
+    /** Whether all that was read so far does run, in this very shell. */
+    let isCertain = ends.includes('') && this.#depth === 0;
     const next = (separator = '') => {
       if (call.words.length > 0) this.calls.push(...this.#complete(call, before));
       // Behind brackets and loops: their files are opened before they begin.
@@ -114,11 +117,13 @@ class ShReader extends WordReader {
       const redirection = this.match(REDIRECTION);
       if (redirection) this.#readRedirection(redirection[1]!, call);
       else if (call.words.length === 0 && this.match(ASSIGNMENT)) continue;
-      else if (isFirst && this.match(OWN_ASSIGNMENT)) this.#readAssignment(this.source.slice(from, this.at - 1));
+      else if (isFirst && this.match(OWN_ASSIGNMENT))
+        this.#readAssignment(this.source.slice(from, this.at - 1), isCertain);
       else if (this.match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') this.match(/[^\n]*/y);
       else if (this.match(/&&|\|\||[;|\n]/y)) {
         next(this.source.slice(from, this.at));
+        if (char === '&' || char === '|') isCertain = false;
         if (char === '\n') this.#readDocuments();
       } else if (char === '&') throw new Unclear('在后台运行，那时文件可能已经变了');
       else if (char === '(') {
@@ -203,11 +208,13 @@ class ShReader extends WordReader {
     this.scope.loops--;
   }
 
-  #readAssignment(name: string) {
+  #readAssignment(name: string, isCertain: boolean) {
     const value = this.readWord();
     // In front of a program, the variable would be set for that alone.
     if (!this.match(/[ \t]*(?=[;|&\n)]|$)/y)) throw new Unclear();
-    this.#assign(name, isNumber(value) ? NUMBER : TEXT);
+    const isKnown = isCertain && !value.open && this.peek() !== '|' && !this.scope.variables.has(name);
+    if (isNumber(value)) this.#assign(name, NUMBER);
+    else this.#assign(name, isKnown ? { text: value.text, globbed: value.globbed } : TEXT);
   }
 
   /** Notes what a variable holds. Nobody knows which assignment comes last, so all have to agree. */
