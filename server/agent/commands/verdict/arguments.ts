@@ -4,6 +4,8 @@ import type { Word } from './shell.ts';
 export interface Arguments {
   /** The arguments that are neither options nor their values. */
   operands: Word[];
+  /** The values of options that stand in the place of the first of them. */
+  firsts?: Word[];
   /** The values of options that aren't said to name files. */
   values: Word[];
   /** Files that options name. */
@@ -13,7 +15,7 @@ export interface Arguments {
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
-  const { options, operands, writes, isCmdlet, joins } = program;
+  const { options, operands, writes, most, isCmdlet, joins } = program;
   const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
   const listed = readOptions(options, isCmdlet);
@@ -22,6 +24,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
   /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, value: Word | undefined): boolean {
     if (!value || (value.open && !isCmdlet) || value.globbed || /^-\D/.test(value.text)) return false;
+    if (kind === ':') return true;
+    if (kind === '~') {
+      sorted.firsts = [...(sorted.firsts ?? []), value];
+      // Some systems take it for a file if it comes late.
+      return sorted.operands.length === 0;
+    }
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
@@ -44,7 +52,7 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
       continue;
     }
     // Some systems take an option behind the first file for another file.
-    if (writes && !isCmdlet && sorted.operands.length > 0) return undefined;
+    if ((writes || most) && !isCmdlet && sorted.operands.length > 0) return undefined;
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
@@ -98,7 +106,7 @@ const readOptions = (list: string, isCmdlet = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>[]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[:~]+)(.*)$/.exec(option)!;
         return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

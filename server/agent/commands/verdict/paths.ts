@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { type PlatformPath, posix, win32 } from 'node:path';
 import type { Folders } from '../../free-places.ts';
 import { HERE, Unclear } from './shell.ts';
@@ -7,6 +7,9 @@ import { HERE, Unclear } from './shell.ts';
 const MOST_PLACES = 5000;
 
 export const PATTERN = /[*?[]/;
+
+/** A name as Macs compare it: `é` may be two characters, and `ſ` is an `s`. */
+const folded = (name: string) => name.normalize('NFD').toUpperCase().toLowerCase();
 
 /** Which paths the words of a command may mean, and where these lead. */
 export class Paths {
@@ -65,10 +68,13 @@ export class Paths {
    */
   matchesOf(path: string, files = false, from = 0): string[] {
     const { sep } = this.syntax;
-    const names = path.split(/[\\/]/);
+    const names = this.namesIn(path);
     const at = names.findIndex((name, index) => index >= from && PATTERN.test(name));
     if (at < 0) return [path];
-    const found = this.entriesOf(names.slice(0, at).join(sep) + sep).filter(
+    const folder = this.realPath(names.slice(0, at).join(sep) + sep);
+    // The shell would look into all folders of the root. Some of them ask another computer: `/net/secret.example.com`.
+    if (folder === '/' && at < names.length - 1) throw new Unclear();
+    const found = this.entriesOf(folder).filter(
       (entry) => (files || !entry.isFile()) && this.fits(names[at]!, entry.name),
     );
     // A name that isn't UTF-8 can't be looked up.
@@ -86,16 +92,29 @@ export class Paths {
   /** Whether a pattern may stand for a name. Shells leave out hidden files, but PowerShell doesn't. */
   fits(pattern: string, name: string): boolean {
     if (!this.isWindows && name.startsWith('.') && /^[*?]/.test(pattern)) return false;
-    const plain = pattern.toLowerCase();
+    const plain = folded(pattern);
     const [start, end] = [/^[^*?[]*/.exec(plain)![0], /[^*?\]]*$/.exec(plain)![0]];
-    const full = name.toLowerCase();
+    const full = folded(name);
     return start === plain ? full === plain : full.startsWith(start) && full.endsWith(end);
   }
 
+  /** The names in a path, by the system's rules: in sh, a backslash is part of a name. */
+  namesIn(path: string): string[] {
+    return path.split(this.isWindows ? /[\\/]/ : '/');
+  }
+
+  /** What lies in a folder now; nothing if there is none. */
   entriesOf(folder: string) {
-    const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+    const isFolder = statSync(folder, { throwIfNoEntry: false })?.isDirectory();
+    const entries = isFolder ? readdirSync(folder, { withFileTypes: true }) : [];
     this.#count(entries.length);
     return entries;
+  }
+
+  /** Where a file or a link itself lies, whatever links and new folders the path leads through. */
+  placeOf(path: string): string {
+    const { dirname, basename, join } = this.syntax;
+    return join(this.realPath(dirname(path)), basename(path));
   }
 
   /** The path itself, and where it leads through links. */
@@ -103,6 +122,7 @@ export class Paths {
     return [...new Set([this.syntax.resolve(path), this.realPath(path)])];
   }
 
+  /** Where a path leads. A folder that isn't there yet counts as an ordinary one, since the command may make it. */
   realPath(path: string): string {
     const { dirname, basename, join } = this.syntax;
     this.#count(1);
@@ -137,7 +157,7 @@ export class Paths {
    * there, its number, which a mount doesn't change.
    */
   keysOf(path: string): string[] {
-    const plain = path.normalize('NFC').toLowerCase();
+    const plain = folded(path);
     const keys = [this.isWindows ? plain.replace(/(?<![. ])[. ]+(?=\\|$)/g, '') : plain];
     try {
       const found = statSync(path, { bigint: true, throwIfNoEntry: false });

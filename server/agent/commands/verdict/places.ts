@@ -15,9 +15,12 @@ const OTHER_NAMES =
 
 /**
  * Where a mere look may ask another computer for a name, and so tell it: `/net/secret.example.com`. `..` may lead to the
- * root through a link, and a pattern there may find one of these folders.
+ * root through a link.
  */
-const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\/|^\/+[^/]*[*?[][^/]*\/./i;
+const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\//i;
+
+/** Brackets that mean a character without doubt. In some shells, `[a/]` may also hide the end of a name. */
+const PLAIN_BRACKETS = /\[[!^]?[^[\]\\/!^][^[\]\\/]*\]/g;
 
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
@@ -73,7 +76,10 @@ export class Places {
     if (/\*{3}|[*?[].*\.\.|(^|[\\/])\.\.?[*?[]/.test(word)) return true;
     // The word may mean another user's folder, or one beside this user's.
     if (`~${HERE}`.includes(word[0] ?? ' ') && /^.[^\\/]/s.test(word)) return true;
-    if (!this.#paths.isWindows) return partsOf(word).some((part) => this.#isRemote(part) || this.#hasOtherName(part));
+    if (!this.#paths.isWindows) {
+      if (/\[.*\//s.test(word.replace(PLAIN_BRACKETS, ''))) return true;
+      return partsOf(word).some((part) => this.#isRemote(part) || this.#hasOtherName(part));
+    }
     // In place of a path, these are code that makes one for each file from the pipe; or they mean nothing in a pattern.
     if (/\{\}|`/.test(word)) return true;
     // These may be other computers, drives with a folder of their own, streams (`a.txt:hidden`), or no files at all
@@ -88,7 +94,23 @@ export class Places {
   }
 
   #hasOtherName(word: string): boolean {
-    return this.#paths.realPathsOf(word).some((path) => OTHER_NAMES.test(path));
+    const isOther = (path: string) => OTHER_NAMES.test(path);
+    // Through `/proc/1/root/net`, looking up where the path leads would ask another computer.
+    const texts = this.#paths.pathsOf(word).map((path) => this.#paths.syntax.resolve(path));
+    return texts.some(isOther) || this.#paths.realPathsOf(word).some(isOther);
+  }
+
+  /** Whether there are links among the files that a word names, or in folders there. */
+  holdsLinks(word: string): boolean {
+    const isOrHoldsLink = (path: string): boolean => {
+      const found = lstatSync(path, { throwIfNoEntry: false });
+      const inside = found?.isDirectory() ? this.#paths.entriesOf(path) : [];
+      return found?.isSymbolicLink() || inside.some(({ name }) => isOrHoldsLink(this.#paths.syntax.join(path, name)));
+    };
+    return this.#paths
+      .pathsOf(word)
+      .flatMap((path) => this.#paths.matchesOf(path, true))
+      .some((path) => isOrHoldsLink(this.#paths.placeOf(path)));
   }
 
   /** Notes a `cd`. False if nobody can tell which folder is meant. */
@@ -106,7 +128,7 @@ export class Places {
     if (/[*?[,]/.test(word)) return false;
     // `mkdir -p .git/../a` makes both folders.
     if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
-    if (kind === 'folder') word.split(/[\\/]/).forEach((name) => this.#made.add(name));
+    if (kind === 'folder') this.#paths.namesIn(word).forEach((name) => this.#made.add(name));
     return this.#paths.pathsOf(word).every((path) => this.#isFreePath(path, kind));
   }
 
@@ -117,7 +139,9 @@ export class Places {
     const files = sources
       .flatMap((word) => this.#paths.pathsOf(word))
       .flatMap((path) => this.#paths.matchesOf(path, true));
-    const news = [...this.#written].filter((name) => sources.some((source) => this.#paths.fits(nameOf(source), name)));
+    const news = [...this.#written].filter((name) =>
+      sources.some((source) => this.#paths.fits(this.#nameOf(source), name)),
+    );
     const names = new Set([...files.map((file) => syntax.basename(file)), ...news]);
     // Where a name is free now, there may be a folder once the command comes to it. Other commands that work in that
     // folder would be taken elsewhere with it.
@@ -128,8 +152,9 @@ export class Places {
     if (how === 'move' && !mayMove()) return false;
     return this.#paths.pathsOf(target).every((path) => {
       // With a slash at its end, a path can only mean a folder.
-      const isFolder = /[\\/]$/.test(path) || statSync(path, { throwIfNoEntry: false })?.isDirectory();
-      const mayHold = isFolder || this.#made.has(syntax.basename(path));
+      const found = statSync(this.#paths.realPath(path), { throwIfNoEntry: false });
+      const isFolder = this.#nameOf(path) === '' || found?.isDirectory();
+      const mayHold = isFolder || this.#isMade(syntax.basename(path));
       return (
         (isFolder || this.#isFreePath(path, 'file')) &&
         (!mayHold || [...names].every((name) => this.#isFreePath(path + syntax.sep + name, 'file')))
@@ -141,12 +166,11 @@ export class Places {
    * Whether writing to a path changes at most an ordinary file in the workspace, or adds one to the user's documents.
    */
   #isFreePath(path: string, kind: 'file' | 'folder'): boolean {
-    const { dirname, basename, join } = this.#paths.syntax;
-    this.#written.add(basename(path));
+    this.#written.add(this.#paths.syntax.basename(path));
     // `HKCU:\\…` is in the registry, and `a.txt:b` is hidden.
     if (this.#paths.isWindows && /^..+:/.test(path)) return false;
     // A move takes the place of a link, all else goes through it.
-    return [join(this.#paths.realPath(dirname(path)), basename(path)), this.#paths.realPath(path)].every((place) => {
+    return [this.#paths.placeOf(path), this.#paths.realPath(path)].every((place) => {
       if (this.data.has(place) || isInside(place, this.#ground.programDir, this.#ground.platform)) return false;
       const found = statSync(place, { throwIfNoEntry: false });
       // A file with a second name would change under that, too.
@@ -161,13 +185,23 @@ export class Places {
    * command that is still running.
    */
   #isMovable(path: string): boolean {
-    const found = lstatSync(path, { throwIfNoEntry: false });
-    return !found || (found.isFile() && this.#isFreePath(path, 'file'));
+    const found = lstatSync(this.#paths.placeOf(path), { throwIfNoEntry: false });
+    return (!found || found.isFile()) && this.#isFreePath(path, 'file');
   }
 
   #isNoNewFolder(word: string): boolean {
-    const last = nameOf(word);
-    return !/^\.*$/.test(last) && ![...this.#made].some((name) => this.#paths.fits(last, name));
+    const last = this.#nameOf(word);
+    return !/^\.*$/.test(last) && !this.#isMade(last);
+  }
+
+  /** Whether a name, or what a pattern finds, may be a folder that the command has made. */
+  #isMade(pattern: string): boolean {
+    return [...this.#made].some((name) => this.#paths.fits(pattern, name));
+  }
+
+  /** The last name in a path; empty behind a slash at the end, which `basename` passes over. */
+  #nameOf(word: string): string {
+    return this.#paths.namesIn(word).at(-1)!;
   }
 }
 
@@ -230,6 +264,3 @@ const partsOf = (word: string) => [
     ...(/^[-/]/.test(word) ? [word.slice(2), word.replace(/^[-/]\w+:/, '')] : []),
   ]),
 ];
-
-/** The last name in a path; empty behind a slash at the end, which `basename` passes over. */
-const nameOf = (word: string) => word.split(/[\\/]/).at(-1)!;

@@ -3,7 +3,8 @@ export interface Program {
   /**
    * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
    * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
-   * any number. Without a list, the program has no options: it prints them.
+   * any number. `-a:` has a text that is never taken for a file, and `-a~` one that stands in the place of `first`.
+   * Without a list, the program has no options: it prints them.
    */
   options?: string;
   /**
@@ -12,9 +13,17 @@ export interface Program {
    */
   joins?: 'letters' | 'nothing';
   /** What the first other argument must look like if it names no file: the script of `sed`, the pattern of `grep`. */
-  first?: RegExp;
+  first?: Pick<RegExp, 'test'>;
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
   operands?: RegExp | 'texts';
+  /** What the names of its files must look like. */
+  names?: RegExp;
+  /** How many files it may be given at most. */
+  most?: number;
+  /** The program tells of files without opening them. */
+  lists?: true;
+  /** The program also opens what links in a folder lead to. */
+  follows?: true;
   /**
    * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target.
    * `items` are folders if an option's value is `directory`.
@@ -55,3 +64,9 @@ export const PINGS = '联系别的电脑，可能泄露信息';
 /** Gives all names in a text the same value. */
 export const each = <T>(names: string, value: T): Record<string, T> =>
   Object.fromEntries(names.split(/\s+/).map((name) => [name, value]));
+
+/** Describes the calls of programs that begin with one of these arguments. */
+export const withFirst = (names: string, firsts: string, program: Program): Record<string, Program> =>
+  Object.fromEntries(
+    names.split(' ').flatMap((name) => firsts.split(' ').map((first) => [`${name} ${first}`, program])),
+  );

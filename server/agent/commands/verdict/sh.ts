@@ -1,104 +1,240 @@
 import { PLAIN_LOCALE } from '../../../programs/environment.ts';
+import { filesOfBuiltin } from './builtins.ts';
+import { startedCalls } from './find.ts';
 import { PROGRAMS } from './programs.ts';
-import { addVariable, type Call, newCall, Reader, type Shell, Unclear, type Word } from './shell.ts';
+import { isNumber, type Output, outputOf, type ShWord } from './sh-output.ts';
+import { NUMBER, TEXT, VARIABLE, WordReader } from './sh-words.ts';
+import { type Call, newCall, type Shell, Unclear } from './shell.ts';
 
 /** Reads commands of the POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
 export const SH: Shell = {
-  read: (command, home) => new ShReader(command, home).read(),
+  read: (command, home) => new ShReader(command, home, { variables: new Map(), reread: 0, loops: 0 }).read(),
   nameOf: (name) => name,
-  program: (name) => (Object.hasOwn(PROGRAMS, name) ? PROGRAMS[name] : undefined),
+  program: (name, first) => {
+    const way = `${name} ${first && !first.open ? first.text : ''}`;
+    return [way, name].filter((key) => Object.hasOwn(PROGRAMS, key)).map((key) => PROGRAMS[key])[0];
+  },
 };
 
 /** A backslash at the end of a line, in the middle of something, be it a word or an operator such as `$(`. */
 const BROKEN = /(^|[^\\ \t])(\\\\)*\\\n/;
 const REDIRECTION = /\d?(<<-|<<|<&|>&|>>|>\||<>|<|>)/y;
 /**
- * Variables with harmless values, none of which leads to a file of somebody's own. In quotes, this would be the name of
- * a program.
+ * Variables with harmless values, none of which leads to a file of somebody's own; and `IFS` for `read` alone. In
+ * quotes, this would be the name of a program.
  */
-const ASSIGNMENT = new RegExp(`((LANG|LC_[A-Z]+)=${PLAIN_LOCALE}|TZ=\\w[\\w/+-]*)(?=[\\s;&|)]|$)`, 'y');
-/** Characters at which the shell would make several words of one, or names of files. */
-const SPLITS = /[\s*?[\\]/;
+const ASSIGNMENT = new RegExp(
+  `((LANG|LC_[A-Z]+)=${PLAIN_LOCALE}|TZ=(?<quote>["']?)\\w[\\w/+-]*\\k<quote>)(?=[ \\t\\n;&|)]|$)|IFS=('[^']*'|[,:]?)(?=[ \\t]+read[ \\t])`,
+  'y',
+);
+const OWN_ASSIGNMENT = new RegExp(`(${VARIABLE})=`, 'y');
+const LOOP = new RegExp(`[ \\t]+(${VARIABLE})[ \\t]+in(?=[ \\t])`, 'y');
+const KEYWORD = /(if|then|elif|else|fi|for|while|do|done|[{}!])(?=[ \t\n;&|()<>]|$)/y;
+/** How many characters are read once more, as they stand in loops. */
+const MOST_REREAD = 100_000;
 
-class ShReader extends Reader {
-  readonly #home: string;
+class ShReader extends WordReader {
   /** The texts that `<<` has announced, which begin on the next line. */
   readonly #documents: { end: string; isLiteral: boolean; tabs: boolean }[] = [];
-
-  constructor(command: string, home: string) {
-    super(command);
-    this.#home = home;
-  }
+  /** Calls whose input is a file or a text, and not what the pipeline hands on. */
+  readonly #fed = new Set<Call>();
+  /** How many brackets are open. */
+  #depth = 0;
+  /** How often errors go where all other output goes. They may quote any text. */
+  #joined = 0;
 
   read(): Call[] {
-    if (BROKEN.test(this.source)) throw new Unclear();
-    this.#readList();
+    this.#readWhole();
     return this.calls;
   }
 
-  /** Reads commands, up to the end or the closing bracket. */
-  #readList(closing?: ')') {
+  #readWhole(): Output {
+    if (BROKEN.test(this.source)) throw new Unclear();
+    const { output } = this.#readList('');
+    return this.#joined > 0 ? 'text' : output;
+  }
+
+  protected readInner(command: string): Output {
+    const inner = new ShReader(command, this.home, this.scope);
+    inner.#depth = 1;
+    const output = inner.#readWhole();
+    this.calls.push(...inner.calls);
+    return output;
+  }
+
+  /** With two brackets, some shells calculate, and may change variables. */
+  protected readBrackets(): Output {
+    if (this.peek() === '(') throw new Unclear();
+    const joined = this.#joined;
+    this.#depth++;
+    const { output } = this.#readList(')');
+    this.#depth--;
+    return this.#joined > joined ? 'text' : output;
+  }
+
+  /** Reads commands, up to the bracket or one of the words that may end them; '' is the end of the text. */
+  #readList(...ends: string[]): { end: string; output: Output } {
     if (this.#documents.length > 0) throw new Unclear();
     let call = newCall();
-    /** Where the calls of this part of a pipeline begin, with those in its brackets; and whether there is one before. */
+    /** Where the calls of this part of a pipeline begin, with those in its brackets; and the part before it. */
     let start = this.calls.length;
-    let isPiped = false;
+    let before: Call[] = [];
+    const printing: Call[] = [];
+    /** Whether all that was read so far does run, in this very shell. */
+    let isCertain = ends.includes('') && this.#depth === 0;
     const next = (separator = '') => {
-      if (call.words.length + call.reads.length + call.writes.length > 0) this.calls.push(call);
+      if (call.words.length > 0) this.calls.push(...this.#complete(call, before));
+      // Behind brackets and loops: their files are opened before they begin.
+      else if (call.reads.length + call.writes.length > 0) this.calls.splice(start, 0, call);
       call = newCall();
       const part = this.calls.slice(start);
       // A pipe at the end of a line goes on in the next.
       if (part.length === 0) return;
-      if (isPiped || separator === '|') part.forEach((other) => (other.isConcurrent = true));
+      if (before.length > 0 || separator === '|') part.forEach((other) => (other.isConcurrent = true));
+      if (separator !== '|') printing.push(...part);
       start = this.calls.length;
-      isPiped = separator === '|';
+      before = separator === '|' ? part : [];
     };
     for (;;) {
       const from = this.at;
       const char = this.peek();
-      if (char === closing) {
+      const isFirst = call.words.length + call.reads.length + call.writes.length === 0;
+      const keyword = char === undefined || char === ')' ? (char ?? '') : isFirst && this.match(KEYWORD)?.[0];
+      if (typeof keyword === 'string') {
+        if (!ends.includes(keyword)) {
+          this.#readCompound(keyword);
+          continue;
+        }
         if (this.#documents.length > 0) throw new Unclear();
-        this.at++;
-        return next();
+        if (keyword === ')') this.at++;
+        next();
+        return { end: keyword, output: outputOf(printing) };
       }
-      if (char === undefined || char === ')') throw new Unclear();
       // Some shells look for the end of `$(…)` before they know of comments and texts in it.
-      if (closing && this.match(/#|\d*<</y)) throw new Unclear();
+      if (this.#depth > 0 && this.match(/#|\d*<</y)) throw new Unclear();
       // Some shells take only one digit for a part of the operator, or `<1-9>` for a pattern.
       if (this.match(/\d\d+[<>]|\d?<\d*-\d*>/y)) throw new Unclear();
       const redirection = this.match(REDIRECTION);
       if (redirection) this.#readRedirection(redirection[1]!, call);
       else if (call.words.length === 0 && this.match(ASSIGNMENT)) continue;
+      else if (isFirst && this.match(OWN_ASSIGNMENT))
+        this.#readAssignment(this.source.slice(from, this.at - 1), isCertain);
       else if (this.match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') this.match(/[^\n]*/y);
       else if (this.match(/&&|\|\||[;|\n]/y)) {
         next(this.source.slice(from, this.at));
+        if (char === '&' || char === '|') isCertain = false;
         if (char === '\n') this.#readDocuments();
       } else if (char === '&') throw new Unclear('在后台运行，那时文件可能已经变了');
       else if (char === '(') {
-        // After a word, a bracket would define a function.
-        if (call.words.length > 0) throw new Unclear();
+        // After a word, a bracket would define a function, or belong to a pattern.
+        if (!isFirst) throw new Unclear();
         this.at++;
-        this.#readBrackets();
-      } else call.words.push(this.#readWord());
+        this.readBrackets();
+      } else this.#addWord(call);
     }
   }
 
-  /** Reads on after the first bracket. With two, some shells calculate, and may change variables. */
-  #readBrackets() {
-    if (this.peek() === '(') throw new Unclear();
-    this.#readList(')');
+  #addWord(call: Call) {
+    const word = this.readWord();
+    call.words.push(word);
+    // Whatever the program does with it, the shell looks for files that fit a pattern.
+    if (word.isPattern && word.text !== '[') call.reads.push(word);
+  }
+
+  /** The programs that a call starts. */
+  #complete(call: Call, before: Call[]): Call[] {
+    call.reads.push(...filesOfBuiltin(call.words));
+    const [name, ...args] = call.words.map((word) => word.text);
+    if (name === 'read') args.forEach((arg) => this.#assign(arg, TEXT));
+    // Who knows where the next round would begin?
+    if (name === 'cd' && this.scope.loops > 0) throw new Unclear();
+    return startedCalls(call, this.#fed.has(call) ? [] : before);
+  }
+
+  /** Reads what begins with a keyword. All of it is judged, as if every condition held. */
+  #readCompound(keyword: string) {
+    if (keyword === '{') this.#readList('}');
+    else if (keyword === 'if') {
+      let end = 'elif';
+      while (end === 'elif') {
+        this.#readList('then');
+        end = this.#readList('elif', 'else', 'fi').end;
+      }
+      if (end === 'else') this.#readList('fi');
+    } else if (keyword === 'while') {
+      this.#repeat([1, 2], () => {
+        this.#readList('do');
+        this.#readList('done');
+      });
+    } else if (keyword === 'for') this.#readFor();
+    else if (keyword !== '!') throw new Unclear();
+  }
+
+  /** Reads the body of `for` anew for each word, as if that stood in the place of the variable. */
+  #readFor() {
+    const name = this.match(LOOP)?.[1];
+    if (!name) throw new Unclear();
+    const list = { ...newCall(), words: [{ text: ':' }] };
+    while (!this.match(/[ \t]*[;\n][ \t\n]*do(?=[ \t\n])/y)) {
+      this.match(/[ \t]+/y);
+      const from = this.at;
+      if (this.peek() !== '#') this.#addWord(list);
+      if (this.at === from) throw new Unclear();
+    }
+    this.calls.push(list);
+    const words = list.words.slice(1).map(valueOf);
+    const earlier = this.scope.variables.get(name);
+    // One that stands for several files may find in a later round what the command has made in the first.
+    const rounds = words.flatMap((word) => (word.open || word.globbed ? [word, word] : [word]));
+    this.#repeat(rounds.length > 0 ? rounds : [TEXT], (word) => {
+      this.scope.variables.set(name, word);
+      this.#readList('done');
+    });
+    // Nobody knows whether the loop has run at all.
+    const areNumbers = [earlier ?? NUMBER, ...words].every(isNumber);
+    this.scope.variables.set(name, areNumbers ? NUMBER : TEXT);
+  }
+
+  #repeat<T>(rounds: T[], read: (round: T) => void) {
+    const start = this.at;
+    this.scope.loops++;
+    for (const round of rounds) {
+      this.at = start;
+      read(round);
+      this.scope.reread += this.at - start;
+      if (this.scope.reread > MOST_REREAD) throw new Unclear();
+    }
+    this.scope.loops--;
+  }
+
+  #readAssignment(name: string, isCertain: boolean) {
+    const value = this.readWord();
+    // In front of a program, the variable would be set for that alone.
+    if (!this.match(/[ \t]*(?=[;|&\n)]|$)/y)) throw new Unclear();
+    const isKnown = isCertain && !value.open && this.peek() !== '|' && !this.scope.variables.has(name);
+    if (isNumber(value)) this.#assign(name, NUMBER);
+    else this.#assign(name, isKnown ? { text: value.text, globbed: value.globbed } : TEXT);
+  }
+
+  /** Notes what a variable holds. Nobody knows which assignment comes last, so all have to agree. */
+  #assign(name: string, value: ShWord) {
+    const known = this.scope.variables.get(name);
+    if (known && known !== value) throw new Unclear();
+    this.scope.variables.set(name, value);
   }
 
   #readRedirection(operator: string, call: Call) {
+    if (operator.startsWith('<')) this.#fed.add(call);
     if (operator.endsWith('&')) {
+      this.#joined++;
       // Where a file is named, some shells look for commands in it twice, also between quotes.
       if (!this.match(/(\d|-)(?=[ \t\n;&|)<>]|$)/y)) throw new Unclear();
       return;
     }
     this.match(/[ \t]*/y);
     const from = this.at;
-    const word = this.#readWord();
+    const word = this.readWord();
     // Some shells take `>!` for `>|`.
     if (this.at === from || this.source[from] === '!') throw new Unclear();
     if (operator.startsWith('<<')) {
@@ -119,68 +255,8 @@ class ShReader extends Reader {
       }
     }
   }
-
-  #readWord(): Word {
-    const word: Word = { text: '' };
-    for (;;) {
-      const char = this.peek();
-      if (char === undefined || ' \t\n;&|()<>'.includes(char)) return word;
-      this.at++;
-      if (char === "'") {
-        const end = this.source.indexOf("'", this.at);
-        if (end < 0) throw new Unclear();
-        word.text += this.source.slice(this.at, end);
-        this.at = end + 1;
-      } else if (char === '"') this.#readQuoted(word);
-      else if (char === '\\') {
-        const escaped = this.take();
-        if (escaped === undefined) throw new Unclear();
-        if (escaped !== '\n') word.text += escaped;
-      } else if (char === '$' && /['"]/.test(this.peek() ?? '')) throw new Unclear();
-      else if (char === '$' || char === '`') this.#readExpansion(char, word, false);
-      else {
-        // Some shells make several words of `{a,b}`.
-        if (char === '{' || char === '}') word.open = true;
-        if ('*?['.includes(char)) word.globbed = true;
-        word.text += char;
-      }
-    }
-  }
-
-  /** Reads the rest of a text in double quotes. */
-  #readQuoted(word: Word) {
-    for (;;) {
-      const char = this.take();
-      if (char === undefined) throw new Unclear();
-      if (char === '"') return;
-      if (char === '$' || char === '`') this.#readExpansion(char, word, true);
-      else if (char === '\\' && '$`"\\\n'.includes(this.peek() ?? ' ')) {
-        const escaped = this.take()!;
-        if (escaped !== '\n') word.text += escaped;
-      } else word.text += char;
-    }
-  }
-
-  #readExpansion(char: '$' | '`', word: Word, isQuoted: boolean) {
-    if (char === '`') {
-      const inner = this.match(/([^`\\]*)`/y);
-      if (!inner) throw new Unclear();
-      this.calls.push(...new ShReader(inner[1]!, this.#home).read());
-      word.open = true;
-    } else if (this.match(/\(\([\d\s+*/%-]*\)\)/y)) word.open = true;
-    else if (this.match(/\(/y)) {
-      this.#readBrackets();
-      word.open = true;
-    } else {
-      const name = this.match(/(\w+)|\{(\w+)\}|[?$!#@*-]/y);
-      // `$[…]` calculates, and may change variables.
-      if (!name && /[{[]/.test(this.peek() ?? '')) throw new Unclear();
-      // Some shells know variables such as `$中` and `$~x`.
-      if (!name && /[^\s"|)]/.test(this.peek() ?? ' ')) word.open = true;
-      else if (!name) word.text += '$';
-      else if (isQuoted || (name[0].includes('HOME') && !SPLITS.test(this.#home)))
-        addVariable(word, name[1] ?? name[2] ?? '');
-      else word.open = true;
-    }
-  }
 }
+
+/** What the variable of a loop holds, for a word of its list. */
+const valueOf = (word: ShWord): ShWord =>
+  !word.open ? word : isNumber(word) || /^\{\d+\.\.\d+\}$/.test(word.text) ? NUMBER : TEXT;

@@ -3,6 +3,8 @@ import type { Program } from './program.ts';
 /** One word of a command, without its quotes. */
 export interface Word {
   text: string;
+  /** Set if the word stands for whatever `find` comes across in these folders: files alone, or also links. */
+  found?: { folders: string[]; areFiles: boolean };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
   /**
@@ -32,8 +34,8 @@ export interface Shell {
   read(command: string, home: string): Call[] | Promise<Call[]>;
   /** The name that a program has in lists, however the command spells it. */
   nameOf(name: string): string;
-  /** The harmless ways to call the program that this name runs. */
-  program(name: string): Program | undefined;
+  /** The harmless ways to call the program that this name runs; with `first` for an argument, if that matters. */
+  program(name: string, first?: Word): Program | undefined;
 }
 
 /** Why the user is asked about a command that can't be taken apart. */

@@ -15,6 +15,7 @@ for (const file of [
   'work/options/--files0-from=x',
   '.ostrel/config.json',
   'bin/uptime',
+  'bin/node',
   'tools/busybox',
 ])
   writeFileSync(join(home, file), '');

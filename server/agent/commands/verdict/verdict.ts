@@ -41,7 +41,7 @@ function dangerOf(
   if (name.open || (name.globbed && name.text !== '[') || /^$|[\\/]/.test(name.text))
     return '运行一个脚本或程序，无法确定它会做什么';
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
-  const program = shell.program(name.text);
+  const program = shell.program(name.text, args[0]);
   if (!program) return riskOf(shell.nameOf(name.text));
   const files = program.isCmdlet ? [] : places.programFiles(name.text);
   if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
@@ -79,12 +79,24 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
   return words.some((word) => places.data.isReachedBy(word.text)) ? REACHES_DATA : undefined;
 }
 
+/** Why a program may not get whatever `find` comes across. */
+function dangerOfFound({ lists, writes, enters }: Program, { found }: Word, places: Places): string | undefined {
+  if (!found || lists) return undefined;
+  if (writes || enters || found.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
+  if (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
+  return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
+}
+
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
   const { first, operands: allowed, isCmdlet } = program;
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
-  if (first && !isKnown(sorted.operands.shift(), first)) return otherwise;
+  if (first && !(sorted.firsts ?? [sorted.operands.shift()]).every((word) => isKnown(word, first))) return otherwise;
+  if (sorted.operands.length > (program.most ?? Infinity)) return otherwise;
+  if (program.names && !sorted.operands.every(({ text }) => program.names!.test(text))) return otherwise;
   if (allowed === 'texts') return undefined;
+  const [handedOn] = args.flatMap((word) => dangerOfFound(program, word, places) ?? []);
+  if (handedOn) return handedOn;
   if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
   // Some systems take all that follows the first file for more files.
@@ -94,8 +106,8 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
-const isKnown = (word: Word | undefined, pattern: RegExp) =>
-  Boolean(word && !word.open && !word.globbed && pattern.test(word.text));
+const isKnown = (word: Word | undefined, pattern: Pick<RegExp, 'test'>) =>
+  Boolean(word && !word.open && !word.globbed && !word.found && pattern.test(word.text));
 
 /** The files that a program writes, for `Set-Content a.txt text` as for `Set-Content text -Path a.txt`. */
 const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
@@ -103,7 +115,7 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 
 /** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
-  { writes, searches, enters, finds }: Program,
+  { writes, searches, follows, enters, finds }: Program,
   { reads, writes: named, values }: Arguments,
   files: Word[],
   otherwise: string,
@@ -111,6 +123,7 @@ function dangerOfUse(
 ) {
   const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
   if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
+  if (follows && paths.some((path) => places.holdsLinks(path))) return UNKNOWN_FILE;
   if (finds) places.data.noteSearch([...given, ...paths]);
   if (enters) {
     const [folder = enters === 'home' ? '~' : '.', ...others] = [...given, ...paths];

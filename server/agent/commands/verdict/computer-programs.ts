@@ -1,0 +1,92 @@
+import { each, HOST, NONE, PINGS, type Program, withFirst } from './program.ts';
+
+/** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
+const MAC_PARTS =
+  /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
+
+/** What `ps` may show of each program: not its arguments, which may hold keys. */
+const FIELD = '-?(pid|ppid|user|comm|ucomm|%?cpu|pcpu|%?mem|pmem|rss|vsz|etime|time|stat|nice|start)';
+
+/** Programs that tell of the computer: its clock, its parts, its network, and what is installed. */
+export const COMPUTER: Record<string, Program> = {
+  // BusyBox and macOS set the clock by a second operand, `+1` among them, but never by one with a placeholder.
+  date: { options: '-u -R -I -d: -v: -r= --date: --iso-8601[=] --rfc-3339: --utc', operands: /^\+.*%/ },
+  // With `-j`, a Mac only calculates. Others don't know that, and refuse the call.
+  ...withFirst('date', '-j', { options: '-j -u -f: -v:', operands: 'texts' }),
+  numfmt: { options: '--to: --from: --suffix: --format:', operands: /^\d+\w?$/ },
+  ...each('cal ncal', { options: '-# -y -m -j -h -w -M -S', operands: /^\w+$/ }),
+
+  ...each('whoami nproc lscpu lsmem lsmod lsusb sw_vers vm_stat users groups hostnamectl timedatectl arch uuidgen', {
+    options: '',
+    operands: NONE,
+  }),
+  ...each('mount findmnt iwconfig xrandr', { options: '', operands: NONE }),
+  uptime: { options: '-p -s', operands: NONE },
+  who: { options: '-b -q -u -H', operands: NONE },
+  id: { options: '-u -g -G -n', operands: NONE },
+  uname: { options: '-a -s -r -m -n -v -p -o', operands: NONE },
+  hostname: { options: '-s -f -I', operands: NONE },
+  free: { options: '-h -m -g -k -b -t -w', operands: NONE },
+  locale: { options: '-a', operands: NONE },
+  getconf: { options: '', operands: /^[A-Z_]+$/ },
+  lsb_release: { options: '-a -d -s -r -c -i', operands: NONE },
+  lsblk: { options: '-f -a -d -p -n -b -l -o: --output:', operands: NONE },
+  lspci: { options: '-v -k -n -m', operands: NONE },
+  lshw: { options: '-short -C: -class:', joins: 'nothing', operands: NONE },
+  sensors: { options: '-f -u -j -A', operands: NONE },
+  'nvidia-smi': { options: '-L --query-gpu: --format:', operands: NONE },
+  acpi: { options: '-b -a -t -i -V', operands: NONE },
+  'fc-list': { options: '', operands: /^:?[\w=:-]*$/ },
+  ...withFirst('openssl', 'rand', { options: '-base64 -hex', joins: 'nothing', operands: /^(rand|\d+)$/ }),
+  upower: { options: '-e -d -i=', operands: NONE },
+  dpkg: { options: '-l -s -L', operands: /^[\w.+*-]+$/ },
+  ...withFirst(
+    'git gcc g++ clang cmake make docker ffmpeg bash python python3 node ruby perl sqlite3 jq java',
+    '--version',
+    {
+      options: '--version',
+      operands: NONE,
+    },
+  ),
+  ...withFirst('java ffmpeg', '-version', { options: '-version', joins: 'nothing', operands: NONE }),
+  ...withFirst('node', '-v', { options: '-v', operands: NONE }),
+  ...withFirst('python python3', '-V', { options: '-V', operands: NONE }),
+  ...withFirst('ps', '-eo -Ao -axo', {
+    operands: new RegExp(`^(-eo|-Ao|-axo|(--sort=)?${FIELD}(,${FIELD})*|-r|-m)$`),
+  }),
+  pgrep: { options: '-l -x -c -i', operands: /^[\w.+-]+$/ },
+
+  ifconfig: { options: '-a', operands: /^(en|eth|wl|lo)\w*$/, most: 1 },
+  ip: {
+    options: '-4 -6 -s -o -c -br -brief -color',
+    joins: 'nothing',
+    first: /^(a|addr|address|r|route|l|link|n|neigh)$/,
+    operands: /^(show|dev|default|(en|eth|wl|lo)\w*)$/,
+  },
+  ss: { options: '-t -u -l -n -a -p -s -4 -6', operands: NONE },
+  netstat: { options: '-a -n -t -u -l -p -r -i -s', operands: /^(tcp|udp)$/ },
+  lsof: { operands: /^(-[nPti]+|(-i)?(tcp|udp)?:\d+|-iTCP|-sTCP:LISTEN)$/i },
+  iwgetid: { options: '-r', operands: NONE },
+  nmcli: { options: '', operands: /^(device|dev|connection|con|general|status|show)$/ },
+  ping: { options: '-c= -W= -4 -6 -n -q', operands: HOST, otherwise: PINGS },
+  ...each('nslookup host traceroute', { options: '', operands: HOST, otherwise: PINGS }),
+
+  ...withFirst('sw_vers', '-productName -productVersion -buildVersion --productVersion', { operands: /^-/ }),
+  system_profiler: { options: '-json -xml', joins: 'nothing', first: MAC_PARTS, operands: MAC_PARTS },
+  sysctl: { options: '-n -a', operands: /^[\w.]+$/ },
+  diskutil: { operands: /^(list|info|internal|external|physical|\/|(\/dev\/)?disk\w+)$/ },
+  ...withFirst('pmset', '-g', { operands: /^(-g|batt|ps|stats|custom|cap|sched|assertions|therm|log)$/ }),
+  ...withFirst('ipconfig', 'getifaddr getsummary', { operands: /^\w+$/ }),
+  ...withFirst('scutil', '--get --dns --nwi', { operands: /^(--(get|dns|nwi)|ComputerName|LocalHostName|HostName)$/ }),
+  ...withFirst(
+    'networksetup',
+    '-listallhardwareports -listallnetworkservices -getairportnetwork -getinfo -getdnsservers -getcomputername',
+    { operands: /^(-(list|get)\w+|[\w][\w -]*)$/ },
+  ),
+  mdfind: { options: '-name: -onlyin< -count -literal: -interpret', joins: 'nothing', operands: /^/ },
+  mdls: { options: '-name= -raw', joins: 'nothing' },
+  ...withFirst('sips', '-g', { options: '-g=', joins: 'nothing' }),
+  ...withFirst('plutil', '-p', { options: '-p', joins: 'nothing' }),
+  md5: { options: '-q -r -s=' },
+  shasum: { options: '-a= -b -t' },
+};

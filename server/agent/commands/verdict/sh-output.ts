@@ -1,0 +1,39 @@
+import type { Call, Word } from './shell.ts';
+
+/** A word of a command for the POSIX shell. */
+export interface ShWord extends Word {
+  /** Whether the word is nothing but a number that is only known when the command runs. */
+  isOpenNumber?: boolean;
+  /** Whether the shell may make several words of it, or none. */
+  splits?: true;
+  /** Whether the shell looks for files whose names fit the word. */
+  isPattern?: true;
+}
+
+export const isNumber = ({ text, open, isOpenNumber }: ShWord) => isOpenNumber || (!open && /^-?\d+$/.test(text));
+
+/** What commands print: a number, a text that is no pattern for files, or any text. */
+export type Output = 'number' | 'plain' | 'text';
+
+/** Programs that print nothing, or nothing to the place where output is read. */
+const SILENT = /^(:|\[|test|true|false|cd|sleep|mkdir|touch|read)$/;
+/** Programs that print a part of their arguments, and texts without `*` and the like. */
+const PLAIN = /^(date|whoami|uname|hostname|nproc|seq|basename|dirname|expr|id|sw_vers|echo|command|which)$/;
+
+export function outputOf(calls: Call[]): Output {
+  const outputs = calls.filter(({ words }) => words[0] && !SILENT.test(words[0].text)).map(outputOfCall);
+  if (outputs.includes('text')) return 'text';
+  return outputs.includes('plain') || outputs.length === 0 ? 'plain' : 'number';
+}
+
+function outputOfCall({ words }: Call): Output {
+  const [name, ...args] = words.map((word) => word.text);
+  const last = args.at(-1) ?? '';
+  if (name === 'wc' && args.every((arg) => /^-[lwcm]+$/.test(arg))) return 'number';
+  if (name === 'date' && /^\+%[sYmdHMSju]$/.test(last)) return 'number';
+  if (name === 'grep' && args.length === 2 && /^-[iv]*c[iv]*$/.test(args[0]!)) return 'number';
+  if (name === 'stat' && /^-c ?%[sY] /.test(args.join(' '))) return 'number';
+  if (/^(nproc|seq)$/.test(name!)) return 'number';
+  const isPlain = words.every((word) => (!word.open || isNumber(word)) && !/[*?[\\]/.test(word.text));
+  return PLAIN.test(name!) && isPlain ? 'plain' : 'text';
+}
