@@ -144,6 +144,12 @@ aPowerShell('otherwise, the cmdlets do what they always do', async () => {
   expect(written(folder)).toMatchObject({ 'kept.txt': 'utf-8 with a mark: 旧', 'a.md': 'utf-8: 1' });
 });
 
+aPowerShell('what a command has written before an error ended it is in the file', async () => {
+  const folder = folderWith({});
+  await linesOf("'一', '二', '三' | ForEach-Object { if ($_ -eq '三') { throw 1 }; $_ } > list.txt", folder);
+  expect(written(folder)).toEqual({ 'list.txt': 'utf-8: 一 | 二' });
+});
+
 aPowerShell('where PowerShell may call no methods, files are still written and read', () => {
   const command = `
     $ExecutionContext.SessionState.LanguageMode = 'ConstrainedLanguage'

@@ -15,21 +15,20 @@ $OstrelWrites = @{}
 # Puts functions in front of the cmdlets that a command names.
 function Start-Files($command) {
   if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { return }
-  $content = ', $Encoding, $Stream, [switch]$AsByteStream'
-  switch -Regex ($command) {
-    '\b(Get-Content|gc|cat|type)\b' { Add-Front Get-Content Read "$content, $('$Delimiter, [switch]$Raw, [switch]$Wait')" }
-    '\b(Import-Csv|ipcsv)\b' { Add-Front Import-Csv Read }
-    '\b(Select-String|sls)\b' { Add-Front Select-String Read }
-    # On these drives, cmdlets change what belongs to their caller, which a function can't.
-    '\b(alias|function|variable):' { return }
-    '\b(Set-Content|sc)\b' { Add-Front Set-Content Write "$content, $('[switch]$NoNewline')" }
-    '\b(Add-Content|ac)\b' { Add-Front Add-Content Write "$content, $('[switch]$NoNewline')" }
-    '\b(Export-Csv|epcsv)\b' { Add-Front Export-Csv Write }
-    '(?s)\b(New-Item|ni)\b.*-v' { Add-Front New-Item Write }
-    '(?s)\b(Tee-Object|tee)\b(?!.*\s-v)' { Add-Tee }
-    # PowerShell runs Out-File for a redirection, too.
-    '\b(Out-File|Tee-Object|tee)\b|>' { Add-Front Out-File Write }
-  }
+  $reading = ', $Encoding, $Stream, [switch]$AsByteStream, $Delimiter, [switch]$Raw, [switch]$Wait'
+  if ($command -match '\b(Get-Content|gc|cat|type)\b') { Add-Front Get-Content Read $reading }
+  if ($command -match '\b(Import-Csv|ipcsv)\b') { Add-Front Import-Csv Read }
+  if ($command -match '\b(Select-String|sls)\b') { Add-Front Select-String Read }
+  # On these drives, cmdlets change what belongs to their caller, which a function can't.
+  if ($command -match '\b(alias|function|variable):') { return }
+  $writing = ', $Encoding, $Stream, [switch]$AsByteStream, [switch]$NoNewline'
+  if ($command -match '\b(Set-Content|sc)\b') { Add-Front Set-Content Write $writing }
+  if ($command -match '\b(Add-Content|ac)\b') { Add-Front Add-Content Write $writing }
+  if ($command -match '\b(Export-Csv|epcsv)\b') { Add-Front Export-Csv Write }
+  if ($command -match '(?s)\b(New-Item|ni)\b.*\s-v') { Add-Front New-Item Write }
+  # PowerShell runs Out-File for a redirection, too.
+  if ($command -match '\b(Out-File|Tee-Object|tee)\b|>') { Add-Front Out-File Write }
+  if ($command -match '(?s)\b(Tee-Object|tee)\b(?!.*\s-v)') { Add-Tee }
 }
 
 # Makes a function with a cmdlet's parameters. Those that it has for files alone aren't in its description.

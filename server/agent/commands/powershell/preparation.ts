@@ -18,6 +18,7 @@ function Start-Text($mark, $folder, $text) {
   Start-Files $text
   $mark
   . ([scriptblock]::Create($text))
+  Close-BrokenWrites
   if ($LASTEXITCODE) { exit $LASTEXITCODE }
   exit 0
 }
