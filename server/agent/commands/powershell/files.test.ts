@@ -127,6 +127,7 @@ aPowerShell('otherwise, the cmdlets do what they always do', async () => {
     ["Set-Content kept.txt '新' -WhatIf", 'What'],
     ["try { '新' | Out-File kept.txt -NoClobber } catch { 'refused' }", 'refused'],
     ['New-Item hard.csv -ItemType HardLink -Value kept.txt | ForEach-Object Name', 'hard.csv'],
+    ["foreach ($all in 1) { Get-Content a.txt | ForEach-Object { if ($_ -eq '二') { break }; $_ }; 'more' }", '一'],
     // What came before an error is in the file.
     [
       'try { 1..5 | ForEach-Object { if ($_ -eq 3) { throw 1 }; $_ } > part.txt } catch { }; Get-Content part.txt',

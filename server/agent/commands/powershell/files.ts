@@ -63,16 +63,17 @@ begin {
 process {
   try {
     if ($single -and ('VERB' -eq 'Write' -or $_ -isnot [IO.FileInfo])) { $single.Pipeline.Process($_); return }
-    foreach ($call in Get-VERBCalls NAME $PSBoundParameters $PSCmdlet) {
-      $options = $call.Options
-      $PSDefaultParameterValues = @{ '*:Encoding' = $call.Encoding }
-      $call.Pipeline = { & 'CMDLET' @options }.GetSteppablePipeline($MyInvocation.CommandOrigin)
-      try {
-        $call.Pipeline.Begin($false, $ExecutionContext)
-        $call.Pipeline.Process()
-        $call.Pipeline.End()
-      } finally { Close-Call $call }
-    }
+    $call = Get-VERBCalls NAME $PSBoundParameters $PSCmdlet
+    # A loop would end at a 'break' that the command has further down the pipe.
+    if ($call -is [array]) { $call | ForEach-Object { $options = $_.Options; NAME @options }; return }
+    $options = $call.Options
+    $PSDefaultParameterValues = @{ '*:Encoding' = $call.Encoding }
+    $call.Pipeline = { & 'CMDLET' @options }.GetSteppablePipeline($MyInvocation.CommandOrigin)
+    try {
+      $call.Pipeline.Begin($false, $ExecutionContext)
+      $call.Pipeline.Process()
+      $call.Pipeline.End()
+    } finally { Close-Call $call }
   } catch { throw }
 }
 end {
@@ -194,7 +195,7 @@ function Get-EncodingName($file) {
     $stream = [IO.File]::Open($file.FullName, 'Open', 'Read', 'ReadWrite, Delete')
     # It reads UTF-8, unless a mark says otherwise.
     $reader = New-Object IO.StreamReader $stream
-    $text = New-Object char[] ([Math]::Min($stream.Length, 4MB))
+    $text = New-Object char[] ([Math]::Min($stream.Length, 1MB))
     $length = $reader.ReadBlock($text, 0, $text.Length)
     $page = $reader.CurrentEncoding.CodePage
     $reader.Dispose()
