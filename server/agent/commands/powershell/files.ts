@@ -9,8 +9,8 @@
 export const FILES = String.raw`
 # For cmdlets that get no function, and for computers where PowerShell may call no methods.
 $PSDefaultParameterValues['*:Encoding'] = 'utf8'
-# What is being written, by the functions that do it.
-$OstrelWrites = @{}
+# What is being written, by the functions that do it. No command can put something else in its place.
+Set-Variable OstrelWrites @{} -Scope Global -Option Constant
 
 # Puts functions in front of the cmdlets that a command names.
 function Start-Files($command) {
@@ -36,8 +36,10 @@ function Add-Front($name, $verb, $fileParameters) {
   $cmdlet = Get-Command $name -CommandType Cmdlet
   $description = New-Object Management.Automation.CommandMetadata $cmdlet
   $binding = [Management.Automation.ProxyCommand]::GetCmdletBindingAttribute($description)
-  # Version 7 reads the names of encodings in a way that the description lacks, too, and so leaves to the cmdlet.
-  $parameters = [Management.Automation.ProxyCommand]::GetParamBlock($description).Replace('[System.Text.Encoding]', '')
+  # Which encodings there are, the cmdlet knows.
+  $encoding = $description.Parameters['Encoding']
+  if ($encoding) { $encoding.ParameterType = [object]; $encoding.Attributes.Clear() }
+  $parameters = [Management.Automation.ProxyCommand]::GetParamBlock($description)
   $body = (Get-Front).Replace('CMDLET', "$($cmdlet.ModuleName)\$name").Replace('NAME', $name).Replace('VERB', $verb)
   Set-Item Function:global:$name ([scriptblock]::Create("$binding param($parameters$fileParameters) $body"))
 }
@@ -100,10 +102,9 @@ function Copy-Options($given) {
   $options
 }
 
-# Whether the encoding is ours to choose: the command names none, or UTF-8.
+# Whether the encoding is ours to choose: the command names none, or UTF-8. Version 5.1 doesn't know all of these names.
 function Test-FreeEncoding($options) {
-  if ($options.Stream -or $options.AsByteStream) { return $false }
-  -not $options.Encoding -or "$($options.Encoding)" -like '*utf8*'
+  -not $options.Stream -and -not $options.AsByteStream -and $options.Encoding -in $null, 'utf8', 'utf-8', 'utf8NoBOM'
 }
 
 # One call for all files, or one for each if they are written in different ways.
@@ -137,7 +138,7 @@ function Get-WriteCalls($name, $given, $function) {
   # Version 7 has to be asked for the mark that 5.1 always writes.
   $marked = if ($PSVersionTable.PSVersion.Major -lt 6) { 'UTF8' } else { 'utf8BOM' }
   $call = @{ Options = $options; Encoding = $marked; Function = $function }
-  $OstrelWrites[$function] = $call
+  $global:OstrelWrites[$function] = $call
   # What is written to a new link is the path of another file.
   $isLink = $options.ItemType -and $options.ItemType -ne 'File'
   if ($isLink -or -not (Test-FreeEncoding $options)) { return $call }
@@ -158,7 +159,7 @@ function Get-WriteCalls($name, $given, $function) {
 function Close-Call($call) {
   if ($call.Pipeline) { $call.Pipeline.Dispose() }
   if (-not $call.Function) { return }
-  $OstrelWrites.Remove($call.Function)
+  $global:OstrelWrites.Remove($call.Function)
   # Elsewhere, the same names stand for other files.
   if ($call.Folder -ne "$PWD") { return }
   foreach ($file in Get-NamedFiles $call.Options) {
@@ -172,7 +173,7 @@ function Get-Stamp($file) { "$($file.Length) $($file.LastWriteTimeUtc.Ticks)" }
 
 # An error elsewhere in a pipeline ends a function without a word to it, and its file would stay open, and half written.
 function Close-BrokenWrites {
-  foreach ($call in @($OstrelWrites.Values)) { if (-not $call.Function.CommandRuntime) { Close-Call $call } }
+  foreach ($call in @($global:OstrelWrites.Values)) { if (-not $call.Function.CommandRuntime) { Close-Call $call } }
 }
 
 # The files that a command names and that exist. Drives such as Env: have none.
