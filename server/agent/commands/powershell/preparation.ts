@@ -1,4 +1,5 @@
 import { delimiter, sep } from 'node:path';
+import { FILES } from './files.ts';
 
 /**
  * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
@@ -14,10 +15,13 @@ $ProgressPreference = 'SilentlyContinue'
 $OutputEncoding = New-Object Text.UTF8Encoding $false
 function Start-Text($mark, $folder, $text) {
   Set-Location -LiteralPath $folder
+  Start-Files $text
   $mark
   . ([scriptblock]::Create($text))
+  Close-BrokenWrites
   if ($LASTEXITCODE) { exit $LASTEXITCODE }
   exit 0
 }
 function Read-Length($text) { $text.Length }
+${FILES}
 `;

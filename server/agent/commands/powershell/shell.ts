@@ -67,7 +67,8 @@ class WaitingShell {
       before = undefined;
       if (rest.length > 0) output(rest);
     });
-    this.#send(`Start-Text ${quoted(START)} ${quoted(folder)} ${quoted(command)}`);
+    // The second line only runs if an error has ended the command.
+    this.#send(`Start-Text ${quoted(START)} ${quoted(folder)} ${quoted(command)}`, 'Close-BrokenWrites');
     // The command's programs find no input, and so don't wait for any.
     stdin!.end();
   }
