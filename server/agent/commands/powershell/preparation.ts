@@ -1,4 +1,5 @@
 import { delimiter, sep } from 'node:path';
+import { READ_TREE } from './tree.ts';
 
 /**
  * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
@@ -19,5 +20,4 @@ function Start-Text($mark, $folder, $text) {
   if ($LASTEXITCODE) { exit $LASTEXITCODE }
   exit 0
 }
-function Read-Length($text) { $text.Length }
-`;
+${READ_TREE}`;
