@@ -21,7 +21,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
 
   /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, value: Word | undefined): boolean {
-    if (!value || (value.open && !isCmdlet) || value.globbed || /^-\D/.test(value.text)) return false;
+    if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
+      return false;
+    if (kind === '@') {
+      sorted.operands.push(value);
+      return true;
+    }
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
@@ -32,14 +37,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
     if (word.open && !isCmdlet) return undefined;
-    if (word.text === '--') {
-      // Behind an operand, some systems take it for another one. `find` has options behind it, too, and in PowerShell
-      // it may be a text.
+    if (word.text === '--' && !word.isValue) {
+      // Behind an operand, some systems take it for another one. `find` has options behind it, too.
       if (isCmdlet || joins || sorted.operands.length > 0) return undefined;
       break;
     }
-    // PowerShell may also know an option behind two dashes, or by letters that only resemble its own.
-    if (!(isCmdlet ? /^--?[\p{L}_?]/u : /^-./).test(word.text)) {
+    if (isCmdlet ? word.isValue : !/^-./.test(word.text) && !listed.has(word.text.toLowerCase())) {
       sorted.operands.push(word);
       continue;
     }
@@ -89,8 +92,8 @@ function readOption(text: string, listed: Map<string, string>, joins: Program['j
   return { kind: '' };
 }
 
-/** The harmless one among the options that every cmdlet has. The others either ask a question or set variables. */
-const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue';
+/** The harmless ones among the options that every cmdlet has. The others either ask a question or set variables. */
+const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue|0 -EA=silentlycontinue|ignore|stop|continue|0';
 
 const readOptions = (list: string, isCmdlet = false) =>
   new Map(
@@ -98,7 +101,7 @@ const readOptions = (list: string, isCmdlet = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>[]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[@]+)(.*)$/.exec(option)!;
         return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

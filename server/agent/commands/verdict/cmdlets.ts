@@ -166,3 +166,16 @@ export const ALIASES: Record<string, string> = {
   ipmo: 'import-module',
   sajb: 'start-job',
 };
+
+/** The name that a command has in these lists. */
+export function nameOf(name: string): string {
+  const plain = name.toLowerCase();
+  return Object.hasOwn(ALIASES, plain) ? ALIASES[plain]! : plain.replace(/\.exe$/, '');
+}
+
+/** The harmless ways to call the cmdlet or program that PowerShell runs under a name. */
+export function programOf(name: string): Program | undefined {
+  const known = nameOf(name);
+  if (Object.hasOwn(CMDLETS, known) && !/\.exe$/i.test(name)) return { ...CMDLETS[known], isCmdlet: true };
+  return Object.hasOwn(WINDOWS_PROGRAMS, known) ? WINDOWS_PROGRAMS[known] : undefined;
+}

@@ -3,7 +3,8 @@ export interface Program {
   /**
    * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
    * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
-   * any number. Without a list, the program has no options: it prints them.
+   * any number. `-a@` has a value that may also stand alone, among the other arguments. Without a list, the program has no
+   * options: it prints them.
    */
   options?: string;
   /**
@@ -32,10 +33,20 @@ export interface Program {
   otherwise?: string;
   /** Set for all of `CMDLETS`: their options are written in any case, and never joined. */
   isCmdlet?: true;
-  /** For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. */
+  /**
+   * For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. One that takes files there
+   * also takes them as arguments.
+   */
   takes?: 'files' | 'files or lines' | 'anything';
-  /** What the program hands on through the pipe, if that is known. */
-  gives?: 'files' | 'lines';
+  /** What a cmdlet hands on through the pipe: `input` is what it was given. Others give objects of the system. */
+  gives?: 'files' | 'lines' | 'objects' | 'input';
+  /**
+   * The cmdlet's module is loaded when it is first used. Until then, a script of its name in a folder of PATH would run in
+   * its place.
+   */
+  isLoadedLate?: true;
+  /** What else than files its paths may name. */
+  elsewhere?: RegExp;
 }
 
 export const NONE = /(?!)/;

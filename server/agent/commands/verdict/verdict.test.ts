@@ -282,6 +282,7 @@ test.for(lines`
   Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
+  gc 'a–b\config.json'
   echo “你好” # rm x`)('PowerShell runs %s', async (command) => {
   expect(await dangersOf(command, windows)).toEqual([]);
 });
@@ -354,7 +355,6 @@ test.for(lines`
   sls '-Encoding' ~\.ostrel\config.json -NotMatch
   gc '~\.os${'`'}tre*\config.json'
   gc ..\.ostrel:stream\config.json
-  gc 'a–b\config.json'
   cd D:; gc .ostrel\config.json
   gci | % { 7.exe }
   gci | % { n = 'x' }
@@ -366,7 +366,9 @@ test.for(lines`
 });
 
 test('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {
-  expect(await dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
+  // All that is one text, since the line ends within a word.
+  expect(await dangersOf('echo a`\n-OutVariable PWD', windows)).toEqual([]);
+  expect(await dangersOf('echo a `\n-OutVariable PWD', windows)).not.toEqual([]);
   expect(await dangersOf("gc a.txt,\n'~\\.ostrel\\config.json'", windows)).not.toEqual([]);
   expect(await dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
   expect(await dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);

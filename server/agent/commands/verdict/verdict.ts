@@ -15,7 +15,7 @@ export async function dangersOf(command: string, ground: Folders): Promise<strin
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   try {
     const places = new Places(ground);
-    const calls = await shell.read(command, ground.home);
+    const calls = await shell.read(command, ground.home, ground.documents);
     const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
     return [...new Set(dangers)];
   } catch (error) {
@@ -43,8 +43,9 @@ function dangerOf(
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text);
   if (!program) return riskOf(shell.nameOf(name.text));
-  const files = program.isCmdlet ? [] : places.programFiles(name.text);
-  if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
+  const files = program.isCmdlet && !program.isLoadedLate ? [] : places.programFiles(name.text);
+  if (files.some((file) => program.isLoadedLate || places.isReplaceable(file)))
+    return `${name.text} 装在用户目录里，可能被改过`;
   // BusyBox follows the links in a folder that it searches.
   if (
     program.searches &&
@@ -52,7 +53,7 @@ function dangerOf(
     args.some(({ text }) => /^-\w*r/.test(text))
   )
     return UNKNOWN_FILE;
-  if (input && program.isCmdlet && !(program.takes && fits(input, program.takes, shell))) return UNKNOWN_FILE;
+  if (input && program.isCmdlet && program.takes !== 'anything' && !program.takes?.includes(input)) return UNKNOWN_FILE;
   if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
   if (!program.isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
@@ -65,22 +66,13 @@ function riskOf(name: string): string {
   return `不认识${/^[\w.+-]{1,40}$/.test(name) ? ` ${name}` : '这个程序'}，无法确定它会做什么`;
 }
 
-/** Whether what comes through the pipe names no files, or only some that were really found. */
-function fits({ words, input }: Call, taken: NonNullable<Program['takes']>, shell: Shell): boolean {
-  if (taken === 'anything') return true;
-  const program = shell.program(words[0]?.text ?? '');
-  // Programs that are no cmdlets only print.
-  const given = program?.isCmdlet ? program.gives : program && 'lines';
-  return given !== undefined && taken.includes(given) && (!input || fits(input, taken, shell));
-}
-
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
   if (words.some((word) => word.open || places.isOdd(word.text))) return UNKNOWN_FILE;
   return words.some((word) => places.data.isReachedBy(word.text)) ? REACHES_DATA : undefined;
 }
 
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
-  const { first, operands: allowed, isCmdlet } = program;
+  const { first, operands: allowed, isCmdlet, takes, elsewhere } = program;
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
   if (first && !isKnown(sorted.operands.shift(), first)) return otherwise;
@@ -90,7 +82,10 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   // Some systems take all that follows the first file for more files.
   const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
-  const danger = dangerOfFiles([...sorted.reads, ...sorted.writes, ...values, ...files], places);
+  const isJudged = ({ isFound, text }: Word) =>
+    (isFound && takes?.includes('files')) || text.split(',').every((path) => elsewhere?.test(path));
+  const words = [...sorted.reads, ...sorted.writes, ...values, ...files].filter((word) => !isJudged(word));
+  const danger = dangerOfFiles(words, places);
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 

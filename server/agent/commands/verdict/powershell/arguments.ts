@@ -1,0 +1,100 @@
+import { programOf } from '../cmdlets.ts';
+import type { Program } from '../program.ts';
+import { type Call, HERE, newCall, Unclear, type Word } from '../shell.ts';
+import { propertyOf } from './expressions.ts';
+import { ANYTHING, isSimple, itemOf, joined, known, listOf, OBJECTS, oneOf, TEXT, type Value } from './values.ts';
+
+/** An argument of a command: either the word that stands there, or what is known of a value. */
+export interface Argument {
+  word?: Word;
+  value?: Value;
+  /** What code in braces gives. */
+  result?: Value | undefined;
+}
+
+/** The most calls that one may stand for, as its arguments may have several values. */
+const MOST_CALLS = 3000;
+
+/** All calls that a command with these arguments may stand for. */
+export function callsOf(name: string, args: readonly Argument[]): Call[] {
+  const program = programOf(name);
+  let calls: Word[][] = [[{ text: name }]];
+  for (const { word, value } of args) {
+    const words = word ? [word] : wordsFor(value!, program);
+    if (calls.length * words.length > MOST_CALLS) throw new Unclear();
+    calls = calls.flatMap((call) => words.map((next) => [...call, next]));
+  }
+  return calls.map((words) => ({ ...newCall(), words }));
+}
+
+/** The words that a value may be as an argument. */
+export function wordsFor(value: Value, program?: Program): Word[] {
+  const isValue = true;
+  if (value.is === 'files') return [{ text: '*', open: true, isFound: true, isValue }];
+  const { texts, isList } = value;
+  if (!texts || (isList && !program?.isCmdlet) || (texts.length > 1 && program?.operands === 'texts'))
+    return [{ text: '', open: true, isValue }];
+  // A command that writes each file has to be free to write each.
+  const isJoined = isList && !program!.writes && !texts.some((text) => text.includes(','));
+  return (isJoined ? [texts.join(',')] : texts).map((text) => ({ text, isValue }));
+}
+
+/** What the verdict has to know of objects in the pipe. */
+export const inputOf = (value: Value): Call['input'] =>
+  value.is === 'files' ? 'files' : isSimple(value) ? 'lines' : 'anything';
+
+/** What is known of that which a command prints. */
+export function outputOf(
+  name: string,
+  program: Program | undefined,
+  args: readonly Argument[],
+  input: Value = ANYTHING,
+): Value | undefined {
+  const values = args.flatMap(({ value }) => value ?? []);
+  switch (name) {
+    case 'write-output':
+      return listOf(values);
+    case 'foreach-object':
+      return listOf(args.flatMap(({ result }) => result ?? []));
+    case 'get-location':
+      return known(HERE);
+    case 'join-path':
+      return joinPath(args);
+    case 'select-object':
+      return selected(args, input);
+    case 'get-random':
+      return itemOf(values[0] ?? input);
+  }
+  if (!program?.isCmdlet) return TEXT;
+  const { gives, takes } = program;
+  if (gives === 'input') return input;
+  if (gives) return { files: { is: 'files' }, lines: TEXT, objects: OBJECTS, nothing: undefined }[gives] as Value;
+  return takes ? ANYTHING : OBJECTS;
+}
+
+function joinPath(args: readonly Argument[]): Value {
+  const names = args.flatMap(({ word }) => word?.text.toLowerCase() ?? []).join();
+  const [folder, name, ...others] = args.flatMap(({ value }) => value ?? []);
+  if (!/^(-path:?,?)?(-childpath:?)?$/.test(names) || !folder || !name || others.length > 0) return TEXT;
+  const path = joined([folder, known('\\'), name]);
+  // Without that drive, there is no path at all.
+  return path.texts?.some((text) => text.includes(':')) ? oneOf([path, known('')]) : path;
+}
+
+/** What `Select-Object` gives: whole objects, some of their properties, or one. */
+function selected(args: readonly Argument[], input: Value): Value {
+  let option = '';
+  let output: Value = input;
+  for (const { word, value } of args) {
+    if (word && !word.isValue) option = word.text.toLowerCase().replace(/:$/, '');
+    else {
+      const isCount = /^-(first|last|skip|index)$/.test(option);
+      if (!isCount && !value?.texts) return ANYTHING;
+      if (option === '-expandproperty')
+        output = value!.texts!.length === 1 ? propertyOf(itemOf(input), value!.texts![0]!.toLowerCase()) : ANYTHING;
+      else if (!isCount) output = input.is === 'files' || input.is === 'objects' ? { is: input.is } : ANYTHING;
+      option = '';
+    }
+  }
+  return output;
+}

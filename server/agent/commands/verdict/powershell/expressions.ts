@@ -1,0 +1,287 @@
+import type { Node } from '../../powershell/tree.ts';
+import { HERE, Unclear } from '../shell.ts';
+import { isPlainMethod, isPlainStatic, isPlainType, leadsToTypes } from './types.ts';
+import {
+  ANYTHING,
+  environmentValue,
+  FILES,
+  isFree,
+  isSimple,
+  itemOf,
+  joined,
+  known,
+  listOf,
+  MADE,
+  NUMBER,
+  OBJECTS,
+  oneOf,
+  TEXT,
+  type Value,
+  Variables,
+} from './values.ts';
+
+export const UNKNOWN_CODE = '包含一段代码，无法确定它会做什么';
+
+/** The longest list of numbers of which each is looked at: `1..12`. */
+const LONGEST_RANGE = 100;
+
+/** Reads what calculates, and finds out what is known of its value. Throws `Unclear` at all that might do more. */
+export abstract class Expressions {
+  protected readonly source: string;
+  protected readonly variables = new Variables();
+  /** What `$_` is. */
+  protected item: Value = ANYTHING;
+  /** Whether code is only kept, and may run anywhere later. */
+  protected isStored = false;
+
+  constructor(source: string) {
+    this.source = source;
+  }
+
+  /** Reads statements, or one of them. Undefined if they print nothing. */
+  protected abstract run(node: Node): Value | undefined;
+
+  evaluate(node: Node): Value {
+    const { children } = node;
+    switch (node.kind) {
+      case 'ConstantExpression': {
+        const text = this.textOf(node);
+        return /^\d+$/.test(text) ? { ...NUMBER, texts: [text] } : NUMBER;
+      }
+      case 'StringConstantExpression': {
+        const text = node.get('Value');
+        // Nothing else can mean the current folder.
+        return text.includes(HERE) ? TEXT : known(text);
+      }
+      case 'ExpandableStringExpression':
+        return this.#expand(node);
+      case 'VariableExpression':
+        return this.#variable(node);
+      case 'ParenExpression':
+      case 'SubExpression':
+        return children.length > 0 ? (this.run(children[0]!) ?? ANYTHING) : ANYTHING;
+      case 'ArrayExpression':
+        return this.#array(children[0]!);
+      case 'ArrayLiteral':
+        return listOf(children.map((child) => this.evaluate(child)));
+      case 'Hashtable':
+        children.forEach((child) => this.run(child));
+        return MADE;
+      case 'ScriptBlockExpression':
+        this.#keep(node);
+        return ANYTHING;
+      case 'IndexExpression':
+        return this.#indexed(children.map((child) => this.evaluate(child)));
+      case 'MemberExpression':
+        return this.#member(node);
+      case 'InvokeMemberExpression':
+        return this.#call(node);
+      case 'ConvertExpression':
+        return this.#convert(node);
+      case 'BinaryExpression':
+        return this.#binary(node);
+      case 'UnaryExpression':
+        return this.#unary(node);
+    }
+    throw new Unclear(UNKNOWN_CODE);
+  }
+
+  protected textOf = ({ from, to }: Pick<Node, 'from' | 'to'>) => this.source.slice(from, to);
+
+  /** Reads a text with variables in it. */
+  #expand(node: Node): Value {
+    const values = node.children.map((child) => this.evaluate(child));
+    const type = node.get('StringConstantType');
+    const quotes = { BareWord: 0, DoubleQuoted: 1 }[type];
+    if (quotes === undefined) return TEXT;
+    const pieces: Value[] = [];
+    let at = node.from + quotes;
+    for (const [index, { from, to }] of node.children.entries()) {
+      pieces.push(known(this.source.slice(at, from)), values[index]!);
+      at = to;
+    }
+    pieces.push(known(this.source.slice(at, node.to - quotes)));
+    // Quotes and backticks stand for other characters, or none.
+    const isPlain = pieces.every((piece, index) => index % 2 === 1 || !/[`'"\u2018-\u201e\0]/.test(piece.texts![0]!));
+    return isPlain ? joined(pieces) : TEXT;
+  }
+
+  #variable(node: Node): Value {
+    const name = node.get('VariablePath');
+    if (node.get('Splatted') === 'True') throw new Unclear();
+    const drive = /^env:(.*)$/is.exec(name);
+    if (drive) return environmentValue(drive[1]!);
+    // `$c:name` would read a file.
+    if (name.includes(':')) throw new Unclear();
+    const value = {
+      home: known('~'),
+      pwd: known(HERE),
+      _: this.item,
+      psitem: this.item,
+      matches: OBJECTS,
+      psversiontable: OBJECTS,
+    }[name.toLowerCase()];
+    return value ?? this.variables.get(name);
+  }
+
+  #array(block: Node): Value {
+    const value = this.run(block);
+    if (!value) return MADE;
+    return value.texts ? { ...value, isList: true } : value;
+  }
+
+  /** Reads code that is kept as a value. Whatever runs it later may do so in another folder. */
+  #keep(node: Node) {
+    const [item, isStored] = [this.item, this.isStored];
+    [this.item, this.isStored] = [ANYTHING, true];
+    this.run(node.children[0]!);
+    [this.item, this.isStored] = [item, isStored];
+  }
+
+  #indexed([list, ...indexes]: Value[]): Value {
+    if (!list || indexes.length === 0) throw new Unclear();
+    if (list.is === 'made') return ANYTHING;
+    // An index behind a text takes a letter from it.
+    if (list.texts && !list.isList) return TEXT;
+    // There may be no such item.
+    return list.texts ? oneOf([itemOf(list), known('')]) : itemOf(list);
+  }
+
+  #member(node: Node): Value {
+    const [owner, name] = node.children as [Node, Node];
+    const property = nameOf(name);
+    if (leadsToTypes(property)) throw new Unclear();
+    if (node.get('Static') === 'True') {
+      if (!isPlainStatic(typeOf(owner), property)) throw new Unclear(UNKNOWN_CODE);
+      return /encoding|culture/i.test(typeOf(owner)) ? ANYTHING : OBJECTS;
+    }
+    // `$x.GetType().Name`
+    if (owner.kind === 'InvokeMemberExpression' && /^gettype$/i.test(nameOf(owner.children[1]!))) {
+      if (!/^(full)?name$/i.test(property) || owner.get('Static') === 'True') throw new Unclear();
+      this.evaluate(owner.children[0]!);
+      return TEXT;
+    }
+    return propertyOf(this.evaluate(owner), property.toLowerCase());
+  }
+
+  #call(node: Node): Value {
+    const [owner, name, ...args] = node.children as [Node, Node, ...Node[]];
+    const method = nameOf(name);
+    if (node.get('Static') === 'True') {
+      const type = typeOf(owner);
+      if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
+      const values = args.map((arg) => this.evaluate(arg));
+      if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
+      return /^new$/i.test(method) ? MADE : /string|path$/i.test(type) ? TEXT : ANYTHING;
+    }
+    const value = this.evaluate(owner);
+    if (/^(where|foreach)$/i.test(method) && args.length === 1 && args[0]!.kind === 'ScriptBlockExpression') {
+      const result = this.runBlock(args[0]!, value);
+      return /^where$/i.test(method) ? value : (result ?? ANYTHING);
+    }
+    const isText = isSimple(value) || value.is === 'objects';
+    if (!isPlainMethod(method, isText ? 'text' : value.is === 'made' ? 'table' : 'other'))
+      throw new Unclear(UNKNOWN_CODE);
+    args.forEach((arg) => this.evaluate(arg));
+    return isText || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
+  }
+
+  /** Runs code in braces for each item of a value. */
+  protected abstract runBlock(node: Node, items: Value): Value | undefined;
+
+  /** The folder of the user's that has this name for .NET. */
+  protected abstract knownFolder(name: Value | undefined): Value;
+
+  #convert(node: Node): Value {
+    const [type, child] = node.children as [Node, Node];
+    const name = typeOf(type);
+    if (!isPlainType(name)) throw new Unclear(UNKNOWN_CODE);
+    const value = this.evaluate(child);
+    if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
+    if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name))
+      return value.is === 'made' ? MADE : ANYTHING;
+    return /int|double|decimal|long/i.test(name) ? NUMBER : ANYTHING;
+  }
+
+  #binary(node: Node): Value {
+    const operator = node.get('Operator');
+    const [left, right] = node.children as [Node, Node];
+    if (/^(As|Is|IsNot)$/.test(operator)) {
+      // A type that is only named in a text could be any.
+      if (right.kind !== 'TypeExpression' || !isPlainType(typeOf(right))) throw new Unclear(UNKNOWN_CODE);
+      this.evaluate(left);
+      return ANYTHING;
+    }
+    const [one, other] = [this.evaluate(left), this.evaluate(right)];
+    if (operator === 'DotDot') return range(one, other);
+    if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
+    if (operator === 'Plus' && (one.isList || one.is === 'files')) return listOf([one, other]);
+    if (/^(Plus|Format|Join|I?C?(replace|split))$/i.test(operator)) return isSimple(one) ? TEXT : ANYTHING;
+    // Compared with a value, a list gives those of its items that fit.
+    return one.is === 'files' ? FILES : ANYTHING;
+  }
+
+  #unary(node: Node): Value {
+    const [child] = node.children as [Node];
+    if (/PlusPlus|MinusMinus/.test(node.get('TokenKind'))) {
+      this.assign(child, NUMBER, false);
+      return NUMBER;
+    }
+    const value = this.evaluate(child);
+    return /Join|split/i.test(node.get('TokenKind')) ? TEXT : value.is === 'number' ? NUMBER : ANYTHING;
+  }
+
+  /** Gives a value to a variable, or to a part of a table that is the command's own. */
+  protected assign(target: Node, value: Value, isCertain: boolean) {
+    const [owner] = target.children;
+    if (target.kind === 'VariableExpression') {
+      const name = target.get('VariablePath');
+      if (target.get('Splatted') === 'True' || !isFree(name)) throw new Unclear('改变 PowerShell 自己的变量');
+      this.variables.add(name, value, isCertain);
+    } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!))) {
+      // From now on, the variable changes whatever it is given.
+      const isText = /^(system\.)?string$/i.test(typeOf(owner!));
+      this.assign(target.children[1]!, isText ? value : ANYTHING, isCertain);
+    } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
+    else if (/^(Index|Member)Expression$/.test(target.kind) && owner!.kind === 'VariableExpression') {
+      const isOwn = this.#variable(owner!).is === 'made';
+      if (!isOwn) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
+      this.evaluate(target);
+    } else throw new Unclear(UNKNOWN_CODE);
+  }
+}
+
+/** The name of a type in brackets. */
+function typeOf(node: Node): string {
+  if (node.kind !== 'TypeExpression' && node.kind !== 'TypeConstraint') throw new Unclear(UNKNOWN_CODE);
+  return node.get('TypeName');
+}
+
+/** The name behind a dot, if it is written there. */
+function nameOf(node: Node): string {
+  if (node.kind !== 'StringConstantExpression') throw new Unclear(UNKNOWN_CODE);
+  return node.get('Value');
+}
+
+/** What is known of a property. */
+export function propertyOf(owner: Value, property: string): Value {
+  if (property === 'path' && owner.texts && /^[~\0]$/.test(owner.texts.join())) return owner;
+  if (owner.is === 'files') {
+    if (/^(fullname|pspath|path)$/.test(property)) return FILES;
+    if (property === 'name') return known('*');
+    if (/^(basename|extension|directoryname|pschildname|line|filename|hash)$/.test(property)) return TEXT;
+    return ANYTHING;
+  }
+  if (/^(length|count)$/.test(property)) return NUMBER;
+  return isSimple(owner) || owner.is === 'objects' ? { is: owner.is } : ANYTHING;
+}
+
+function range(from: Value, to: Value): Value {
+  const [first, last] = [from, to].map(({ is, texts }) =>
+    is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN,
+  );
+  const length = Math.abs(last! - first!) + 1;
+  if (!(length <= LONGEST_RANGE)) return NUMBER;
+  const start = Math.min(first!, last!);
+  return { ...NUMBER, texts: Array.from({ length }, (_, index) => String(start + index)), isList: true };
+}

@@ -1,0 +1,293 @@
+import type { Node } from '../../powershell/tree.ts';
+import { nameOf, programOf } from '../cmdlets.ts';
+import { type Call, newCall, Unclear } from '../shell.ts';
+import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
+import { Expressions, UNKNOWN_CODE } from './expressions.ts';
+import { ANYTHING, itemOf, known, listOf, OBJECTS, TEXT, type Value } from './values.ts';
+
+/** Settings that change nothing but what is shown. */
+const HARMLESS_SETTING =
+  /^(\$(ErrorAction|Progress|Warning)Preference\s*=\s*(['"])(SilentlyContinue|Continue|Stop)\3|((\$|\[(System\.)?Console\]::)(Input|Output)Encoding\s*=\s*)+\[(System\.)?Text\.Encoding\]::UTF8)$/i;
+
+/** The most programs that a command may run before it counts as unclear. */
+const MOST_CALLS = 10_000;
+
+/** Reads the syntax tree of a command, and finds the programs that it runs. */
+export class PowerShellReader extends Expressions {
+  readonly #documents: readonly string[];
+  #calls: Call[] = [];
+  /** Whether what is read may run several times, or while other parts do. */
+  #isConcurrent = false;
+  /** Whether it stands within another statement, and so runs before that. */
+  #isNested = false;
+
+  /** `documents` are the user's desktop and the like. */
+  constructor(source: string, documents: readonly string[]) {
+    super(source);
+    this.#documents = documents;
+  }
+
+  /** All programs that the command runs, in their order. */
+  read(tree: Node): Call[] {
+    while (this.variables.begin()) {
+      this.#calls = [];
+      this.#run(tree);
+    }
+    return this.#calls;
+  }
+
+  protected run(node: Node): Value | undefined {
+    const before = this.#isNested;
+    this.#isNested = true;
+    const value = this.#run(node);
+    this.#isNested = before;
+    return value;
+  }
+
+  #run(node: Node): Value | undefined {
+    const { kind, children } = node;
+    switch (kind) {
+      case 'ScriptBlock':
+        if (children.some((child) => child.kind !== 'NamedBlock' || child.get('BlockKind') !== 'End'))
+          throw new Unclear(UNKNOWN_CODE);
+        return this.#runAll(children);
+      case 'NamedBlock':
+      case 'StatementBlock':
+        return this.variables.within(() => this.#runAll(children));
+      case 'TryStatement':
+        return this.#runAll(children);
+      case 'IfStatement':
+        return this.#runParts(children);
+      case 'ReturnStatement':
+      case 'ExitStatement':
+      case 'ThrowStatement':
+        return children[0] && this.run(children[0]);
+      case 'BreakStatement':
+      case 'ContinueStatement':
+        return undefined;
+      case 'CatchClause':
+        return this.#withItem(OBJECTS, () => this.#runAll(children.filter((child) => child.kind !== 'TypeConstraint')));
+      case 'ForStatement':
+      case 'WhileStatement':
+      case 'DoWhileStatement':
+      case 'DoUntilStatement':
+        return this.#repeat(() => this.#runParts(children));
+      case 'ForEachStatement':
+        return this.#forEach(children as [Node, Node, Node]);
+      case 'SwitchStatement':
+        return this.#switch(node);
+      case 'AssignmentStatement':
+        this.#assignment(node);
+        return undefined;
+      case 'Pipeline':
+        return this.#pipeline(node);
+      case 'CommandExpression': {
+        const [value, ...redirections] = children as [Node, ...Node[]];
+        const result = this.evaluate(value);
+        this.#redirect(newCall(), redirections);
+        // `$i++` prints nothing.
+        return value.kind === 'UnaryExpression' && /^\S+(\+\+|--)$/.test(this.textOf(value)) ? undefined : result;
+      }
+    }
+    return this.evaluate(node);
+  }
+
+  #runAll(nodes: readonly Node[], run = (node: Node) => this.#run(node)): Value | undefined {
+    const values = nodes.map(run).filter((value) => value !== undefined);
+    return values.length > 1 ? listOf(values) : values[0];
+  }
+
+  /** Reads blocks, and the conditions before them. */
+  #runParts(nodes: readonly Node[]): Value | undefined {
+    const blocks: Value[] = [];
+    for (const node of nodes) {
+      const value = node.kind === 'StatementBlock' ? this.#run(node) : this.run(node);
+      if (value && node.kind === 'StatementBlock') blocks.push(value);
+    }
+    return blocks.length > 0 ? listOf(blocks) : undefined;
+  }
+
+  #withItem<T>(item: Value, work: () => T): T {
+    const before = this.item;
+    this.item = item;
+    const result = work();
+    this.item = before;
+    return result;
+  }
+
+  /** Reads code that may run several times, or in turns with other code. */
+  #repeat<T>(work: () => T): T {
+    const before = this.#isConcurrent;
+    this.#isConcurrent = true;
+    const result = this.#interlock(work);
+    this.#isConcurrent = before;
+    return result;
+  }
+
+  /** Reads parts of which an earlier one may open what a later one finds. So all searches also come first. */
+  #interlock<T>(work: () => T): T {
+    const start = this.#calls.length;
+    const result = work();
+    const searches = this.#calls.slice(start).filter(({ words }) => programOf(words[0]?.text ?? '')?.finds);
+    if (searches.length > 0) this.#calls.splice(start, 0, ...searches);
+    return result;
+  }
+
+  #forEach([variable, list, body]: [Node, Node, Node]): Value | undefined {
+    const items = itemOf(this.run(list) ?? ANYTHING);
+    return this.#repeat(() =>
+      this.variables.within(() => {
+        this.assign(variable, items, true);
+        return this.#run(body);
+      }),
+    );
+  }
+
+  #switch(node: Node): Value | undefined {
+    const [condition, ...clauses] = node.children as [Node, ...Node[]];
+    const value = this.run(condition) ?? ANYTHING;
+    const isFile = node.get('Flags').includes('File');
+    if (isFile) this.#add(callsOf('get-content', [{ value }]));
+    // A condition may be code that runs for the comparison.
+    const parts = clauses.map((clause) => (clause.kind === 'ScriptBlockExpression' ? clause.children[0]! : clause));
+    return this.#repeat(() => this.#withItem(isFile ? TEXT : itemOf(value), () => this.#runAll(parts)));
+  }
+
+  #assignment(node: Node) {
+    if (HARMLESS_SETTING.test(this.textOf(node))) return;
+    const [target, source] = node.children as [Node, Node];
+    const start = this.#calls.length;
+    const value = this.run(source) ?? ANYTHING;
+    const isPlain = node.get('Operator') === 'Equals';
+    // After an error, the variable keeps its value. These don't make any.
+    const isCertain =
+      isPlain &&
+      !this.#isNested &&
+      this.#calls.slice(start).every(({ words }) => /^(join-path|get-location|write-output)$/i.test(words[0]!.text));
+    this.assign(target, isPlain ? value : this.#changed(target, value), isCertain);
+  }
+
+  /** What a variable is after `+=` and the like. */
+  #changed(target: Node, value: Value): Value {
+    const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
+    if (before.isList || before.is === 'files') return listOf([before, value]);
+    return before.is === 'text' || before.is === 'number' ? { is: before.is } : ANYTHING;
+  }
+
+  #pipeline(node: Node): Value | undefined {
+    if (node.get('Background') === 'True') throw new Unclear(UNKNOWN_CODE);
+    const { children } = node;
+    if (children.length === 1) return this.#element(children[0]!, undefined);
+    const before = this.#isConcurrent;
+    // What stands in brackets in a later part runs before the first.
+    return this.#interlock(() => {
+      this.#isConcurrent = true;
+      const output = children.reduce<Value | undefined>(
+        (input, child, index) => this.#element(child, index === 0 ? undefined : (input ?? ANYTHING)),
+        undefined,
+      );
+      this.#isConcurrent = before;
+      return output;
+    });
+  }
+
+  #element(node: Node, input: Value | undefined): Value | undefined {
+    return node.kind === 'Command' ? this.#command(node, input) : this.#run(node);
+  }
+
+  #command(node: Node, input: Value | undefined): Value | undefined {
+    // Later, relative paths may mean other files.
+    if (this.isStored) throw new Unclear(UNKNOWN_CODE);
+    const isRedirection = ({ kind }: Node) => kind.endsWith('Redirection');
+    const [first, ...rest] = node.children.filter((child) => !isRedirection(child)) as [Node, ...Node[]];
+    const operator = node.get('InvocationOperator');
+    if (operator === 'Ampersand' && first.kind === 'ScriptBlockExpression' && rest.length === 0) {
+      const result = this.runBlock(first, ANYTHING);
+      this.#redirect(newCall(), node.children.filter(isRedirection));
+      return result;
+    }
+    if (
+      operator !== 'Unknown' ||
+      first.kind !== 'StringConstantExpression' ||
+      first.get('StringConstantType') !== 'BareWord'
+    )
+      throw new Unclear('运行一个脚本或程序，无法确定它会做什么');
+    const name = first.get('Value');
+    const program = programOf(name);
+    if (program?.enters && (this.#isConcurrent || this.#isNested)) throw new Unclear();
+    const args = rest.flatMap((child) => this.#argumentsOf(child, input ?? ANYTHING, program?.isCmdlet));
+    const calls = callsOf(name, args);
+    for (const call of calls) {
+      if (input) call.input = inputOf(input);
+      if (this.#isConcurrent) call.isConcurrent = true;
+    }
+    this.#add(calls);
+    this.#redirect(newCall(), node.children.filter(isRedirection));
+    return outputOf(nameOf(name), program, args, input);
+  }
+
+  #argumentsOf(node: Node, input: Value, isCmdlet: boolean | undefined): Argument[] {
+    const text = this.textOf(node);
+    if (node.kind === 'CommandParameter') {
+      const [value] = node.children;
+      if (!isCmdlet) return value ? [{ value: ANYTHING }] : [{ word: { text } }];
+      const word = { text: `-${node.get('ParameterName')}${value ? ':' : ''}` };
+      return value ? [{ word }, ...this.#argumentsOf(value, input, isCmdlet)] : [{ word }];
+    }
+    if (
+      node.kind === 'StringConstantExpression' &&
+      node.get('StringConstantType') === 'BareWord' &&
+      /^[-\u2013-\u2015]/.test(text)
+    )
+      return [{ word: { text } }];
+    if (node.kind === 'ScriptBlockExpression')
+      return [{ word: { text: '{}', isValue: true }, result: this.runBlock(node, input) }];
+    if (node.kind === 'Hashtable') return [{ word: { text: this.#table(node, input), isValue: true } }];
+    if (node.kind === 'ArrayLiteral') {
+      const items = node.children.flatMap((child) => this.#argumentsOf(child, input, isCmdlet));
+      return [{ value: listOf(items.map(({ value }) => value ?? ANYTHING)) }];
+    }
+    return [{ value: this.evaluate(node) }];
+  }
+
+  /** Reads a table in an argument. Its code runs there, as in `@{ Name = 'MB'; Expression = { $_.Length / 1MB } }`. */
+  #table({ children }: Node, input: Value): string {
+    const texts = children.map((child) => {
+      const [value] = child.kind === 'Pipeline' ? child.children : [child];
+      const [code] = value?.kind === 'CommandExpression' ? value.children : [];
+      if (code?.kind === 'ScriptBlockExpression') this.runBlock(code, input);
+      else return this.run(child)?.texts?.join() ?? '?';
+      return '?';
+    });
+    return `{}${texts.map((text, index) => text + (index % 2 === 0 ? '=' : ';')).join('')}`;
+  }
+
+  protected runBlock(node: Node, items: Value): Value | undefined {
+    return this.#repeat(() => this.#withItem(itemOf(items), () => this.#run(node.children[0]!)));
+  }
+
+  protected knownFolder(name: Value | undefined): Value {
+    const folder = name?.texts?.length === 1 ? name.texts[0]!.toLowerCase() : '';
+    if (folder === 'userprofile') return known('~');
+    return /^(desktop(directory)?|mydocuments|personal)$/.test(folder) && this.#documents.length > 0
+      ? known(...this.#documents)
+      : TEXT;
+  }
+
+  #redirect(call: Call, redirections: Node[]) {
+    for (const { kind, children } of redirections) {
+      const [target] = children;
+      if (kind === 'MergingRedirection') continue;
+      // `if ($size > 5)` was meant to compare.
+      if (!target || target.kind === 'ConstantExpression') throw new Unclear('把结果写进了一个文件，而不是比较大小');
+      if (target.kind === 'VariableExpression' && /^null$/i.test(target.get('VariablePath'))) continue;
+      call.writes.push(...wordsFor(this.evaluate(target)));
+    }
+    if (call.writes.length > 0) this.#add([call]);
+  }
+
+  #add(calls: Call[]) {
+    this.#calls.push(...calls);
+    if (this.#calls.length > MOST_CALLS) throw new Unclear();
+  }
+}

@@ -1,0 +1,157 @@
+/**
+ * What is known of a value before the command runs. Only `files` and known texts may name files; all else may be printed,
+ * compared and calculated with.
+ */
+export interface Value {
+  /**
+   * `files` are what the command itself has found, in places that are judged where it looks. `objects` come from the
+   * system, and their properties are texts, numbers and the like; `made` are tables that belong to the command alone.
+   */
+  is: 'text' | 'number' | 'files' | 'objects' | 'made' | 'anything';
+  /** All texts that it may be. They begin with `~` or `HERE` for the home folder and the current one. */
+  texts?: readonly string[];
+  /** Whether it is a list of all these texts rather than one of them. */
+  isList?: true;
+}
+
+export const ANYTHING: Value = { is: 'anything' };
+export const TEXT: Value = { is: 'text' };
+export const NUMBER: Value = { is: 'number' };
+export const FILES: Value = { is: 'files' };
+export const OBJECTS: Value = { is: 'objects' };
+export const MADE: Value = { is: 'made' };
+
+/** The most texts that are looked at for one value. */
+const MOST_TEXTS = 100;
+
+export const known = (...texts: string[]): Value => ({ is: 'text', texts });
+
+/** What is known of a value that is one of these. */
+export function oneOf(values: readonly Value[]): Value {
+  const [first = ANYTHING, ...others] = values;
+  return others.reduce((one, other) => {
+    const is = one.is === other.is ? one.is : isSimple(one) && isSimple(other) ? 'text' : 'anything';
+    if (!one.texts || !other.texts || one.isList !== other.isList) return { is };
+    return limited({ ...one, is, texts: [...new Set([...one.texts, ...other.texts])] });
+  }, first);
+}
+
+export function listOf(values: readonly Value[]): Value {
+  if (values.length === 0) return MADE;
+  const all = oneOf(values.map(itemOf));
+  return all.texts ? { ...all, isList: true } : all;
+}
+
+/** What is known of each item of a list. */
+export function itemOf({ isList: _, ...item }: Value): Value {
+  return item;
+}
+
+/** The text that is put together from values. */
+export function joined(values: readonly Value[]): Value {
+  let texts = [''];
+  for (const value of values) {
+    if (!value.texts || value.isList || texts.length * value.texts.length > MOST_TEXTS) return TEXT;
+    const added = texts.flatMap((start) =>
+      value.texts!.map((end) => (canFollow(start, end) ? start + end : undefined)),
+    );
+    if (added.includes(undefined)) return TEXT;
+    texts = added as string[];
+  }
+  return limited({ is: 'text', texts });
+}
+
+/**
+ * Whether a text can be put behind another one. A folder's whole path can't; and `*` stands for the name of a file that
+ * was found, which for a drive is `C:\`.
+ */
+const canFollow = (start: string, end: string) =>
+  start === '' || (!/^[~\0]/.test(end) && !(start.includes('*') && /[\\/]/.test(end)));
+
+export const isSimple = ({ is }: Value) => is === 'text' || is === 'number';
+
+const limited = (value: Value): Value =>
+  value.texts!.length > MOST_TEXTS || value.texts!.some((text) => text.length > 10_000) ? { is: value.is } : value;
+
+/** Where the folders lie that variables of the system name, unless the user has moved them. */
+const FOLDERS: Record<string, string> = {
+  USERPROFILE: '~',
+  TEMP: '~\\AppData\\Local\\Temp',
+  TMP: '~\\AppData\\Local\\Temp',
+  APPDATA: '~\\AppData\\Roaming',
+  LOCALAPPDATA: '~\\AppData\\Local',
+  ONEDRIVE: '~\\OneDrive',
+  PUBLIC: 'C:\\Users\\Public',
+  PROGRAMDATA: 'C:\\ProgramData',
+  PROGRAMFILES: 'C:\\Program Files',
+  'PROGRAMFILES(X86)': 'C:\\Program Files (x86)',
+  WINDIR: 'C:\\Windows',
+  SYSTEMROOT: 'C:\\Windows',
+  SYSTEMDRIVE: 'C:',
+};
+
+export function environmentValue(name: string): Value {
+  const key = name.toUpperCase();
+  if (!Object.hasOwn(FOLDERS, key)) return TEXT;
+  const folder = FOLDERS[key]!;
+  return known((process.platform === 'win32' && folder !== '~' && process.env[key]) || folder);
+}
+
+/** Variables that PowerShell sets and goes by. A command that gives them a value may change what the rest means. */
+const OWN =
+  /^(_|args|confirmpreference|consolefilename|debugpreference|enabledexperimentalfeatures|error|erroractionpreference|errorview|event|eventargs|eventsubscriber|executioncontext|false|foreach|formatenumerationlimit|home|host|informationpreference|input|is(coreclr|linux|macos|windows)|lastexitcode|log\w+event|matches|maximum\w+count|myinvocation|nestedpromptlevel|null|ofs|outputencoding|pid|profile|progresspreference|ps\w+|pwd|sender|shellid|sourceargs|sourceeventargs|stacktrace|switch|this|transcript|true|verbosepreference|warningpreference|whatifpreference)$/i;
+
+/** Whether a command may give a variable a value. Letters that only resemble Latin ones might count as the same. */
+export const isFree = (name: string) => /^[\w\u4e00-\u9fff]+$/.test(name) && !OWN.test(name);
+
+/**
+ * The values of a command's variables. Each stands for whatever the command gives it anywhere: so it doesn't matter which
+ * part runs first, or not at all.
+ */
+export class Variables {
+  readonly #values = new Map<string, Value>();
+  readonly #certain = new Set<string>();
+  #rounds = 0;
+  #hasChanged = true;
+
+  /** Begins to go through the command anew. False once nothing more can be learned. */
+  begin(): boolean {
+    const goesOn = this.#hasChanged;
+    this.#hasChanged = false;
+    this.#rounds++;
+    this.#certain.clear();
+    return goesOn;
+  }
+
+  /** Reads a part of the command that may not run: what it gives variables isn't certain later. */
+  within<T>(work: () => T): T {
+    const before = [...this.#certain];
+    const result = work();
+    this.#certain.clear();
+    before.forEach((name) => this.#certain.add(name));
+    return result;
+  }
+
+  /** `isCertain` says that the variable has a value wherever the rest of the command uses it. */
+  add(name: string, value: Value, isCertain = false) {
+    const key = name.toLowerCase();
+    const before = this.#values.get(key);
+    let after = before ? oneOf([before, value]) : value;
+    // A text that grows with each round would never be known.
+    if (before && this.#rounds > 4 && !isSame(before, after))
+      after = { is: before.is === after.is ? after.is : 'anything' };
+    if (!before || !isSame(before, after)) this.#hasChanged = true;
+    this.#values.set(key, after);
+    if (isCertain) this.#certain.add(key);
+  }
+
+  /** What a variable may be. Where it might have no value, an empty text is among them. */
+  get(name: string): Value {
+    const key = name.toLowerCase();
+    const value = this.#values.get(key) ?? ANYTHING;
+    return value.texts && !value.isList && !this.#certain.has(key) ? oneOf([value, known('')]) : value;
+  }
+}
+
+const isSame = (one: Value, other: Value) =>
+  one.is === other.is && one.isList === other.isList && one.texts?.length === other.texts?.length;
