@@ -17,16 +17,16 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
   const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
   const listed = readOptions(options, isCmdlet);
+  const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
   const left = [...args];
 
   /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, value: Word | undefined): boolean {
     if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
       return false;
-    if (kind === '@') {
-      sorted.operands.push(value);
-      return true;
-    }
+    if (kind === '@') sorted.operands.push(value);
+    if (kind === '*') return !value.open && !/[\\/:]/.test(value.text);
+    if (kind === '@') return true;
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
   }
@@ -51,11 +51,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
-    const isComplete = kind === '' || (kind === '[=]' && value === undefined);
+    if (kind === '!') required.delete(word.text.toLowerCase());
+    const isComplete = kind === '' || kind === '!' || (kind === '[=]' && value === undefined);
     if (!isComplete && !takeValue(kind, value === undefined ? left.shift() : { text: value })) return undefined;
   }
   sorted.operands.push(...left);
-  return sorted;
+  return required.size > 0 ? undefined : sorted;
 }
 
 /** What the last option in a word takes, and the value if that stands in the same word. */
@@ -68,7 +69,7 @@ interface Option {
 function readParameter(text: string, listed: Map<string, string>): Option | undefined {
   const [, name, colon, value] = /^([^:]+)(:?)(.*)$/s.exec(text)!;
   const kind = listed.get(name!.toLowerCase());
-  return kind === undefined || (kind === '' && colon) ? undefined : { kind, value: value || undefined };
+  return kind === undefined || (/^!?$/.test(kind) && colon) ? undefined : { kind, value: value || undefined };
 }
 
 /**
@@ -77,7 +78,10 @@ function readParameter(text: string, listed: Map<string, string>): Option | unde
  */
 function readOption(text: string, listed: Map<string, string>, joins: Program['joins']): Option | undefined {
   if (/^-\d+$/.test(text) && listed.has('-#')) return { kind: '' };
-  if (joins === 'nothing') return listed.has(text) ? { kind: listed.get(text)! } : undefined;
+  if (joins === 'nothing') {
+    const name = text.startsWith('/') ? text.toLowerCase() : text;
+    return listed.has(name) ? { kind: listed.get(name)! } : undefined;
+  }
   if (text.startsWith('--')) {
     const [, name, value] = /^([^=]+)(?:=(.*))?$/s.exec(text)!;
     const kind = listed.get(name!);
@@ -101,7 +105,7 @@ const readOptions = (list: string, isCmdlet = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>[@]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[@*!]+)(.*)$/.exec(option)!;
         return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

@@ -19,6 +19,10 @@ const OTHER_NAMES =
  */
 const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\/|^\/+[^/]*[*?[][^/]*\/./i;
 
+/** Names of files and folders that hold keys and passwords, and patterns that may find them. */
+const SECRETS =
+  /(^|[\\/])(\.(env|ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials)|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
+
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
@@ -89,6 +93,14 @@ export class Places {
 
   #hasOtherName(word: string): boolean {
     return this.#paths.realPathsOf(word).some((path) => OTHER_NAMES.test(path));
+  }
+
+  /** Whether a word names files that hold keys or passwords. */
+  holdsSecrets(word: string): boolean {
+    const found = PATTERN.test(word)
+      ? this.#paths.pathsOf(word).flatMap((path) => this.#paths.matchesOf(path, true))
+      : [];
+    return [...word.split(','), ...found].some((path) => SECRETS.test(path));
   }
 
   /** Notes a `cd`. False if nobody can tell which folder is meant. */

@@ -3,8 +3,8 @@ export interface Program {
   /**
    * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
    * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
-   * any number. `-a@` has a value that may also stand alone, among the other arguments. Without a list, the program has no
-   * options: it prints them.
+   * any number. `-a@` has a value that may also stand alone, among the other arguments; `-a*` has a pattern for names,
+   * not paths; `-a!` has to be there. Without a list, the program has no options: it prints them.
    */
   options?: string;
   /**
@@ -17,10 +17,10 @@ export interface Program {
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
   operands?: RegExp | 'texts';
   /**
-   * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target.
-   * `items` are folders if an option's value is `directory`.
+   * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target,
+   * `rename` in a new name. `items` are folders if an option's value is `directory`.
    */
-  writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move';
+  writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move' | 'rename';
   /** The program opens all files in a folder. */
   searches?: true;
   /**

@@ -26,6 +26,7 @@ export async function dangersOf(command: string, ground: Folders): Promise<strin
 
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
+const SHOWS_SECRETS = '会用到存着密钥或密码的文件';
 
 function dangerOf(
   { words, reads, writes, input, isConcurrent }: Call,
@@ -105,8 +106,14 @@ function dangerOfUse(
   places: Places,
 ) {
   const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
+  const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
+  if (isShown && [...given, ...paths].some((word) => places.holdsSecrets(word))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
-  if (finds) places.data.noteSearch([...given, ...paths]);
+  if (finds) {
+    // The second is a pattern for names. With a slash, it would lead to another folder.
+    if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;
+    places.data.noteSearch([...given, ...paths]);
+  }
   if (enters) {
     const [folder = enters === 'home' ? '~' : '.', ...others] = [...given, ...paths];
     // In some shells, `cd a b` puts b in the place of a.
@@ -114,6 +121,18 @@ function dangerOfUse(
   }
   if (!writes) return undefined;
   const targets = named.map((word) => word.text);
+  if (writes === 'rename') {
+    const [file, ...others] = [...given, ...paths];
+    const name = targets[0] ?? others.pop();
+    if (!file || !name || others.length > 0 || /[\\/]/.test(name)) return otherwise;
+    return places.isFreeFor(
+      file.replace(/[^\\/]*$/, () => name),
+      [file],
+      'move',
+    )
+      ? undefined
+      : otherwise;
+  }
   if (writes === 'copy' || writes === 'move') {
     const target = targets[0] ?? paths.pop();
     const sources = [...given, ...paths];

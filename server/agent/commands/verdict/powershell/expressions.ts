@@ -1,6 +1,6 @@
 import type { Node } from '../../powershell/tree.ts';
 import { HERE, Unclear } from '../shell.ts';
-import { isPlainMethod, isPlainStatic, isPlainType, leadsToTypes } from './types.ts';
+import { isPlainMethod, isPlainStatic, isPlainType, isRisky } from './types.ts';
 import {
   ANYTHING,
   environmentValue,
@@ -31,6 +31,8 @@ export abstract class Expressions {
   protected readonly variables = new Variables();
   /** What `$_` is. */
   protected item: Value = ANYTHING;
+  /** Whether values are compared, for which one may be cast to the type of the other. */
+  protected isComparing = false;
   /** Whether code is only kept, and may run anywhere later. */
   protected isStored = false;
 
@@ -150,7 +152,7 @@ export abstract class Expressions {
   #member(node: Node): Value {
     const [owner, name] = node.children as [Node, Node];
     const property = nameOf(name);
-    if (leadsToTypes(property)) throw new Unclear();
+    if (isRisky(property)) throw new Unclear();
     if (node.get('Static') === 'True') {
       if (!isPlainStatic(typeOf(owner), property)) throw new Unclear(UNKNOWN_CODE);
       return /encoding|culture/i.test(typeOf(owner)) ? ANYTHING : OBJECTS;
@@ -212,6 +214,7 @@ export abstract class Expressions {
       this.evaluate(left);
       return ANYTHING;
     }
+    if (/(eq|ne|g[et]|l[et]|in|contains)$/i.test(operator)) this.isComparing = true;
     const [one, other] = [this.evaluate(left), this.evaluate(right)];
     if (operator === 'DotDot') return range(one, other);
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);

@@ -3,6 +3,7 @@ import { nameOf, programOf } from '../cmdlets.ts';
 import { type Call, newCall, Unclear } from '../shell.ts';
 import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
+import { isRisky } from './types.ts';
 import { ANYTHING, itemOf, known, listOf, OBJECTS, TEXT, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
@@ -33,6 +34,9 @@ export class PowerShellReader extends Expressions {
       this.#calls = [];
       this.#run(tree);
     }
+    // To be compared, a text would be cast to such an object, which may lie on another computer.
+    if (this.isComparing && this.#calls.some(({ words }) => nameOf(words[0]?.text ?? '') === 'get-wmiobject'))
+      throw new Unclear();
     return this.#calls;
   }
 
@@ -147,6 +151,7 @@ export class PowerShellReader extends Expressions {
     const [condition, ...clauses] = node.children as [Node, ...Node[]];
     const value = this.run(condition) ?? ANYTHING;
     const isFile = node.get('Flags').includes('File');
+    this.isComparing = true;
     if (isFile) this.#add(callsOf('get-content', [{ value }]));
     // A condition may be code that runs for the comparison.
     const parts = clauses.map((clause) => (clause.kind === 'ScriptBlockExpression' ? clause.children[0]! : clause));
@@ -215,6 +220,8 @@ export class PowerShellReader extends Expressions {
     const name = first.get('Value');
     const program = programOf(name);
     if (program?.enters && (this.#isConcurrent || this.#isNested)) throw new Unclear();
+    if (/^(where|compare)-object$/.test(nameOf(name)) && rest.some((child) => child.kind === 'CommandParameter'))
+      this.isComparing = true;
     const args = rest.flatMap((child) => this.#argumentsOf(child, input ?? ANYTHING, program?.isCmdlet));
     const calls = callsOf(name, args);
     for (const call of calls) {
@@ -247,7 +254,10 @@ export class PowerShellReader extends Expressions {
       const items = node.children.flatMap((child) => this.#argumentsOf(child, input, isCmdlet));
       return [{ value: listOf(items.map(({ value }) => value ?? ANYTHING)) }];
     }
-    return [{ value: this.evaluate(node) }];
+    const value = this.evaluate(node);
+    // `Select-Object CommandLine`
+    if (isCmdlet && value.texts?.some(isRisky)) throw new Unclear();
+    return [{ value }];
   }
 
   /** Reads a table in an argument. Its code runs there, as in `@{ Name = 'MB'; Expression = { $_.Length / 1MB } }`. */

@@ -97,10 +97,10 @@ export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): 
 }
 
 /**
- * Properties that lead to a type. Compared with a text, that looks for a type of this name, and may load the library that
- * the text names.
+ * Properties that may do harm. Some lead to a type: compared with a text, that looks for a type of this name, and may load
+ * the library that the text names. Others show with which arguments and variables programs were started.
  */
-export const leadsToTypes = (property: string) =>
-  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type)$/i.test(
+export const isRisky = (property: string) =>
+  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|commandline|startinfo|environmentvariables)$/i.test(
     property,
   );

@@ -1,3 +1,5 @@
+import { Unclear } from '../shell.ts';
+
 /**
  * What is known of a value before the command runs. Only `files` and known texts may name files; all else may be printed,
  * compared and calculated with.
@@ -92,6 +94,7 @@ const FOLDERS: Record<string, string> = {
 
 export function environmentValue(name: string): Value {
   const key = name.toUpperCase();
+  if (/KEY|TOKEN|SECRET|PASS|PWD|CREDENTIAL|AUTH/.test(key)) throw new Unclear('环境变量里可能有密钥');
   if (!Object.hasOwn(FOLDERS, key)) return TEXT;
   const folder = FOLDERS[key]!;
   return known((process.platform === 'win32' && folder !== '~' && process.env[key]) || folder);
@@ -101,8 +104,11 @@ export function environmentValue(name: string): Value {
 const OWN =
   /^(_|args|confirmpreference|consolefilename|debugpreference|enabledexperimentalfeatures|error|erroractionpreference|errorview|event|eventargs|eventsubscriber|executioncontext|false|foreach|formatenumerationlimit|home|host|informationpreference|input|is(coreclr|linux|macos|windows)|lastexitcode|log\w+event|matches|maximum\w+count|myinvocation|nestedpromptlevel|null|ofs|outputencoding|pid|profile|progresspreference|ps\w+|pwd|sender|shellid|sourceargs|sourceeventargs|stacktrace|switch|this|transcript|true|verbosepreference|warningpreference|whatifpreference)$/i;
 
-/** Whether a command may give a variable a value. Letters that only resemble Latin ones might count as the same. */
-export const isFree = (name: string) => /^[\w\u4e00-\u9fff]+$/.test(name) && !OWN.test(name);
+/**
+ * Whether a command may give a variable a value. Letters that only resemble Latin ones might count as the same. What `$null`
+ * is given is thrown away.
+ */
+export const isFree = (name: string) => /^null$/i.test(name) || (/^[\w\u4e00-\u9fff]+$/.test(name) && !OWN.test(name));
 
 /**
  * The values of a command's variables. Each stands for whatever the command gives it anywhere: so it doesn't matter which
