@@ -256,6 +256,13 @@ export const CMDLETS: Record<string, Program> = {
 
   ...late({
     'get-ciminstance': SYSTEM_OBJECTS,
+    'compress-archive': {
+      options: `${FILES} -DestinationPath> -CompressionLevel= -Update -Force`,
+      searches: true,
+      packs: true,
+      writes: 'copy',
+      otherwise: '打包的文件里可能有别处的内容，或会覆盖已有的文件',
+    },
     'get-counter': {
       // `\\server\…` would ask another computer.
       options: '-Counter@ -SampleInterval= -MaxSamples=',

@@ -103,6 +103,19 @@ export class Places {
     return [...word.split(','), ...found].some((path) => SECRETS.test(path));
   }
 
+  /** Whether there are links among the files that a word names, or in folders there. */
+  holdsLinks(word: string): boolean {
+    const isOrHoldsLink = (path: string): boolean => {
+      const found = lstatSync(path, { throwIfNoEntry: false });
+      const inside = found?.isDirectory() ? this.#paths.entriesOf(path) : [];
+      return found?.isSymbolicLink() || inside.some(({ name }) => isOrHoldsLink(this.#paths.syntax.join(path, name)));
+    };
+    return this.#paths
+      .pathsOf(word)
+      .flatMap((path) => this.#paths.matchesOf(path, true))
+      .some(isOrHoldsLink);
+  }
+
   /** Notes a `cd`. False if nobody can tell which folder is meant. */
   enter(word: string): boolean {
     // The command may itself have made what a pattern finds.

@@ -99,7 +99,7 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 
 /** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
-  { writes, searches, enters, finds }: Program,
+  { writes, searches, packs, enters, finds }: Program,
   { reads, writes: named, values }: Arguments,
   files: Word[],
   otherwise: string,
@@ -109,6 +109,7 @@ function dangerOfUse(
   const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
   if (isShown && [...given, ...paths].some((word) => places.holdsSecrets(word))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
+  if (packs && [...given, ...paths].some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
     // The second is a pattern for names. With a slash, it would lead to another folder.
     if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;

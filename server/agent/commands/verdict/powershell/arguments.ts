@@ -1,8 +1,23 @@
-import { programOf } from '../cmdlets.ts';
+import { nameOf, programOf } from '../cmdlets.ts';
 import type { Program } from '../program.ts';
 import { type Call, HERE, newCall, Unclear, type Word } from '../shell.ts';
 import { propertyOf } from './expressions.ts';
-import { ANYTHING, isSimple, itemOf, joined, known, listOf, OBJECTS, oneOf, TEXT, type Value } from './values.ts';
+import {
+  ANYTHING,
+  FILES,
+  isSimple,
+  itemOf,
+  joined,
+  known,
+  LINES,
+  listOf,
+  MADE,
+  now,
+  OBJECTS,
+  oneOf,
+  TEXT,
+  type Value,
+} from './values.ts';
 
 /** An argument of a command: either the word that stands there, or what is known of a value. */
 export interface Argument {
@@ -15,11 +30,27 @@ export interface Argument {
 /** The most calls that one may stand for, as its arguments may have several values. */
 const MOST_CALLS = 3000;
 
+/** `New-Item -Path a -Name b` makes `a\b`. */
+function withWholePath(args: readonly Argument[]): readonly Argument[] {
+  const placeOf = (option: string) =>
+    args.findIndex(({ word }) => word && !word.isValue && word.text.toLowerCase().replace(':', '') === option);
+  const [folder, name] = [placeOf('-path'), placeOf('-name')];
+  if (name < 0) return args;
+  const isPart = (index: number, start: number) => start >= 0 && (index === start || index === start + 1);
+  const others = args.filter((_argument, index) => !isPart(index, folder) && !isPart(index, name));
+  const parts = [
+    folder < 0 ? known(HERE) : (args[folder + 1]?.value ?? TEXT),
+    known('\\'),
+    args[name + 1]?.value ?? TEXT,
+  ];
+  return [...others, { word: { text: '-Path' } }, { value: joined(parts) }];
+}
+
 /** All calls that a command with these arguments may stand for. */
 export function callsOf(name: string, args: readonly Argument[]): Call[] {
   const program = programOf(name);
   let calls: Word[][] = [[{ text: name }]];
-  for (const { word, value } of args) {
+  for (const { word, value } of nameOf(name) === 'new-item' ? withWholePath(args) : args) {
     const words = word ? [word] : wordsFor(value!, program);
     if (calls.length * words.length > MOST_CALLS) throw new Unclear();
     calls = calls.flatMap((call) => words.map((next) => [...call, next]));
@@ -58,6 +89,10 @@ export function outputOf(
       return listOf(args.flatMap(({ result }) => result ?? []));
     case 'get-location':
       return known(HERE);
+    case 'new-object':
+      return MADE;
+    case 'get-date':
+      return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
     case 'join-path':
       return joinPath(args);
     case 'select-object':
@@ -68,7 +103,7 @@ export function outputOf(
   if (!program?.isCmdlet) return TEXT;
   const { gives, takes } = program;
   if (gives === 'input') return input;
-  if (gives) return { files: { is: 'files' }, lines: TEXT, objects: OBJECTS, nothing: undefined }[gives] as Value;
+  if (gives) return { files: FILES, lines: LINES, objects: OBJECTS }[gives];
   return takes ? ANYTHING : OBJECTS;
 }
 

@@ -5,15 +5,19 @@ import {
   ANYTHING,
   environmentValue,
   FILES,
+  formatted,
   isFree,
   isSimple,
   itemOf,
   joined,
   known,
+  LINES,
   listOf,
   MADE,
+  now,
   NUMBER,
   OBJECTS,
+  range,
   oneOf,
   TEXT,
   type Value,
@@ -21,9 +25,6 @@ import {
 } from './values.ts';
 
 export const UNKNOWN_CODE = '包含一段代码，无法确定它会做什么';
-
-/** The longest list of numbers of which each is looked at: `1..12`. */
-const LONGEST_RANGE = 100;
 
 /** Reads what calculates, and finds out what is known of its value. Throws `Unclear` at all that might do more. */
 export abstract class Expressions {
@@ -171,6 +172,11 @@ export abstract class Expressions {
     const method = nameOf(name);
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
+      if (/^(system\.)?io\.file$/i.test(type))
+        return this.useFile(
+          method.toLowerCase(),
+          args.map((arg) => this.evaluate(arg)),
+        );
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
       const values = args.map((arg) => this.evaluate(arg));
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
@@ -184,12 +190,16 @@ export abstract class Expressions {
     const isText = isSimple(value) || value.is === 'objects';
     if (!isPlainMethod(method, isText ? 'text' : value.is === 'made' ? 'table' : 'other'))
       throw new Unclear(UNKNOWN_CODE);
-    args.forEach((arg) => this.evaluate(arg));
+    const values = args.map((arg) => this.evaluate(arg));
+    if (/^tostring$/i.test(method) && /^\(get-date\)$/i.test(this.textOf(owner))) return now(values[0]);
     return isText || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
   }
 
   /** Runs code in braces for each item of a value. */
   protected abstract runBlock(node: Node, items: Value): Value | undefined;
+
+  /** Opens a file by a method of .NET's. */
+  protected abstract useFile(method: string, values: readonly Value[]): Value;
 
   /** The folder of the user's that has this name for .NET. */
   protected abstract knownFolder(name: Value | undefined): Value;
@@ -215,11 +225,18 @@ export abstract class Expressions {
       return ANYTHING;
     }
     if (/(eq|ne|g[et]|l[et]|in|contains)$/i.test(operator)) this.isComparing = true;
+    if (operator === 'Format') {
+      const values = right.kind === 'ArrayLiteral' ? right.children : [right];
+      return formatted(
+        this.evaluate(left),
+        values.map((value) => this.evaluate(value)),
+      );
+    }
     const [one, other] = [this.evaluate(left), this.evaluate(right)];
-    if (operator === 'DotDot') return range(one, other);
+    if (operator === 'DotDot') return range(numberIn(one), numberIn(other));
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
     if (operator === 'Plus' && (one.isList || one.is === 'files')) return listOf([one, other]);
-    if (/^(Plus|Format|Join|I?C?(replace|split))$/i.test(operator)) return isSimple(one) ? TEXT : ANYTHING;
+    if (/^(Plus|Join|[IC]?(replace|split))$/i.test(operator)) return isSimple(one) ? LINES : ANYTHING;
     // Compared with a value, a list gives those of its items that fit.
     return one.is === 'files' ? FILES : ANYTHING;
   }
@@ -247,8 +264,8 @@ export abstract class Expressions {
       this.assign(target.children[1]!, isText ? value : ANYTHING, isCertain);
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
     else if (/^(Index|Member)Expression$/.test(target.kind) && owner!.kind === 'VariableExpression') {
-      const isOwn = this.#variable(owner!).is === 'made';
-      if (!isOwn) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
+      const { is, isNew } = this.#variable(owner!);
+      if (is !== 'made' && !isNew) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
       this.evaluate(target);
     } else throw new Unclear(UNKNOWN_CODE);
   }
@@ -279,12 +296,4 @@ export function propertyOf(owner: Value, property: string): Value {
   return isSimple(owner) || owner.is === 'objects' ? { is: owner.is } : ANYTHING;
 }
 
-function range(from: Value, to: Value): Value {
-  const [first, last] = [from, to].map(({ is, texts }) =>
-    is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN,
-  );
-  const length = Math.abs(last! - first!) + 1;
-  if (!(length <= LONGEST_RANGE)) return NUMBER;
-  const start = Math.min(first!, last!);
-  return { ...NUMBER, texts: Array.from({ length }, (_, index) => String(start + index)), isList: true };
-}
+const numberIn = ({ is, texts }: Value) => (is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN);

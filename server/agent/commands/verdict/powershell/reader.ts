@@ -4,7 +4,7 @@ import { type Call, newCall, Unclear } from '../shell.ts';
 import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
-import { ANYTHING, itemOf, known, listOf, OBJECTS, TEXT, type Value } from './values.ts';
+import { ANYTHING, itemOf, known, listOf, OBJECTS, range, TEXT, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
@@ -72,6 +72,7 @@ export class PowerShellReader extends Expressions {
       case 'CatchClause':
         return this.#withItem(OBJECTS, () => this.#runAll(children.filter((child) => child.kind !== 'TypeConstraint')));
       case 'ForStatement':
+        return this.#for(children);
       case 'WhileStatement':
       case 'DoWhileStatement':
       case 'DoUntilStatement':
@@ -147,6 +148,22 @@ export class PowerShellReader extends Expressions {
     );
   }
 
+  #for(children: readonly Node[]): Value | undefined {
+    const header = children.slice(0, -1).map(this.textOf).join(';');
+    // `for ($i = 1; $i -le 12; $i++)`
+    const counted = /^\$(\w+)\s*=\s*(\d+);\s*\$\1\s+-l([et])\s+(\d+);\s*\$\1\+\+$/i.exec(header);
+    if (!counted) return this.#repeat(() => this.#runParts(children));
+    const [, , first, end, last] = counted;
+    const numbers = range(Number(first), Number(last) - (end!.toLowerCase() === 't' ? 1 : 0));
+    const variable = children[0]!.children[0]!;
+    return this.#repeat(() =>
+      this.variables.within(() => {
+        this.assign(variable, itemOf(numbers), true);
+        return this.#run(children.at(-1)!);
+      }),
+    );
+  }
+
   #switch(node: Node): Value | undefined {
     const [condition, ...clauses] = node.children as [Node, ...Node[]];
     const value = this.run(condition) ?? ANYTHING;
@@ -168,7 +185,9 @@ export class PowerShellReader extends Expressions {
     const isCertain =
       isPlain &&
       !this.#isNested &&
-      this.#calls.slice(start).every(({ words }) => /^(join-path|get-location|write-output)$/i.test(words[0]!.text));
+      this.#calls
+        .slice(start)
+        .every(({ words }) => /^(join-path|get-location|get-date|write-output)$/i.test(words[0]!.text));
     this.assign(target, isPlain ? value : this.#changed(target, value), isCertain);
   }
 
@@ -274,6 +293,18 @@ export class PowerShellReader extends Expressions {
 
   protected runBlock(node: Node, items: Value): Value | undefined {
     return this.#repeat(() => this.#withItem(itemOf(items), () => this.#run(node.children[0]!)));
+  }
+
+  protected useFile(method: string, [path, ...values]: readonly Value[]): Value {
+    const cmdlet = { readalltext: 'get-content', readalllines: 'get-content', exists: 'test-path' }[method];
+    const writer = { writealltext: 'set-content', writealllines: 'set-content', appendalltext: 'add-content' }[method];
+    // For .NET, another folder is the current one.
+    const isWhole = path?.texts?.every((text) => /^([~\0]|[a-z]:)[\\/]/i.test(text));
+    if (!isWhole || this.isStored || !(cmdlet ?? writer)) throw new Unclear(UNKNOWN_CODE);
+    this.#add(
+      callsOf((cmdlet ?? writer)!, writer ? [{ value: path! }, { value: values[0] ?? TEXT }] : [{ value: path! }]),
+    );
+    return TEXT;
   }
 
   protected knownFolder(name: Value | undefined): Value {

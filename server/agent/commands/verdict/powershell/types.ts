@@ -57,7 +57,10 @@ const STATIC: Record<string, string> = {
   ),
   'collections.generic.list': 'new',
   array: 'indexof reverse sort',
+  uri: 'escapedatastring unescapedatastring',
+  ...each('net.webutility web.httputility', 'urlencode urldecode htmlencode htmldecode'),
   'windows.forms.systeminformation': 'powerstatus',
+  'windows.forms.screen': 'primaryscreen allscreens',
 };
 
 /** Whether `[type]::member` has no effect but its value. */

@@ -14,11 +14,14 @@ export interface Value {
   texts?: readonly string[];
   /** Whether it is a list of all these texts rather than one of them. */
   isList?: true;
+  /** Whether it is a new list, which nothing else in the command has. */
+  isNew?: true;
 }
 
 export const ANYTHING: Value = { is: 'anything' };
 export const TEXT: Value = { is: 'text' };
 export const NUMBER: Value = { is: 'number' };
+export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
 export const OBJECTS: Value = { is: 'objects' };
 export const MADE: Value = { is: 'made' };
@@ -33,6 +36,7 @@ export function oneOf(values: readonly Value[]): Value {
   const [first = ANYTHING, ...others] = values;
   return others.reduce((one, other) => {
     const is = one.is === other.is ? one.is : isSimple(one) && isSimple(other) ? 'text' : 'anything';
+    if (one.isNew && other.isNew) return { is, isNew: true };
     if (!one.texts || !other.texts || one.isList !== other.isList) return { is };
     return limited({ ...one, is, texts: [...new Set([...one.texts, ...other.texts])] });
   }, first);
@@ -45,8 +49,14 @@ export function listOf(values: readonly Value[]): Value {
 }
 
 /** What is known of each item of a list. */
-export function itemOf({ isList: _, ...item }: Value): Value {
-  return item;
+export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : { is });
+
+/** The whole numbers from one to another, in any direction. */
+export function range(from: number, to: number): Value {
+  const length = Math.abs(to - from) + 1;
+  if (!(length <= MOST_TEXTS)) return NUMBER;
+  const texts = Array.from({ length }, (_, index) => String(Math.min(from, to) + index));
+  return { ...NUMBER, texts, isList: true };
 }
 
 /** The text that is put together from values. */
@@ -61,6 +71,41 @@ export function joined(values: readonly Value[]): Value {
     texts = added as string[];
   }
   return limited({ is: 'text', texts });
+}
+
+/** What `-f` puts together. Only whole values, and numbers with zeros before them, are filled in. */
+export function formatted(template: Value, values: readonly Value[]): Value {
+  if (template.texts?.length !== 1 || template.isList) return TEXT;
+  const parts = template.texts[0]!.split(/\{(\d+)(?::(?:d(\d)|(0+)))?\}/i);
+  const pieces: Value[] = [];
+  for (let at = 0; at < parts.length; at += 4) {
+    const [text, index, digits, zeros] = parts.slice(at, at + 4) as [string, ...(string | undefined)[]];
+    if (/[{}]/.test(text)) return TEXT;
+    pieces.push(known(text));
+    if (index === undefined) continue;
+    const value = values[Number(index)];
+    const width = digits ? Number(digits) : (zeros?.length ?? 0);
+    if (!value?.texts || (width > 0 && value.is !== 'number')) return TEXT;
+    pieces.push({ ...value, texts: value.texts.map((number) => number.padStart(width, '0')) });
+  }
+  return joined(pieces);
+}
+
+/** The present time in a format of .NET. It stays known, as the command runs at once. */
+export function now(format: Value | undefined): Value {
+  const [text] = format?.texts?.length === 1 ? format.texts : [];
+  // Other letters stand for names in the user's language.
+  if (!text || /[^\W\d_]/.test(text.replace(/yyyy|MM|dd|HH|mm|ss/g, '')) || /[\\/:%'"]/.test(text)) return TEXT;
+  const time = new Date();
+  const parts: Record<string, number> = {
+    yyyy: time.getFullYear(),
+    MM: time.getMonth() + 1,
+    dd: time.getDate(),
+    HH: time.getHours(),
+    mm: time.getMinutes(),
+    ss: time.getSeconds(),
+  };
+  return known(text.replace(/yyyy|MM|dd|HH|mm|ss/g, (part) => String(parts[part]).padStart(2, '0')));
 }
 
 /**
