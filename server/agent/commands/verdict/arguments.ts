@@ -6,6 +6,8 @@ export interface Arguments {
   operands: Word[];
   /** The values of options that aren't said to name files. */
   values: Word[];
+  /** Patterns for the names of files. */
+  patterns: Word[];
   /** Files that options name. */
   reads: Word[];
   writes: Word[];
@@ -14,7 +16,7 @@ export interface Arguments {
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
   const { options, operands, writes, isCmdlet, joins } = program;
-  const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
+  const sorted: Arguments = { operands: [], values: [], patterns: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
   const listed = readOptions(options, isCmdlet);
   const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
@@ -25,7 +27,10 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
       return false;
     if (kind === '@') sorted.operands.push(value);
-    if (kind === '*') return !value.open && !/[\\/:]/.test(value.text);
+    if (kind === '*') {
+      sorted.patterns.push(value);
+      return !value.open && !/[\\/:]/.test(value.text);
+    }
     if (kind === '@') return true;
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());

@@ -42,7 +42,7 @@ const late = (programs: Record<string, Program>): Record<string, Program> =>
  */
 export const CMDLETS: Record<string, Program> = {
   // These cmdlets take what they are given, and print it.
-  'write-output': { options: '-InputObject= -NoEnumerate', operands: 'texts' },
+  'write-output': { options: '-InputObject=', operands: 'texts' },
   'write-host': {
     options: '-Object= -Separator= -NoNewline -ForegroundColor= -BackgroundColor=',
     operands: 'texts',
@@ -72,7 +72,6 @@ export const CMDLETS: Record<string, Program> = {
     options: '-Property= -Sum -Average -Maximum -Minimum -Line -Word -Character -IgnoreWhiteSpace',
     operands: 'texts',
     takes: 'anything',
-    gives: 'objects',
   },
   'compare-object': {
     options: '-ReferenceObject= -DifferenceObject= -Property= -IncludeEqual -ExcludeDifferent -SyncWindow=',
@@ -134,8 +133,9 @@ export const CMDLETS: Record<string, Program> = {
     options: '-InputObject= -Minimum= -Maximum= -Count= -SetSeed=',
     operands: 'texts',
     takes: 'anything',
+    gives: 'input',
   },
-  ...each('new-guid get-culture get-uiculture get-host get-hotfix', CALLED_WITH_NOTHING),
+  ...each('new-guid get-culture get-uiculture get-hotfix', CALLED_WITH_NOTHING),
   'get-timezone': { options: '-Id= -Name= -ListAvailable', operands: 'texts' },
   'get-alias': { options: '-Name= -Definition=', operands: 'texts' },
   'get-computerinfo': { options: '-Property=', operands: 'texts' },
@@ -155,9 +155,9 @@ export const CMDLETS: Record<string, Program> = {
   },
   // Constructors of other types open files or start programs.
   'new-object': {
-    options: '-TypeName@ -Property=',
+    options: '-TypeName@ -Property@',
     operands:
-      /^(psobject|pscustomobject|(system\.)?(random|collections\.arraylist|text\.stringbuilder|globalization\.chineselunisolarcalendar|collections\.generic\.list\[\w+\]))$/i,
+      /^(psobject|pscustomobject|(system\.)?(random|collections\.arraylist|text\.stringbuilder|globalization\.chineselunisolarcalendar|collections\.generic\.list\[\w+\])|\{\}(?!.*(pstypename|\?)=).*)$/is,
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
   'add-type': {

@@ -80,6 +80,8 @@ export class Places {
     if (!this.#paths.isWindows) return partsOf(word).some((part) => this.#isRemote(part) || this.#hasOtherName(part));
     // In place of a path, these are code that makes one for each file from the pipe; or they mean nothing in a pattern.
     if (/\{\}|`/.test(word)) return true;
+    // Other names of files, and those of devices.
+    if (/~\d|(^|[\\/])(con(in\$|out\$)?|prn|aux|nul|com\d|lpt\d)(\.[^\\/]*)?$/i.test(word)) return true;
     // These may be other computers, drives with a folder of their own, streams (`a.txt:hidden`), or no files at all
     // (`env:PATH`).
     return /(^|,)[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
@@ -187,7 +189,7 @@ export class Places {
    */
   #isMovable(path: string): boolean {
     const found = lstatSync(path, { throwIfNoEntry: false });
-    return !found || (found.isFile() && this.#isFreePath(path, 'file'));
+    return (!found || found.isFile()) && this.#isFreePath(path, 'file');
   }
 
   #isNoNewFolder(word: string): boolean {

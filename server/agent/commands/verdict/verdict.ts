@@ -100,14 +100,15 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 /** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
   { writes, searches, packs, enters, finds }: Program,
-  { reads, writes: named, values }: Arguments,
+  { reads, writes: named, values, patterns }: Arguments,
   files: Word[],
   otherwise: string,
   places: Places,
 ) {
   const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
   const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
-  if (isShown && [...given, ...paths].some((word) => places.holdsSecrets(word))) return SHOWS_SECRETS;
+  const names = [...given, ...paths, ...patterns.map((word) => word.text)];
+  if (isShown && names.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
   if (packs && [...given, ...paths].some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {

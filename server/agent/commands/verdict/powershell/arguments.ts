@@ -10,12 +10,12 @@ import {
   joined,
   known,
   LINES,
-  listOf,
   MADE,
   now,
   OBJECTS,
   oneOf,
   TEXT,
+  together,
   type Value,
 } from './values.ts';
 
@@ -38,8 +38,12 @@ function withWholePath(args: readonly Argument[]): readonly Argument[] {
   if (name < 0) return args;
   const isPart = (index: number, start: number) => start >= 0 && (index === start || index === start + 1);
   const others = args.filter((_argument, index) => !isPart(index, folder) && !isPart(index, name));
+  // A folder that stands alone.
+  const isLoose = others.some(
+    ({ value }, index) => value && !/^-(item)?type:?$|^-value:?$/i.test(others[index - 1]?.word?.text ?? ''),
+  );
   const parts = [
-    folder < 0 ? known(HERE) : (args[folder + 1]?.value ?? TEXT),
+    isLoose ? TEXT : folder < 0 ? known(HERE) : (args[folder + 1]?.value ?? TEXT),
     known('\\'),
     args[name + 1]?.value ?? TEXT,
   ];
@@ -63,7 +67,9 @@ export function wordsFor(value: Value, program?: Program): Word[] {
   const isValue = true;
   if (value.is === 'files') return [{ text: '*', open: true, isFound: true, isValue }];
   const { texts, isList } = value;
-  if (!texts || (isList && !program?.isCmdlet) || (texts.length > 1 && program?.operands === 'texts'))
+  // Windows PowerShell hands quotes to programs in a way that makes other arguments of them.
+  const isSplit = !program?.isCmdlet && texts?.some((text) => /"|\s.*\\$/s.test(text));
+  if (!texts || isSplit || (isList && !program?.isCmdlet) || (texts.length > 1 && program?.operands === 'texts'))
     return [{ text: '', open: true, isValue }];
   // A command that writes each file has to be free to write each.
   const isJoined = isList && !program!.writes && !texts.some((text) => text.includes(','));
@@ -84,9 +90,9 @@ export function outputOf(
   const values = args.flatMap(({ value }) => value ?? []);
   switch (name) {
     case 'write-output':
-      return listOf(values);
+      return together(values);
     case 'foreach-object':
-      return listOf(args.flatMap(({ result }) => result ?? []));
+      return together(args.flatMap(({ result }) => result ?? []));
     case 'get-location':
       return known(HERE);
     case 'new-object':
@@ -97,8 +103,6 @@ export function outputOf(
       return joinPath(args);
     case 'select-object':
       return selected(args, input);
-    case 'get-random':
-      return itemOf(values[0] ?? input);
   }
   if (!program?.isCmdlet) return TEXT;
   const { gives, takes } = program;
@@ -108,10 +112,10 @@ export function outputOf(
 }
 
 function joinPath(args: readonly Argument[]): Value {
-  const names = args.flatMap(({ word }) => word?.text.toLowerCase() ?? []).join();
-  const [folder, name, ...others] = args.flatMap(({ value }) => value ?? []);
-  if (!/^(-path:?,?)?(-childpath:?)?$/.test(names) || !folder || !name || others.length > 0) return TEXT;
-  const path = joined([folder, known('\\'), name]);
+  const order = args.map(({ word }) => word?.text ?? 'value').join(' ');
+  if (!/^(-path:? )?value (-childpath:? )?value$/i.test(order)) return TEXT;
+  const [folder, name] = args.flatMap(({ value }) => value ?? []);
+  const path = joined([folder!, known('\\'), name!]);
   // Without that drive, there is no path at all.
   return path.texts?.some((text) => text.includes(':')) ? oneOf([path, known('')]) : path;
 }

@@ -14,12 +14,14 @@ import {
   LINES,
   listOf,
   MADE,
+  many,
   now,
   NUMBER,
   OBJECTS,
   range,
   oneOf,
   TEXT,
+  together,
   type Value,
   Variables,
 } from './values.ts';
@@ -49,7 +51,7 @@ export abstract class Expressions {
     switch (node.kind) {
       case 'ConstantExpression': {
         const text = this.textOf(node);
-        return /^\d+$/.test(text) ? { ...NUMBER, texts: [text] } : NUMBER;
+        return /^(0|[1-9]\d*)$/.test(text) ? { ...NUMBER, texts: [text] } : NUMBER;
       }
       case 'StringConstantExpression': {
         const text = node.get('Value');
@@ -95,8 +97,8 @@ export abstract class Expressions {
   #expand(node: Node): Value {
     const values = node.children.map((child) => this.evaluate(child));
     const type = node.get('StringConstantType');
-    const quotes = { BareWord: 0, DoubleQuoted: 1 }[type];
-    if (quotes === undefined) return TEXT;
+    if (type !== 'BareWord' && type !== 'DoubleQuoted') return TEXT;
+    const quotes = type === 'BareWord' ? 0 : 1;
     const pieces: Value[] = [];
     let at = node.from + quotes;
     for (const [index, { from, to }] of node.children.entries()) {
@@ -116,21 +118,15 @@ export abstract class Expressions {
     if (drive) return environmentValue(drive[1]!);
     // `$c:name` would read a file.
     if (name.includes(':')) throw new Unclear();
-    const value = {
-      home: known('~'),
-      pwd: known(HERE),
-      _: this.item,
-      psitem: this.item,
-      matches: OBJECTS,
-      psversiontable: OBJECTS,
-    }[name.toLowerCase()];
-    return value ?? this.variables.get(name);
+    if (/^(_|psitem)$/i.test(name)) return this.item;
+    if (/^home$/i.test(name)) return known('~');
+    if (/^pwd$/i.test(name)) return known(HERE);
+    return /^(matches|psversiontable)$/i.test(name) ? OBJECTS : this.variables.get(name);
   }
 
   #array(block: Node): Value {
     const value = this.run(block);
-    if (!value) return MADE;
-    return value.texts ? { ...value, isList: true } : value;
+    return value ? many(value) : MADE;
   }
 
   /** Reads code that is kept as a value. Whatever runs it later may do so in another folder. */
@@ -145,9 +141,11 @@ export abstract class Expressions {
     if (!list || indexes.length === 0) throw new Unclear();
     if (list.is === 'made') return ANYTHING;
     // An index behind a text takes a letter from it.
-    if (list.texts && !list.isList) return TEXT;
-    // There may be no such item.
-    return list.texts ? oneOf([itemOf(list), known('')]) : itemOf(list);
+    if (!list.texts) return itemOf(list);
+    if (!list.isList) return TEXT;
+    const [index] = indexes;
+    // `$a[0, 1]` are two items. And there may be none.
+    return index!.is === 'number' && !index!.isList ? oneOf([itemOf(list), known('')]) : list;
   }
 
   #member(node: Node): Value {
@@ -210,6 +208,7 @@ export abstract class Expressions {
     if (!isPlainType(name)) throw new Unclear(UNKNOWN_CODE);
     const value = this.evaluate(child);
     if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
+    if (/^pscustomobject$/i.test(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
     if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name))
       return value.is === 'made' ? MADE : ANYTHING;
     return /int|double|decimal|long/i.test(name) ? NUMBER : ANYTHING;
@@ -235,7 +234,8 @@ export abstract class Expressions {
     const [one, other] = [this.evaluate(left), this.evaluate(right)];
     if (operator === 'DotDot') return range(numberIn(one), numberIn(other));
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
-    if (operator === 'Plus' && (one.isList || one.is === 'files')) return listOf([one, other]);
+    if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
+    if (one.is === 'number' && other.is === 'number' && !one.isList) return NUMBER;
     if (/^(Plus|Join|[IC]?(replace|split))$/i.test(operator)) return isSimple(one) ? LINES : ANYTHING;
     // Compared with a value, a list gives those of its items that fit.
     return one.is === 'files' ? FILES : ANYTHING;
@@ -260,12 +260,11 @@ export abstract class Expressions {
       this.variables.add(name, value, isCertain);
     } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!))) {
       // From now on, the variable changes whatever it is given.
-      const isText = /^(system\.)?string$/i.test(typeOf(owner!));
-      this.assign(target.children[1]!, isText ? value : ANYTHING, isCertain);
+      this.assign(target.children[1]!, ANYTHING, isCertain);
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
     else if (/^(Index|Member)Expression$/.test(target.kind) && owner!.kind === 'VariableExpression') {
       const { is, isNew } = this.#variable(owner!);
-      if (is !== 'made' && !isNew) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
+      if (is !== 'made' && !(isNew && isSimple(value))) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
       this.evaluate(target);
     } else throw new Unclear(UNKNOWN_CODE);
   }
@@ -283,6 +282,19 @@ function nameOf(node: Node): string {
   return node.get('Value');
 }
 
+/**
+ * Whether this is a table with fixed names, none of which makes its objects pass for others: PowerShell adds properties to
+ * files that open what such an object names.
+ */
+function isPlainTable({ kind, children }: Node): boolean {
+  if (kind === 'ConvertExpression') return isPlainTable(children[1]!);
+  const names = children.filter((_child, index) => index % 2 === 0);
+  return (
+    kind === 'Hashtable' &&
+    names.every((name) => name.kind === 'StringConstantExpression' && !/^pstypename$/i.test(name.get('Value')))
+  );
+}
+
 /** What is known of a property. */
 export function propertyOf(owner: Value, property: string): Value {
   if (property === 'path' && owner.texts && /^[~\0]$/.test(owner.texts.join())) return owner;
@@ -293,7 +305,7 @@ export function propertyOf(owner: Value, property: string): Value {
     return ANYTHING;
   }
   if (/^(length|count)$/.test(property)) return NUMBER;
-  return isSimple(owner) || owner.is === 'objects' ? { is: owner.is } : ANYTHING;
+  return owner.is === 'objects' ? OBJECTS : ANYTHING;
 }
 
 const numberIn = ({ is, texts }: Value) => (is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN);

@@ -4,11 +4,21 @@ import { type Call, newCall, Unclear } from '../shell.ts';
 import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
-import { ANYTHING, itemOf, known, listOf, OBJECTS, range, TEXT, type Value } from './values.ts';
+import { ANYTHING, itemOf, known, listOf, many, range, TEXT, together, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
   /^(\$(ErrorAction|Progress|Warning)Preference\s*=\s*(['"])(SilentlyContinue|Continue|Stop)\3|((\$|\[(System\.)?Console\]::)(Input|Output)Encoding\s*=\s*)+\[(System\.)?Text\.Encoding\]::UTF8)$/i;
+
+/** Methods of .NET's, and the cmdlets that use a file in the same way. */
+const FILE_METHODS = new Map([
+  ['readalltext', 'get-content'],
+  ['readalllines', 'get-content'],
+  ['exists', 'test-path'],
+  ['writealltext', 'set-content'],
+  ['writealllines', 'set-content'],
+  ['appendalltext', 'add-content'],
+]);
 
 /** The most programs that a command may run before it counts as unclear. */
 const MOST_CALLS = 10_000;
@@ -34,8 +44,17 @@ export class PowerShellReader extends Expressions {
       this.#calls = [];
       this.#run(tree);
     }
+    const has = (name: string, text = /(?:)/) =>
+      this.#calls.some(
+        ({ words }) => nameOf(words[0]?.text ?? '') === name && words.some((word) => text.test(word.text)),
+      );
     // To be compared, a text would be cast to such an object, which may lie on another computer.
-    if (this.isComparing && this.#calls.some(({ words }) => nameOf(words[0]?.text ?? '') === 'get-wmiobject'))
+    if (this.isComparing && has('get-wmiobject')) throw new Unclear();
+    // Deep within a process are the variables that it was started with.
+    if (
+      has('get-process') &&
+      (has('convertto-json', /^-depth/i) || (has('convertto-json') && has('select-object', /[*?[]/)))
+    )
       throw new Unclear();
     return this.#calls;
   }
@@ -70,7 +89,9 @@ export class PowerShellReader extends Expressions {
       case 'ContinueStatement':
         return undefined;
       case 'CatchClause':
-        return this.#withItem(OBJECTS, () => this.#runAll(children.filter((child) => child.kind !== 'TypeConstraint')));
+        return this.#withItem(ANYTHING, () =>
+          this.#runAll(children.filter((child) => child.kind !== 'TypeConstraint')),
+        );
       case 'ForStatement':
         return this.#for(children);
       case 'WhileStatement':
@@ -88,18 +109,18 @@ export class PowerShellReader extends Expressions {
         return this.#pipeline(node);
       case 'CommandExpression': {
         const [value, ...redirections] = children as [Node, ...Node[]];
-        const result = this.evaluate(value);
-        this.#redirect(newCall(), redirections);
         // `$i++` prints nothing.
-        return value.kind === 'UnaryExpression' && /^\S+(\+\+|--)$/.test(this.textOf(value)) ? undefined : result;
+        const isSilent = value.kind === 'UnaryExpression' && /^\S+(\+\+|--)$/.test(this.textOf(value));
+        const result = this.#redirected(this.evaluate(value), redirections);
+        return isSilent ? undefined : result;
       }
     }
     return this.evaluate(node);
   }
 
-  #runAll(nodes: readonly Node[], run = (node: Node) => this.#run(node)): Value | undefined {
-    const values = nodes.map(run).filter((value) => value !== undefined);
-    return values.length > 1 ? listOf(values) : values[0];
+  #runAll(nodes: readonly Node[]): Value | undefined {
+    const values = nodes.map((node) => this.#run(node)).filter((value) => value !== undefined);
+    return values.length > 1 ? together(values) : values[0];
   }
 
   /** Reads blocks, and the conditions before them. */
@@ -109,7 +130,7 @@ export class PowerShellReader extends Expressions {
       const value = node.kind === 'StatementBlock' ? this.#run(node) : this.run(node);
       if (value && node.kind === 'StatementBlock') blocks.push(value);
     }
-    return blocks.length > 0 ? listOf(blocks) : undefined;
+    return blocks.length > 1 ? together(blocks) : blocks[0];
   }
 
   #withItem<T>(item: Value, work: () => T): T {
@@ -121,12 +142,12 @@ export class PowerShellReader extends Expressions {
   }
 
   /** Reads code that may run several times, or in turns with other code. */
-  #repeat<T>(work: () => T): T {
+  #repeat(work: () => Value | undefined): Value | undefined {
     const before = this.#isConcurrent;
     this.#isConcurrent = true;
     const result = this.#interlock(work);
     this.#isConcurrent = before;
-    return result;
+    return result && many(result);
   }
 
   /** Reads parts of which an earlier one may open what a later one finds. So all searches also come first. */
@@ -135,6 +156,7 @@ export class PowerShellReader extends Expressions {
     const result = work();
     const searches = this.#calls.slice(start).filter(({ words }) => programOf(words[0]?.text ?? '')?.finds);
     if (searches.length > 0) this.#calls.splice(start, 0, ...searches);
+    this.#add([]);
     return result;
   }
 
@@ -194,7 +216,7 @@ export class PowerShellReader extends Expressions {
   /** What a variable is after `+=` and the like. */
   #changed(target: Node, value: Value): Value {
     const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
-    if (before.isList || before.is === 'files') return listOf([before, value]);
+    if (before.isList || before.is === 'files') return together([before, value]);
     return before.is === 'text' || before.is === 'number' ? { is: before.is } : ANYTHING;
   }
 
@@ -220,15 +242,12 @@ export class PowerShellReader extends Expressions {
   }
 
   #command(node: Node, input: Value | undefined): Value | undefined {
-    // Later, relative paths may mean other files.
-    if (this.isStored) throw new Unclear(UNKNOWN_CODE);
     const isRedirection = ({ kind }: Node) => kind.endsWith('Redirection');
     const [first, ...rest] = node.children.filter((child) => !isRedirection(child)) as [Node, ...Node[]];
+    const redirections = node.children.filter(isRedirection);
     const operator = node.get('InvocationOperator');
     if (operator === 'Ampersand' && first.kind === 'ScriptBlockExpression' && rest.length === 0) {
-      const result = this.runBlock(first, ANYTHING);
-      this.#redirect(newCall(), node.children.filter(isRedirection));
-      return result;
+      return this.#redirected(this.runBlock(first, ANYTHING), redirections);
     }
     if (
       operator !== 'Unknown' ||
@@ -248,8 +267,7 @@ export class PowerShellReader extends Expressions {
       if (this.#isConcurrent) call.isConcurrent = true;
     }
     this.#add(calls);
-    this.#redirect(newCall(), node.children.filter(isRedirection));
-    return outputOf(nameOf(name), program, args, input);
+    return this.#redirected(outputOf(nameOf(name), program, args, input), redirections);
   }
 
   #argumentsOf(node: Node, input: Value, isCmdlet: boolean | undefined): Argument[] {
@@ -296,13 +314,15 @@ export class PowerShellReader extends Expressions {
   }
 
   protected useFile(method: string, [path, ...values]: readonly Value[]): Value {
-    const cmdlet = { readalltext: 'get-content', readalllines: 'get-content', exists: 'test-path' }[method];
-    const writer = { writealltext: 'set-content', writealllines: 'set-content', appendalltext: 'add-content' }[method];
+    const cmdlet = FILE_METHODS.get(method);
     // For .NET, another folder is the current one.
     const isWhole = path?.texts?.every((text) => /^([~\0]|[a-z]:)[\\/]/i.test(text));
-    if (!isWhole || this.isStored || !(cmdlet ?? writer)) throw new Unclear(UNKNOWN_CODE);
+    if (!isWhole || !cmdlet) throw new Unclear(UNKNOWN_CODE);
     this.#add(
-      callsOf((cmdlet ?? writer)!, writer ? [{ value: path! }, { value: values[0] ?? TEXT }] : [{ value: path! }]),
+      callsOf(
+        cmdlet,
+        [path, ...values.slice(0, method.startsWith('read') ? 0 : 1)].map((value) => ({ value })),
+      ),
     );
     return TEXT;
   }
@@ -315,19 +335,26 @@ export class PowerShellReader extends Expressions {
       : TEXT;
   }
 
-  #redirect(call: Call, redirections: Node[]) {
-    for (const { kind, children } of redirections) {
-      const [target] = children;
-      if (kind === 'MergingRedirection') continue;
+  /** What is left of an output that may go to files. */
+  #redirected(output: Value | undefined, redirections: readonly Node[]): Value | undefined {
+    const call = newCall();
+    let rest = output;
+    for (const redirection of redirections) {
+      const [target] = redirection.children;
+      if (redirection.kind === 'MergingRedirection') continue;
+      if (!/^[2-6]/.test(this.textOf(redirection))) rest = ANYTHING;
       // `if ($size > 5)` was meant to compare.
       if (!target || target.kind === 'ConstantExpression') throw new Unclear('把结果写进了一个文件，而不是比较大小');
       if (target.kind === 'VariableExpression' && /^null$/i.test(target.get('VariablePath'))) continue;
       call.writes.push(...wordsFor(this.evaluate(target)));
     }
     if (call.writes.length > 0) this.#add([call]);
+    return rest;
   }
 
   #add(calls: Call[]) {
+    // Code that is kept may run later, when relative paths mean other files.
+    if (this.isStored && calls.length > 0) throw new Unclear(UNKNOWN_CODE);
     this.#calls.push(...calls);
     if (this.#calls.length > MOST_CALLS) throw new Unclear();
   }

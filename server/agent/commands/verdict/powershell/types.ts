@@ -86,12 +86,13 @@ const METHODS = new Set(
 );
 
 /** The same on texts. On a file, `Replace` overwrites another one. */
-const TEXT_METHODS = new Set('replace split contains insert remove normalize'.split(' '));
+const TEXT_METHODS = new Set(['replace', 'split', 'contains']);
 
-/** The same on lists and tables that belong to the command. */
-const TABLE_METHODS = new Set(
-  'add addrange append appendline insert remove removeat clear contains reverse sort start stop restart'.split(' '),
-);
+/**
+ * The same on lists and tables that belong to the command. What a list doesn't have itself, such as `Stop`, would be called
+ * on each of its items.
+ */
+const TABLE_METHODS = new Set('add addrange append appendline insert remove removeat clear contains'.split(' '));
 
 export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): boolean {
   const plain = name.toLowerCase();

@@ -42,11 +42,18 @@ export function oneOf(values: readonly Value[]): Value {
   }, first);
 }
 
-export function listOf(values: readonly Value[]): Value {
+/** A list with these items. If one is itself a list, a text made of it would have blanks between its parts. */
+export const listOf = (items: readonly Value[]): Value =>
+  items.some(({ isList }) => isList) ? { is: oneOf(items).is } : together(items);
+
+/** All items of these lists and values as one list. */
+export function together(values: readonly Value[]): Value {
   if (values.length === 0) return MADE;
-  const all = oneOf(values.map(itemOf));
-  return all.texts ? { ...all, isList: true } : all;
+  return many(oneOf(values.map(itemOf)));
 }
+
+/** A list of any number of such values. */
+export const many = (value: Value): Value => (value.texts ? { ...value, isList: true } : value);
 
 /** What is known of each item of a list. */
 export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : { is });
@@ -142,7 +149,9 @@ export function environmentValue(name: string): Value {
   if (/KEY|TOKEN|SECRET|PASS|PWD|CREDENTIAL|AUTH/.test(key)) throw new Unclear('环境变量里可能有密钥');
   if (!Object.hasOwn(FOLDERS, key)) return TEXT;
   const folder = FOLDERS[key]!;
-  return known((process.platform === 'win32' && folder !== '~' && process.env[key]) || folder);
+  const actual = process.platform === 'win32' && folder !== '~' ? process.env[key] : undefined;
+  // A short name, as in `C:\Users\ZHANGS~1`, means the same folder.
+  return known(actual && !actual.includes('~') ? actual : folder);
 }
 
 /** Variables that PowerShell sets and goes by. A command that gives them a value may change what the rest means. */
@@ -205,4 +214,7 @@ export class Variables {
 }
 
 const isSame = (one: Value, other: Value) =>
-  one.is === other.is && one.isList === other.isList && one.texts?.length === other.texts?.length;
+  one.is === other.is &&
+  one.isList === other.isList &&
+  one.isNew === other.isNew &&
+  one.texts?.length === other.texts?.length;
