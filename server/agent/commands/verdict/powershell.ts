@@ -1,6 +1,6 @@
 import { waitingPowerShell } from '../powershell/shell.ts';
 import { readTree } from '../powershell/tree.ts';
-import { nameOf, programOf } from './cmdlets.ts';
+import { nameOf, programOf } from './windows.ts';
 import { PowerShellReader } from './powershell/reader.ts';
 import { type Shell, Unclear } from './shell.ts';
 

@@ -52,6 +52,7 @@ export interface Program {
 }
 
 export const NONE = /(?!)/;
+export const CALLED_WITH_NOTHING: Program = { options: '', operands: NONE };
 
 const HOSTS =
   'localhost 127.0.0.1 192.168.0.1 192.168.1.1 8.8.8.8 1.1.1.1 114.114.114.114 223.5.5.5 ' +

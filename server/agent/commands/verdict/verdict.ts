@@ -117,7 +117,8 @@ function dangerOfUse(
     places.data.noteSearch([...given, ...paths]);
   }
   if (enters) {
-    const [folder = enters === 'home' ? '~' : '.', ...others] = [...given, ...paths];
+    const [named, ...others] = [...given, ...paths];
+    const folder = named || (enters === 'home' ? '~' : '.');
     // In some shells, `cd a b` puts b in the place of a.
     if (others.length > 0 || !places.enter(folder)) return otherwise;
   }

@@ -1,4 +1,4 @@
-import { nameOf, programOf } from '../cmdlets.ts';
+import { nameOf, programOf } from '../windows.ts';
 import type { Program } from '../program.ts';
 import { type Call, HERE, newCall, Unclear, type Word } from '../shell.ts';
 import { propertyOf } from './expressions.ts';

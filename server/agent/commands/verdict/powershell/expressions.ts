@@ -3,10 +3,8 @@ import { HERE, Unclear } from '../shell.ts';
 import { isPlainMethod, isPlainStatic, isPlainType, isRisky } from './types.ts';
 import {
   ANYTHING,
-  environmentValue,
   FILES,
   formatted,
-  isFree,
   isSimple,
   itemOf,
   joined,
@@ -23,8 +21,8 @@ import {
   TEXT,
   together,
   type Value,
-  Variables,
 } from './values.ts';
+import { environmentValue, isFree, Variables } from './variables.ts';
 
 export const UNKNOWN_CODE = '包含一段代码，无法确定它会做什么';
 

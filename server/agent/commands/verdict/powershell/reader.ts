@@ -1,51 +1,25 @@
 import type { Node } from '../../powershell/tree.ts';
-import { nameOf, programOf } from '../cmdlets.ts';
-import { type Call, newCall, Unclear } from '../shell.ts';
-import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
-import { Expressions, UNKNOWN_CODE } from './expressions.ts';
-import { isRisky } from './types.ts';
-import { ANYTHING, itemOf, known, listOf, many, range, TEXT, together, type Value } from './values.ts';
+import { nameOf, programOf } from '../windows.ts';
+import { type Call, Unclear } from '../shell.ts';
+import { callsOf } from './arguments.ts';
+import { Commands } from './commands.ts';
+import { UNKNOWN_CODE } from './expressions.ts';
+import { ANYTHING, itemOf, many, range, TEXT, together, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
   /^(\$(ErrorAction|Progress|Warning)Preference\s*=\s*(['"])(SilentlyContinue|Continue|Stop)\3|((\$|\[(System\.)?Console\]::)(Input|Output)Encoding\s*=\s*)+\[(System\.)?Text\.Encoding\]::UTF8)$/i;
 
-/** Methods of .NET's, and the cmdlets that use a file in the same way. */
-const FILE_METHODS = new Map([
-  ['readalltext', 'get-content'],
-  ['readalllines', 'get-content'],
-  ['exists', 'test-path'],
-  ['writealltext', 'set-content'],
-  ['writealllines', 'set-content'],
-  ['appendalltext', 'add-content'],
-]);
-
-/** The most programs that a command may run before it counts as unclear. */
-const MOST_CALLS = 10_000;
-
 /** Reads the syntax tree of a command, and finds the programs that it runs. */
-export class PowerShellReader extends Expressions {
-  readonly #documents: readonly string[];
-  #calls: Call[] = [];
-  /** Whether what is read may run several times, or while other parts do. */
-  #isConcurrent = false;
-  /** Whether it stands within another statement, and so runs before that. */
-  #isNested = false;
-
-  /** `documents` are the user's desktop and the like. */
-  constructor(source: string, documents: readonly string[]) {
-    super(source);
-    this.#documents = documents;
-  }
-
+export class PowerShellReader extends Commands {
   /** All programs that the command runs, in their order. */
   read(tree: Node): Call[] {
     while (this.variables.begin()) {
-      this.#calls = [];
+      this.calls = [];
       this.#run(tree);
     }
     const has = (name: string, text = /(?:)/) =>
-      this.#calls.some(
+      this.calls.some(
         ({ words }) => nameOf(words[0]?.text ?? '') === name && words.some((word) => text.test(word.text)),
       );
     // To be compared, a text would be cast to such an object, which may lie on another computer.
@@ -56,14 +30,14 @@ export class PowerShellReader extends Expressions {
       (has('convertto-json', /^-depth/i) || (has('convertto-json') && has('select-object', /[*?[]/)))
     )
       throw new Unclear();
-    return this.#calls;
+    return this.calls;
   }
 
   protected run(node: Node): Value | undefined {
-    const before = this.#isNested;
-    this.#isNested = true;
+    const before = this.isNested;
+    this.isNested = true;
     const value = this.#run(node);
-    this.#isNested = before;
+    this.isNested = before;
     return value;
   }
 
@@ -111,7 +85,7 @@ export class PowerShellReader extends Expressions {
         const [value, ...redirections] = children as [Node, ...Node[]];
         // `$i++` prints nothing.
         const isSilent = value.kind === 'UnaryExpression' && /^\S+(\+\+|--)$/.test(this.textOf(value));
-        const result = this.#redirected(this.evaluate(value), redirections);
+        const result = this.redirected(this.evaluate(value), redirections);
         return isSilent ? undefined : result;
       }
     }
@@ -143,20 +117,20 @@ export class PowerShellReader extends Expressions {
 
   /** Reads code that may run several times, or in turns with other code. */
   #repeat(work: () => Value | undefined): Value | undefined {
-    const before = this.#isConcurrent;
-    this.#isConcurrent = true;
+    const before = this.isConcurrent;
+    this.isConcurrent = true;
     const result = this.#interlock(work);
-    this.#isConcurrent = before;
+    this.isConcurrent = before;
     return result && many(result);
   }
 
   /** Reads parts of which an earlier one may open what a later one finds. So all searches also come first. */
   #interlock<T>(work: () => T): T {
-    const start = this.#calls.length;
+    const start = this.calls.length;
     const result = work();
-    const searches = this.#calls.slice(start).filter(({ words }) => programOf(words[0]?.text ?? '')?.finds);
-    if (searches.length > 0) this.#calls.splice(start, 0, ...searches);
-    this.#add([]);
+    const searches = this.calls.slice(start).filter(({ words }) => programOf(words[0]?.text ?? '')?.finds);
+    if (searches.length > 0) this.calls.splice(start, 0, ...searches);
+    this.add([]);
     return result;
   }
 
@@ -191,7 +165,7 @@ export class PowerShellReader extends Expressions {
     const value = this.run(condition) ?? ANYTHING;
     const isFile = node.get('Flags').includes('File');
     this.isComparing = true;
-    if (isFile) this.#add(callsOf('get-content', [{ value }]));
+    if (isFile) this.add(callsOf('get-content', [{ value }]));
     // A condition may be code that runs for the comparison.
     const parts = clauses.map((clause) => (clause.kind === 'ScriptBlockExpression' ? clause.children[0]! : clause));
     return this.#repeat(() => this.#withItem(isFile ? TEXT : itemOf(value), () => this.#runAll(parts)));
@@ -200,14 +174,14 @@ export class PowerShellReader extends Expressions {
   #assignment(node: Node) {
     if (HARMLESS_SETTING.test(this.textOf(node))) return;
     const [target, source] = node.children as [Node, Node];
-    const start = this.#calls.length;
+    const start = this.calls.length;
     const value = this.run(source) ?? ANYTHING;
     const isPlain = node.get('Operator') === 'Equals';
     // After an error, the variable keeps its value. These don't make any.
     const isCertain =
       isPlain &&
-      !this.#isNested &&
-      this.#calls
+      !this.isNested &&
+      this.calls
         .slice(start)
         .every(({ words }) => /^(join-path|get-location|get-date|write-output)$/i.test(words[0]!.text));
     this.assign(target, isPlain ? value : this.#changed(target, value), isCertain);
@@ -224,138 +198,24 @@ export class PowerShellReader extends Expressions {
     if (node.get('Background') === 'True') throw new Unclear(UNKNOWN_CODE);
     const { children } = node;
     if (children.length === 1) return this.#element(children[0]!, undefined);
-    const before = this.#isConcurrent;
+    const before = this.isConcurrent;
     // What stands in brackets in a later part runs before the first.
     return this.#interlock(() => {
-      this.#isConcurrent = true;
+      this.isConcurrent = true;
       const output = children.reduce<Value | undefined>(
         (input, child, index) => this.#element(child, index === 0 ? undefined : (input ?? ANYTHING)),
         undefined,
       );
-      this.#isConcurrent = before;
+      this.isConcurrent = before;
       return output;
     });
   }
 
   #element(node: Node, input: Value | undefined): Value | undefined {
-    return node.kind === 'Command' ? this.#command(node, input) : this.#run(node);
-  }
-
-  #command(node: Node, input: Value | undefined): Value | undefined {
-    const isRedirection = ({ kind }: Node) => kind.endsWith('Redirection');
-    const [first, ...rest] = node.children.filter((child) => !isRedirection(child)) as [Node, ...Node[]];
-    const redirections = node.children.filter(isRedirection);
-    const operator = node.get('InvocationOperator');
-    if (operator === 'Ampersand' && first.kind === 'ScriptBlockExpression' && rest.length === 0) {
-      return this.#redirected(this.runBlock(first, ANYTHING), redirections);
-    }
-    if (
-      operator !== 'Unknown' ||
-      first.kind !== 'StringConstantExpression' ||
-      first.get('StringConstantType') !== 'BareWord'
-    )
-      throw new Unclear('运行一个脚本或程序，无法确定它会做什么');
-    const name = first.get('Value');
-    const program = programOf(name);
-    if (program?.enters && (this.#isConcurrent || this.#isNested)) throw new Unclear();
-    if (/^(where|compare)-object$/.test(nameOf(name)) && rest.some((child) => child.kind === 'CommandParameter'))
-      this.isComparing = true;
-    const args = rest.flatMap((child) => this.#argumentsOf(child, input ?? ANYTHING, program?.isCmdlet));
-    const calls = callsOf(name, args);
-    for (const call of calls) {
-      if (input) call.input = inputOf(input);
-      if (this.#isConcurrent) call.isConcurrent = true;
-    }
-    this.#add(calls);
-    return this.#redirected(outputOf(nameOf(name), program, args, input), redirections);
-  }
-
-  #argumentsOf(node: Node, input: Value, isCmdlet: boolean | undefined): Argument[] {
-    const text = this.textOf(node);
-    if (node.kind === 'CommandParameter') {
-      const [value] = node.children;
-      if (!isCmdlet) return value ? [{ value: ANYTHING }] : [{ word: { text } }];
-      const word = { text: `-${node.get('ParameterName')}${value ? ':' : ''}` };
-      return value ? [{ word }, ...this.#argumentsOf(value, input, isCmdlet)] : [{ word }];
-    }
-    if (
-      node.kind === 'StringConstantExpression' &&
-      node.get('StringConstantType') === 'BareWord' &&
-      /^[-\u2013-\u2015]/.test(text)
-    )
-      return [{ word: { text } }];
-    if (node.kind === 'ScriptBlockExpression')
-      return [{ word: { text: '{}', isValue: true }, result: this.runBlock(node, input) }];
-    if (node.kind === 'Hashtable') return [{ word: { text: this.#table(node, input), isValue: true } }];
-    if (node.kind === 'ArrayLiteral') {
-      const items = node.children.flatMap((child) => this.#argumentsOf(child, input, isCmdlet));
-      return [{ value: listOf(items.map(({ value }) => value ?? ANYTHING)) }];
-    }
-    const value = this.evaluate(node);
-    // `Select-Object CommandLine`
-    if (isCmdlet && value.texts?.some(isRisky)) throw new Unclear();
-    return [{ value }];
-  }
-
-  /** Reads a table in an argument. Its code runs there, as in `@{ Name = 'MB'; Expression = { $_.Length / 1MB } }`. */
-  #table({ children }: Node, input: Value): string {
-    const texts = children.map((child) => {
-      const [value] = child.kind === 'Pipeline' ? child.children : [child];
-      const [code] = value?.kind === 'CommandExpression' ? value.children : [];
-      if (code?.kind === 'ScriptBlockExpression') this.runBlock(code, input);
-      else return this.run(child)?.texts?.join() ?? '?';
-      return '?';
-    });
-    return `{}${texts.map((text, index) => text + (index % 2 === 0 ? '=' : ';')).join('')}`;
+    return node.kind === 'Command' ? this.command(node, input) : this.#run(node);
   }
 
   protected runBlock(node: Node, items: Value): Value | undefined {
     return this.#repeat(() => this.#withItem(itemOf(items), () => this.#run(node.children[0]!)));
-  }
-
-  protected useFile(method: string, [path, ...values]: readonly Value[]): Value {
-    const cmdlet = FILE_METHODS.get(method);
-    // For .NET, another folder is the current one.
-    const isWhole = path?.texts?.every((text) => /^([~\0]|[a-z]:)[\\/]/i.test(text));
-    if (!isWhole || !cmdlet) throw new Unclear(UNKNOWN_CODE);
-    this.#add(
-      callsOf(
-        cmdlet,
-        [path, ...values.slice(0, method.startsWith('read') ? 0 : 1)].map((value) => ({ value })),
-      ),
-    );
-    return TEXT;
-  }
-
-  protected knownFolder(name: Value | undefined): Value {
-    const folder = name?.texts?.length === 1 ? name.texts[0]!.toLowerCase() : '';
-    if (folder === 'userprofile') return known('~');
-    return /^(desktop(directory)?|mydocuments|personal)$/.test(folder) && this.#documents.length > 0
-      ? known(...this.#documents)
-      : TEXT;
-  }
-
-  /** What is left of an output that may go to files. */
-  #redirected(output: Value | undefined, redirections: readonly Node[]): Value | undefined {
-    const call = newCall();
-    let rest = output;
-    for (const redirection of redirections) {
-      const [target] = redirection.children;
-      if (redirection.kind === 'MergingRedirection') continue;
-      if (!/^[2-6]/.test(this.textOf(redirection))) rest = ANYTHING;
-      // `if ($size > 5)` was meant to compare.
-      if (!target || target.kind === 'ConstantExpression') throw new Unclear('把结果写进了一个文件，而不是比较大小');
-      if (target.kind === 'VariableExpression' && /^null$/i.test(target.get('VariablePath'))) continue;
-      call.writes.push(...wordsFor(this.evaluate(target)));
-    }
-    if (call.writes.length > 0) this.#add([call]);
-    return rest;
-  }
-
-  #add(calls: Call[]) {
-    // Code that is kept may run later, when relative paths mean other files.
-    if (this.isStored && calls.length > 0) throw new Unclear(UNKNOWN_CODE);
-    this.#calls.push(...calls);
-    if (this.#calls.length > MOST_CALLS) throw new Unclear();
   }
 }
