@@ -36,7 +36,8 @@ const late = (programs: Record<string, Program>): Record<string, Program> =>
   Object.fromEntries(Object.entries(programs).map(([name, program]) => [name, { ...program, isLoadedLate: true }]));
 
 /**
- * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Code in braces
+ * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Options are written
+ * in full, but for a few short forms that everybody uses. Code in braces
  * has been checked when the command was read.
  */
 export const CMDLETS: Record<string, Program> = {
@@ -49,7 +50,7 @@ export const CMDLETS: Record<string, Program> = {
   },
   ...each('write-warning write-error write-verbose', { options: '-Message=', operands: 'texts' }),
   'select-object': {
-    options: '-Property= -ExpandProperty= -ExcludeProperty= -First= -Last= -Skip= -Index= -Unique',
+    options: '-Property= -ExpandProperty= -Expand= -ExcludeProperty= -First= -Last= -Skip= -Index= -Unique',
     operands: 'texts',
     takes: 'anything',
   },
@@ -60,7 +61,7 @@ export const CMDLETS: Record<string, Program> = {
     gives: 'input',
   },
   'sort-object': {
-    options: '-Property= -Descending -Unique -CaseSensitive',
+    options: '-Property= -Descending -Desc -Unique -CaseSensitive',
     operands: 'texts',
     takes: 'anything',
     gives: 'input',
@@ -78,7 +79,7 @@ export const CMDLETS: Record<string, Program> = {
     takes: 'anything',
   },
   'format-table': {
-    options: '-Property= -AutoSize -Wrap -HideTableHeaders -GroupBy=',
+    options: '-Property= -AutoSize -Auto -Wrap -HideTableHeaders -GroupBy=',
     operands: 'texts',
     takes: 'anything',
   },
@@ -191,6 +192,11 @@ export const CMDLETS: Record<string, Program> = {
     finds: true,
   }),
   'get-itemproperty': { options: `${FILES} -Name=`, elsewhere: SETTINGS },
+  // Beside these stands the key of Windows.
+  'get-itempropertyvalue': {
+    options: `${FILES} -Name=displayversion|productname|releaseid|currentbuild|currentbuildnumber|editionid|ubr`,
+    elsewhere: /^hklm:\\software\\microsoft\\windows nt\\currentversion$/i,
+  },
   'get-content': {
     options: `${FILES} -TotalCount= -Head= -First= -Tail= -Last= -ReadCount= -Encoding= -Raw`,
     takes: 'files',

@@ -45,8 +45,8 @@ function dangerOf(
   const program = shell.program(name.text);
   if (!program) return riskOf(shell.nameOf(name.text));
   const files = program.isCmdlet && !program.isLoadedLate ? [] : places.programFiles(name.text);
-  if (files.some((file) => program.isLoadedLate || places.isReplaceable(file)))
-    return `${name.text} 装在用户目录里，可能被改过`;
+  if (program.isLoadedLate && files.length > 0) return `有一个名叫 ${name.text} 的脚本会抢先运行`;
+  if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
   // BusyBox follows the links in a folder that it searches.
   if (
     program.searches &&

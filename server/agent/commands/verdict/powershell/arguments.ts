@@ -95,6 +95,8 @@ export function outputOf(
       return together(args.flatMap(({ result }) => result ?? []));
     case 'get-location':
       return known(HERE);
+    case 'convertfrom-json':
+      return { ...OBJECTS, isNew: true };
     case 'new-object':
       return MADE;
     case 'get-date':
@@ -129,7 +131,7 @@ function selected(args: readonly Argument[], input: Value): Value {
     else {
       const isCount = /^-(first|last|skip|index)$/.test(option);
       if (!isCount && !value?.texts) return ANYTHING;
-      if (option === '-expandproperty')
+      if (option.startsWith('-expand'))
         output = value!.texts!.length === 1 ? propertyOf(itemOf(input), value!.texts![0]!.toLowerCase()) : ANYTHING;
       else if (!isCount) output = input.is === 'files' || input.is === 'objects' ? { is: input.is } : ANYTHING;
       option = '';

@@ -176,7 +176,8 @@ export abstract class Expressions {
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
       const values = args.map((arg) => this.evaluate(arg));
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
-      return /^new$/i.test(method) ? MADE : /string|path$/i.test(type) ? TEXT : ANYTHING;
+      if (/^new$/i.test(method)) return MADE;
+      return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
     }
     const value = this.evaluate(owner);
     if (/^(where|foreach)$/i.test(method) && args.length === 1 && args[0]!.kind === 'ScriptBlockExpression') {

@@ -150,7 +150,8 @@ export class PowerShellReader extends Commands {
     const counted = /^\$(\w+)\s*=\s*(\d+);\s*\$\1\s+-l([et])\s+(\d+);\s*\$\1\+\+$/i.exec(header);
     if (!counted) return this.#repeat(() => this.#runParts(children));
     const [, , first, end, last] = counted;
-    const numbers = range(Number(first), Number(last) - (end!.toLowerCase() === 't' ? 1 : 0));
+    // When the loop ends, the variable has gone one further.
+    const numbers = range(Number(first), Number(last) + (end!.toLowerCase() === 'e' ? 1 : 0));
     const variable = children[0]!.children[0]!;
     return this.#repeat(() =>
       this.variables.within(() => {

@@ -105,6 +105,6 @@ export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): 
  * the library that the text names. Others show with which arguments and variables programs were started.
  */
 export const isRisky = (property: string) =>
-  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|commandline|startinfo|environmentvariables)$/i.test(
+  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|pstypenames|commandline|startinfo|environmentvariables)$/i.test(
     property,
   );

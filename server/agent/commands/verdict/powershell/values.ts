@@ -12,7 +12,7 @@ export interface Value {
   texts?: readonly string[];
   /** Whether it is a list of all these texts rather than one of them. */
   isList?: true;
-  /** Whether it is a new list, which nothing else in the command has. */
+  /** Whether it is a new list or table, which nothing else in the command has. */
   isNew?: true;
 }
 
