@@ -83,9 +83,10 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   // Some systems take all that follows the first file for more files.
   const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
-  const isJudged = ({ isFound, text }: Word) =>
-    (isFound && takes?.includes('files')) || text.split(',').every((path) => elsewhere?.test(path));
-  const words = [...sorted.reads, ...sorted.writes, ...values, ...files].filter((word) => !isJudged(word));
+  const words = [...sorted.reads, ...sorted.writes, ...values, ...files]
+    .filter(({ text }) => !text.split(',').every((path) => elsewhere?.test(path)))
+    // What was found has been judged there. As a text, it may also mean a file of this name in the current folder.
+    .map((word) => (word.isFound && takes?.includes('files') ? { text: word.text } : word));
   const danger = dangerOfFiles(words, places);
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
@@ -99,50 +100,54 @@ const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
 
 /** Why it is dangerous what the program does with its files; empty if it is harmless. */
 function dangerOfUse(
-  { writes, searches, packs, enters, finds }: Program,
-  { reads, writes: named, values, patterns }: Arguments,
+  program: Program,
+  args: Arguments,
   files: Word[],
   otherwise: string,
   places: Places,
-) {
-  const [given, paths] = [reads, files].map((words) => words.map((word) => word.text)) as [string[], string[]];
+): string | undefined {
+  const { writes, searches, packs, enters, finds } = program;
+  const [given, paths, patterns] = [args.reads, files, args.patterns].map((words) =>
+    words.map((word) => word.text),
+  ) as [string[], string[], string[]];
+  const read = [...given, ...paths];
   const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
-  const names = [...given, ...paths, ...patterns.map((word) => word.text)];
-  if (isShown && names.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
-  if (searches && places.data.isBelow([...given, ...paths])) return REACHES_DATA;
-  if (packs && [...given, ...paths].some((path) => places.holdsLinks(path))) return otherwise;
+  if (isShown && [...read, ...patterns].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
+  if (searches && places.data.isBelow(read)) return REACHES_DATA;
+  if (packs && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
     // The second is a pattern for names. With a slash, it would lead to another folder.
     if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;
-    places.data.noteSearch([...given, ...paths]);
+    places.data.noteSearch(read);
   }
   if (enters) {
-    const [named, ...others] = [...given, ...paths];
+    const [named, ...others] = read;
     const folder = named || (enters === 'home' ? '~' : '.');
     // In some shells, `cd a b` puts b in the place of a.
     if (others.length > 0 || !places.enter(folder)) return otherwise;
   }
-  if (!writes) return undefined;
+  return !writes || mayWrite(writes, args, given, paths, places) ? undefined : otherwise;
+}
+
+/** Whether a program may write what it is told to. `given` are files that options name, `paths` all others. */
+function mayWrite(
+  writes: NonNullable<Program['writes']>,
+  { writes: named, values }: Arguments,
+  given: string[],
+  paths: string[],
+  places: Places,
+): boolean {
   const targets = named.map((word) => word.text);
-  if (writes === 'rename') {
-    const [file, ...others] = [...given, ...paths];
-    const name = targets[0] ?? others.pop();
-    if (!file || !name || others.length > 0 || /[\\/]/.test(name)) return otherwise;
-    return places.isFreeFor(
-      file.replace(/[^\\/]*$/, () => name),
-      [file],
-      'move',
-    )
-      ? undefined
-      : otherwise;
-  }
-  if (writes === 'copy' || writes === 'move') {
-    const target = targets[0] ?? paths.pop();
+  if (writes === 'copy' || writes === 'move' || writes === 'rename') {
     const sources = [...given, ...paths];
-    return target && sources.length > 0 && places.isFreeFor(target, sources, writes) ? undefined : otherwise;
+    const target = targets[0] ?? sources.pop();
+    if (!target || sources.length === 0) return false;
+    if (writes !== 'rename') return places.isFreeFor(target, sources, writes);
+    const [file, ...others] = sources as [string, ...string[]];
+    const renamed = file.replace(/[^\\/]*$/, () => target);
+    return others.length === 0 && !/[\\/]/.test(target) && places.isFreeFor(renamed, [file], 'move');
   }
   const written = [...targets, ...paths];
   const isFolder = writes === 'folders' || (writes === 'items' && values.some(({ text }) => /^directory$/i.test(text)));
-  const kind = isFolder ? 'folder' : 'file';
-  return written.length > 0 && written.every((path) => places.isFree(path, kind)) ? undefined : otherwise;
+  return written.length > 0 && written.every((path) => places.isFree(path, isFolder ? 'folder' : 'file'));
 }

@@ -83,6 +83,8 @@ export abstract class Commands extends Expressions {
     if (node.kind === 'Hashtable') return [{ word: { text: this.#table(node, input), isValue: true } }];
     if (node.kind === 'ArrayLiteral') {
       const items = node.children.flatMap((child) => this.#argumentsOf(child, input, isCmdlet));
+      // Programs get `a,b` as it stands.
+      if (!isCmdlet && /^[\w,]+$/.test(text)) return [{ word: { text } }];
       return [{ value: listOf(items.map(({ value }) => value ?? ANYTHING)) }];
     }
     const value = this.evaluate(node);
