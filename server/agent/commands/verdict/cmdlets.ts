@@ -194,8 +194,9 @@ export const CMDLETS: Record<string, Program> = {
   'get-itemproperty': { options: `${FILES} -Name=`, elsewhere: SETTINGS },
   // Beside these stands the key of Windows.
   'get-itempropertyvalue': {
-    options: `${FILES} -Name=displayversion|productname|releaseid|currentbuild|currentbuildnumber|editionid|ubr`,
-    elsewhere: /^hklm:\\software\\microsoft\\windows nt\\currentversion$/i,
+    options: '-Path@ -LiteralPath@ -Name@',
+    operands:
+      /^(hklm:\\software\\microsoft\\windows nt\\currentversion|displayversion|productname|releaseid|currentbuild|editionid|ubr)$/i,
   },
   'get-content': {
     options: `${FILES} -TotalCount= -Head= -First= -Tail= -Last= -ReadCount= -Encoding= -Raw`,

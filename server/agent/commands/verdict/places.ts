@@ -201,6 +201,7 @@ export class Places {
 /** The program's own data, which a command may reach by many names. */
 class OwnData {
   readonly #paths: Paths;
+  readonly #names: readonly string[];
   readonly #keys: ReadonlySet<string>;
   readonly #keysAbove: ReadonlySet<string>;
   /** Whether one of the files has a second name by a hard link, which may lie anywhere. */
@@ -214,6 +215,7 @@ class OwnData {
     const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
     const keysOf = (path: string) => paths.keysOf(path);
     this.#paths = paths;
+    this.#names = paths.syntax.resolve(folder).split(paths.syntax.sep);
     this.#keys = new Set(paths.spellings(folder).flatMap(keysOf));
     this.#keysAbove = new Set(paths.spellings(folder).flatMap(upwards).flatMap(keysOf));
     this.#isLinked = paths
@@ -232,14 +234,32 @@ class OwnData {
   }
 
   isReachedBy(word: string): boolean {
-    return this.#isLinked || partsOf(word).some((part) => this.#paths.realPathsOf(part).some((path) => this.has(path)));
+    const isReached = (part: string) =>
+      this.#mayMean(part, this.#names.length) || this.#paths.realPathsOf(part).some((path) => this.has(path));
+    return this.#isLinked || partsOf(word).some(isReached);
+  }
+
+  /** Whether a pattern fits the data directory, or one above it, as far as both have names: at least `length` ones. */
+  #mayMean(pattern: string, length = 0): boolean {
+    const { resolve, sep } = this.#paths.syntax;
+    if (!PATTERN.test(pattern)) return false;
+    return this.#paths.pathsOf(pattern).some((path) => {
+      const names = resolve(path).split(sep);
+      return (
+        names.length >= length &&
+        this.#names.every((name, at) => at >= names.length || this.#paths.fits(names[at]!, name))
+      );
+    });
   }
 
   /** Whether the data directory lies below a folder that is named, that was searched, or the current one. */
   isBelow(words: string[]): boolean {
     const isAbove = (path: string) => this.#paths.keysOf(path).some((key) => this.#keysAbove.has(key));
     return (
-      this.#isLinked || [...words, ...this.#searched, '.'].some((word) => this.#paths.realPathsOf(word).some(isAbove))
+      this.#isLinked ||
+      [...words, ...this.#searched, '.'].some(
+        (word) => this.#mayMean(word) || this.#paths.realPathsOf(word).some(isAbove),
+      )
     );
   }
 
