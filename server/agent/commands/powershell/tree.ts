@@ -37,7 +37,7 @@ ${Object.entries(ASKED)
   .join('\n')}
 }
 function Read-Tree($text) {
-  try { Read-Nodes @($text -split '\n', 2) } catch { 'null' }
+  try { Read-Nodes @($text -split '\\n', 2) } catch { 'null' }
 }
 function Read-Nodes($parts) {
   $mark, $text = $parts
