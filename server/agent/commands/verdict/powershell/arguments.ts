@@ -69,7 +69,12 @@ export function wordsFor(value: Value, program?: Program): Word[] {
   const { texts, isList } = value;
   // Windows PowerShell hands quotes to programs in a way that makes other arguments of them.
   const isSplit = !program?.isCmdlet && texts?.some((text) => /"|\s.*\\$/s.test(text));
-  if (!texts || isSplit || (isList && !program?.isCmdlet) || (texts.length > 1 && program?.operands === 'texts'))
+  if (
+    !texts?.length ||
+    isSplit ||
+    (isList && !program?.isCmdlet) ||
+    (texts.length > 1 && program?.operands === 'texts')
+  )
     return [{ text: '', open: true, isValue }];
   // A command that writes each file has to be free to write each.
   const isJoined = isList && !program!.writes && !texts.some((text) => text.includes(','));
