@@ -12,7 +12,7 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_keyboard|win32_pointingdevice|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
+  'win32_printer|win32_keyboard|win32_pointingdevice|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
 
 const SYSTEM_OBJECTS: Program = {
@@ -61,7 +61,7 @@ export const CMDLETS: Record<string, Program> = {
     gives: 'input',
   },
   'sort-object': {
-    options: '-Property= -Descending -Desc -Unique -CaseSensitive',
+    options: '-Property= -Descending -Desc -Unique -CaseSensitive -Culture=',
     operands: 'texts',
     takes: 'anything',
     gives: 'input',
@@ -161,7 +161,8 @@ export const CMDLETS: Record<string, Program> = {
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
   'add-type': {
-    options: '-AssemblyName=system.web|system.drawing|system.windows.forms|presentationcore',
+    options:
+      '-AssemblyName=system.io.compression|system.io.compression.filesystem|system.web|system.drawing|system.windows.forms|presentationcore',
     operands: NONE,
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
@@ -243,16 +244,20 @@ export const CMDLETS: Record<string, Program> = {
     takes: 'anything',
   },
   'copy-item': {
-    options: `${FILES} -Destination> -Force`,
+    options: `${FILES} -Destination> -Force -PassThru`,
     writes: 'copy',
     otherwise: '复制整个文件夹，或可能覆盖已有的文件',
   },
   'move-item': {
-    options: `${FILES} -Destination> -Force`,
+    options: `${FILES} -Destination> -Force -PassThru`,
     writes: 'move',
     otherwise: '移动文件夹，或可能覆盖已有的文件',
   },
-  'rename-item': { options: `${FILES} -NewName>`, writes: 'rename', otherwise: '重命名文件，可能覆盖已有的文件' },
+  'rename-item': {
+    options: `${FILES} -NewName> -PassThru`,
+    writes: 'rename',
+    otherwise: '重命名文件，可能覆盖已有的文件',
+  },
   // With `-WhatIf`, it only tells what it would delete.
   'remove-item': {
     options: `${FILES} -Filter* -Include* -Exclude* -Recurse -Force -WhatIf!`,
@@ -265,7 +270,7 @@ export const CMDLETS: Record<string, Program> = {
     'compress-archive': {
       options: `${FILES} -DestinationPath> -CompressionLevel= -Update -Force`,
       searches: true,
-      packs: true,
+      follows: true,
       writes: 'copy',
       otherwise: '打包的文件里可能有别处的内容，或会覆盖已有的文件',
     },
@@ -296,6 +301,7 @@ export const CMDLETS: Record<string, Program> = {
       operands: HOST,
       otherwise: PINGS,
     }),
+    'get-printer': { options: '-Name=', operands: 'texts' },
     'get-appxpackage': { options: '-Name=', operands: 'texts' },
     'get-startapps': { options: '-Name=', operands: 'texts' },
     'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },

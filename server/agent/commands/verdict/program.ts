@@ -23,8 +23,8 @@ export interface Program {
   writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move' | 'rename';
   /** The program opens all files in a folder. */
   searches?: true;
-  /** It follows the links there, and keeps what it finds. */
-  packs?: true;
+  /** The program also opens what links in a folder lead to. */
+  follows?: true;
   /**
    * Like `cd`: what follows works in the folder that the program names, if it is there; without one, `home` is meant.
    */

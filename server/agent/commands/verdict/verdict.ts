@@ -106,7 +106,7 @@ function dangerOfUse(
   otherwise: string,
   places: Places,
 ): string | undefined {
-  const { writes, searches, packs, enters, finds } = program;
+  const { writes, searches, follows, enters, finds } = program;
   const [given, paths, patterns] = [args.reads, files, args.patterns].map((words) =>
     words.map((word) => word.text),
   ) as [string[], string[], string[]];
@@ -114,7 +114,7 @@ function dangerOfUse(
   const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
   if (isShown && [...read, ...patterns].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow(read)) return REACHES_DATA;
-  if (packs && read.some((path) => places.holdsLinks(path))) return otherwise;
+  if (follows && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
     // The second is a pattern for names. With a slash, it would lead to another folder.
     if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;

@@ -105,6 +105,7 @@ export function outputOf(
     case 'new-object':
       return MADE;
     case 'get-date':
+      if (args.length === 0) return { ...OBJECTS, isNow: true };
       return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
     case 'join-path':
       return joinPath(args);

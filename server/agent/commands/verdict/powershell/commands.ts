@@ -8,12 +8,15 @@ import { ANYTHING, known, listOf, TEXT, type Value } from './values.ts';
 
 /** Methods of .NET's, and the cmdlets that use a file in the same way. */
 const FILE_METHODS = new Map([
-  ['readalltext', 'get-content'],
-  ['readalllines', 'get-content'],
-  ['exists', 'test-path'],
-  ['writealltext', 'set-content'],
-  ['writealllines', 'set-content'],
-  ['appendalltext', 'add-content'],
+  ['io.file.readalltext', 'get-content'],
+  ['io.file.readalllines', 'get-content'],
+  ['io.compression.zipfile.openread', 'get-content'],
+  ['io.file.exists', 'test-path'],
+  ['io.directory.exists', 'test-path'],
+  ['io.directory.createdirectory', 'mkdir'],
+  ['io.file.writealltext', 'set-content'],
+  ['io.file.writealllines', 'set-content'],
+  ['io.file.appendalltext', 'add-content'],
 ]);
 
 /** The most programs that a command may run before it counts as unclear. */
@@ -28,6 +31,8 @@ export abstract class Commands extends Expressions {
   protected isConcurrent = false;
   /** Whether it stands within another statement, and so runs before that. */
   protected isNested = false;
+  /** The parts of the command that write files. */
+  protected readonly writers = new Set<object>();
 
   /** `documents` are the user's desktop and the like. */
   constructor(source: string, documents: readonly string[]) {
@@ -60,6 +65,7 @@ export abstract class Commands extends Expressions {
       if (input) call.input = inputOf(input);
       if (this.isConcurrent) call.isConcurrent = true;
     }
+    if (program?.writes) this.writers.add(node);
     this.add(calls);
     return this.redirected(outputOf(nameOf(name), program, args, input), redirections);
   }
@@ -109,19 +115,25 @@ export abstract class Commands extends Expressions {
     const cmdlet = FILE_METHODS.get(method);
     // For .NET, another folder is the current one.
     const isWhole = path?.texts?.every((text) => /^([~\0]|[a-z]:)[\\/]/i.test(text));
-    if (!isWhole || !cmdlet) throw new Unclear(UNKNOWN_CODE);
+    if (!path || !isWhole || !cmdlet) throw new Unclear(UNKNOWN_CODE);
+    this.writers.add(path);
     this.add(
       callsOf(
         cmdlet,
-        [path, ...values.slice(0, method.startsWith('read') ? 0 : 1)].map((value) => ({ value })),
+        [path, ...values.slice(0, cmdlet.endsWith('-content') && cmdlet !== 'get-content' ? 1 : 0)].map((value) => ({
+          value,
+        })),
       ),
     );
-    return TEXT;
+    return cmdlet === 'get-content' && method.includes('all') ? TEXT : ANYTHING;
   }
 
   protected knownFolder(name: Value | undefined): Value {
     const folder = name?.texts?.length === 1 ? name.texts[0]!.toLowerCase() : '';
     if (folder === 'userprofile') return known('~');
+    // Nobody may write there unasked, so it doesn't matter where the user has moved these.
+    const media = /^my(pictures|videos|music)$/.exec(folder);
+    if (media) return known(`~\\${media[1]}`);
     return /^(desktop(directory)?|mydocuments|personal)$/.test(folder) && this.#documents.length > 0
       ? known(...this.#documents)
       : TEXT;
@@ -138,6 +150,7 @@ export abstract class Commands extends Expressions {
       // `if ($size > 5)` was meant to compare.
       if (!target || target.kind === 'ConstantExpression') throw new Unclear('把结果写进了一个文件，而不是比较大小');
       if (target.kind === 'VariableExpression' && /^null$/i.test(target.get('VariablePath'))) continue;
+      this.writers.add(redirection);
       call.writes.push(...wordsFor(this.evaluate(target)));
     }
     if (call.writes.length > 0) this.add([call]);

@@ -148,6 +148,13 @@ export abstract class Expressions {
 
   #member(node: Node): Value {
     const [owner, name] = node.children as [Node, Node];
+    // `$row.$subject`, where all subjects are known
+    if (name.kind !== 'StringConstantExpression' && node.get('Static') !== 'True') {
+      const { texts, isList } = this.evaluate(name);
+      if (!texts || isList || texts.some(isRisky)) throw new Unclear(UNKNOWN_CODE);
+      const value = this.evaluate(owner);
+      return oneOf(texts.map((text) => propertyOf(value, text.toLowerCase())));
+    }
     const property = nameOf(name);
     if (isRisky(property)) throw new Unclear();
     if (node.get('Static') === 'True') {
@@ -168,9 +175,9 @@ export abstract class Expressions {
     const method = nameOf(name);
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
-      if (/^(system\.)?io\.file$/i.test(type))
+      if (/^(system\.)?io\.(file|directory|compression\.zipfile)$/i.test(type))
         return this.useFile(
-          method.toLowerCase(),
+          `${type}.${method}`.toLowerCase().replace(/^system\./, ''),
           args.map((arg) => this.evaluate(arg)),
         );
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
@@ -184,18 +191,18 @@ export abstract class Expressions {
       const result = this.runBlock(args[0]!, value);
       return /^where$/i.test(method) ? value : (result ?? ANYTHING);
     }
-    const isText = isSimple(value) || value.is === 'objects';
+    const isText = isSimple(value) || value.is === 'objects' || value.isText;
     if (!isPlainMethod(method, isText ? 'text' : value.is === 'made' ? 'table' : 'other'))
       throw new Unclear(UNKNOWN_CODE);
     const values = args.map((arg) => this.evaluate(arg));
-    if (/^tostring$/i.test(method) && /^\(get-date\)$/i.test(this.textOf(owner))) return now(values[0]);
+    if (/^tostring$/i.test(method) && value.isNow) return now(values[0]);
     return isText || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
   }
 
   /** Runs code in braces for each item of a value. */
   protected abstract runBlock(node: Node, items: Value): Value | undefined;
 
-  /** Opens a file by a method of .NET's. */
+  /** Uses a file by a method of .NET's. */
   protected abstract useFile(method: string, values: readonly Value[]): Value;
 
   /** The folder of the user's that has this name for .NET. */
@@ -298,7 +305,7 @@ function isPlainTable({ kind, children }: Node): boolean {
 export function propertyOf(owner: Value, property: string): Value {
   if (property === 'path' && owner.texts && /^[~\0]$/.test(owner.texts.join())) return owner;
   if (owner.is === 'files') {
-    if (/^(fullname|pspath|path)$/.test(property)) return FILES;
+    if (/^(fullname|pspath|path)$/.test(property)) return { ...FILES, isText: true };
     if (property === 'name') return known('*');
     if (/^(basename|extension|directoryname|pschildname|line|filename|hash)$/.test(property)) return TEXT;
     return ANYTHING;

@@ -18,6 +18,8 @@ export class PowerShellReader extends Commands {
       this.calls = [];
       this.#run(tree);
     }
+    // What runs at the same time changes nothing if only one part of the command writes.
+    if (this.writers.size < 2) this.calls.forEach((call) => delete call.isConcurrent);
     const has = (name: string, text = /(?:)/) =>
       this.calls.some(
         ({ words }) => nameOf(words[0]?.text ?? '') === name && words.some((word) => text.test(word.text)),

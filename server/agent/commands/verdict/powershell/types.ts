@@ -8,7 +8,7 @@ const TYPES = new Set(
   (
     'sbyte byte int16 uint16 int int32 uint32 int64 uint64 long short float single double decimal bigint ' +
     'numerics.biginteger string bool boolean char datetime datetimeoffset timespan version guid uri xml xml.xmldocument ' +
-    'pscustomobject void regex array object hashtable ordered collections.hashtable collections.arraylist'
+    'pscustomobject cultureinfo globalization.cultureinfo void regex array object hashtable ordered collections.hashtable collections.arraylist'
   ).split(' '),
 );
 
@@ -41,6 +41,7 @@ const STATIC: Record<string, string> = {
     'getextension getfilename getfilenamewithoutextension getdirectoryname combine changeextension hasextension ' +
     'getinvalidfilenamechars directoryseparatorchar',
   'io.driveinfo': 'getdrives',
+  'io.fileattributes': 'hidden readonly system directory archive reparsepoint',
   'text.encoding': 'utf8 unicode ascii default getencoding',
   environment:
     'machinename username userdomainname osversion version processorcount is64bitoperatingsystem is64bitprocess ' +
@@ -80,7 +81,7 @@ const METHODS = new Set(
     'toshortdatestring tolongdatestring toshorttimestring tolongtimestring tounixtimeseconds tofiletime tooadate ' +
     'getenumerator getlength getupperbound containskey containsvalue toarray getbytes getstring getbytecount ' +
     'match matches ismatch next nextdouble computehash ' +
-    'getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
+    'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
     'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear'
   ).split(' '),
 );

@@ -14,6 +14,10 @@ export interface Value {
   isList?: true;
   /** Whether it is a new list or table, which nothing else in the command has. */
   isNew?: true;
+  /** Whether these are the paths of the files, as texts. */
+  isText?: true;
+  /** Whether it is the present time. */
+  isNow?: true;
 }
 
 export const ANYTHING: Value = { is: 'anything' };
@@ -81,19 +85,24 @@ export function joined(values: readonly Value[]): Value {
 /** What `-f` puts together. Only whole values, and numbers with zeros before them, are filled in. */
 export function formatted(template: Value, values: readonly Value[]): Value {
   if (template.texts?.length !== 1 || template.isList) return TEXT;
-  const parts = template.texts[0]!.split(/\{(\d+)(?::(?:d(\d)|(0+)))?\}/i);
+  const parts = template.texts[0]!.split(/\{(\d+)(?::([^{}]*))?\}/);
   const pieces: Value[] = [];
-  for (let at = 0; at < parts.length; at += 4) {
-    const [text, index, digits, zeros] = parts.slice(at, at + 4) as [string, ...(string | undefined)[]];
+  for (let at = 0; at < parts.length; at += 3) {
+    const [text, index, format] = parts.slice(at, at + 3) as [string, string?, string?];
     if (/[{}]/.test(text)) return TEXT;
     pieces.push(known(text));
-    if (index === undefined) continue;
-    const value = values[Number(index)];
-    const width = digits ? Number(digits) : (zeros?.length ?? 0);
-    if (!value?.texts || (width > 0 && value.is !== 'number')) return TEXT;
-    pieces.push({ ...value, texts: value.texts.map((number) => number.padStart(width, '0')) });
+    if (index !== undefined) pieces.push(withFormat(values[Number(index)] ?? TEXT, format));
   }
   return joined(pieces);
+}
+
+function withFormat(value: Value, format: string | undefined): Value {
+  if (value.isNow) return now(format === undefined ? undefined : known(format));
+  if (!value.texts || !format) return value;
+  const [, digits, zeros] = /^(?:d(\d)|(0+))$/i.exec(format) ?? [];
+  const width = digits ? Number(digits) : zeros?.length;
+  if (value.is !== 'number' || width === undefined) return TEXT;
+  return { ...value, texts: value.texts.map((number) => number.padStart(width, '0')) };
 }
 
 /** The present time in a format of .NET. It stays known, as the command runs at once. */

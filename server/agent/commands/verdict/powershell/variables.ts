@@ -91,4 +91,6 @@ const isSame = (one: Value, other: Value) =>
   one.is === other.is &&
   one.isList === other.isList &&
   one.isNew === other.isNew &&
+  one.isText === other.isText &&
+  one.isNow === other.isNow &&
   one.texts?.length === other.texts?.length;
