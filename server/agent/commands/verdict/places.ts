@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
 import { Paths, PATTERN } from './paths.ts';
-import { HERE } from './shell.ts';
+import { DIGITS, HERE } from './shell.ts';
 
 /** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
@@ -37,6 +37,8 @@ export class Places {
   /** The names of all that the command has written so far, and of the folders among it. */
   readonly #written = new Set<string>();
   readonly #made = new Set<string>();
+  /** Whether it has written files with numbers that aren't known. */
+  #hasNumbers = false;
 
   constructor(ground: Folders) {
     this.#ground = ground;
@@ -131,15 +133,24 @@ export class Places {
     if (word === '/dev/null') return true;
     // The word may mean several files.
     if (/[*?[,]/.test(word)) return false;
+    if (word.includes(DIGITS)) return kind === 'file' && this.#areFree(word);
     // `mkdir -p .git/../a` makes both folders.
     if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
     if (kind === 'folder') word.split(/[\\/]/).forEach((name) => this.#made.add(name));
     return this.#paths.pathsOf(word).every((path) => this.#isFreePath(path, kind));
   }
 
+  /** Whether it needs no question to write any file with a number in this name. */
+  #areFree(word: string): boolean {
+    this.#hasNumbers = true;
+    const pattern = word.replaceAll(DIGITS, '*');
+    const found = this.#paths.pathsOf(pattern).flatMap((path) => this.#paths.matchesOf(path, true));
+    return [word.replaceAll(DIGITS, '1'), ...found].every((path) => this.isFree(path));
+  }
+
   /** Whether copying or moving files to `target` needs no question. */
   isFreeFor(target: string, sources: string[], how: 'copy' | 'move'): boolean {
-    if (/[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
+    if (this.#hasNumbers || /[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
     const { folders, syntax } = this.#paths;
     const files = sources
       .flatMap((word) => this.#paths.pathsOf(word))

@@ -81,6 +81,9 @@ export class Reader {
 /** The current folder, as a character that no command can contain. */
 export const HERE = '\0';
 
+/** In the name of a file, a number that is only known when the command runs. */
+export const DIGITS = '\x01';
+
 const FOLDERS = new Map([
   ['HOME', '~'],
   ['PWD', HERE],

@@ -5,7 +5,7 @@ import { POWERSHELL } from './powershell.ts';
 import type { Program } from './program.ts';
 import { RISKS } from './risks.ts';
 import { SH } from './sh.ts';
-import { type Call, type Shell, Unclear, type Word } from './shell.ts';
+import { type Call, DIGITS, type Shell, Unclear, type Word } from './shell.ts';
 
 /**
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
@@ -68,8 +68,9 @@ function riskOf(name: string): string {
 }
 
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
-  if (words.some((word) => word.open || places.isOdd(word.text))) return UNKNOWN_FILE;
-  return words.some((word) => places.data.isReachedBy(word.text)) ? REACHES_DATA : undefined;
+  const names = words.map((word) => word.text.replaceAll(DIGITS, '*'));
+  if (words.some((word) => word.open) || names.some((name) => places.isOdd(name))) return UNKNOWN_FILE;
+  return names.some((name) => places.data.isReachedBy(name)) ? REACHES_DATA : undefined;
 }
 
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {

@@ -1,6 +1,6 @@
 import { nameOf, programOf } from '../windows.ts';
 import type { Program } from '../program.ts';
-import { type Call, HERE, newCall, Unclear, type Word } from '../shell.ts';
+import { type Call, DIGITS, HERE, newCall, Unclear, type Word } from '../shell.ts';
 import { propertyOf } from './expressions.ts';
 import {
   ANYTHING,
@@ -78,7 +78,11 @@ export function wordsFor(value: Value, program?: Program): Word[] {
     return [{ text: '', open: true, isValue }];
   // A command that writes each file has to be free to write each.
   const isJoined = isList && !program!.writes && !texts.some((text) => text.includes(','));
-  return (isJoined ? [texts.join(',')] : texts).map((text) => ({ text, isValue }));
+  const writes = !program || /^(first|items|files)$/.test(program.writes ?? '');
+  return (isJoined ? [texts.join(',')] : texts).map((text) => ({
+    text: writes ? text : text.replaceAll(DIGITS, '*'),
+    isValue,
+  }));
 }
 
 /** What the verdict has to know of objects in the pipe. */

@@ -19,6 +19,8 @@ const FILE_METHODS = new Map([
   ['io.file.appendalltext', 'add-content'],
 ]);
 
+const NO_COMPARISON = '把结果写进了一个文件，而不是比较大小';
+
 /** The most programs that a command may run before it counts as unclear. */
 const MOST_CALLS = 10_000;
 
@@ -148,10 +150,12 @@ export abstract class Commands extends Expressions {
       if (redirection.kind === 'MergingRedirection') continue;
       if (!/^[2-6]/.test(this.textOf(redirection))) rest = ANYTHING;
       // `if ($size > 5)` was meant to compare.
-      if (!target || target.kind === 'ConstantExpression') throw new Unclear('把结果写进了一个文件，而不是比较大小');
+      if (!target || target.kind === 'ConstantExpression') throw new Unclear(NO_COMPARISON);
       if (target.kind === 'VariableExpression' && /^null$/i.test(target.get('VariablePath'))) continue;
+      const file = this.evaluate(target);
+      if (file.is === 'number') throw new Unclear(NO_COMPARISON);
       this.writers.add(redirection);
-      call.writes.push(...wordsFor(this.evaluate(target)));
+      call.writes.push(...wordsFor(file));
     }
     if (call.writes.length > 0) this.add([call]);
     return rest;

@@ -5,6 +5,7 @@ import {
   ANYTHING,
   FILES,
   formatted,
+  hasMark,
   isSimple,
   itemOf,
   joined,
@@ -53,8 +54,7 @@ export abstract class Expressions {
       }
       case 'StringConstantExpression': {
         const text = node.get('Value');
-        // Nothing else can mean the current folder.
-        return text.includes(HERE) ? TEXT : known(text);
+        return hasMark(text) ? TEXT : known(text);
       }
       case 'ExpandableStringExpression':
         return this.#expand(node);
@@ -105,7 +105,10 @@ export abstract class Expressions {
     }
     pieces.push(known(this.source.slice(at, node.to - quotes)));
     // Quotes and backticks stand for other characters, or none.
-    const isPlain = pieces.every((piece, index) => index % 2 === 1 || !/[`'"\u2018-\u201e\0]/.test(piece.texts![0]!));
+    const isPlain = pieces.every(({ texts }, index) => {
+      const written = texts?.[0] ?? '';
+      return index % 2 === 1 || (!/[`'"\u2018-\u201e]/.test(written) && !hasMark(written));
+    });
     return isPlain ? joined(pieces) : TEXT;
   }
 
@@ -217,7 +220,8 @@ export abstract class Expressions {
     if (/^pscustomobject$/i.test(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
     if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name))
       return value.is === 'made' ? MADE : ANYTHING;
-    return /int|double|decimal|long/i.test(name) ? NUMBER : ANYTHING;
+    // If it fails, there is no value.
+    return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : ANYTHING;
   }
 
   #binary(node: Node): Value {
@@ -239,9 +243,10 @@ export abstract class Expressions {
     }
     const [one, other] = [this.evaluate(left), this.evaluate(right)];
     if (operator === 'DotDot') return range(numberIn(one), numberIn(other));
+    const areNumbers = [one, other].every((value) => value.is === 'number' && !value.isList);
+    if (areNumbers && /^(Plus|Minus|Multiply)$/.test(operator)) return NUMBER;
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
     if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
-    if (one.is === 'number' && other.is === 'number' && !one.isList) return NUMBER;
     if (/^(Plus|Join|[IC]?(replace|split))$/i.test(operator)) return isSimple(one) ? LINES : ANYTHING;
     // Compared with a value, a list gives those of its items that fit.
     return one.is === 'files' ? FILES : ANYTHING;
@@ -310,7 +315,6 @@ export function propertyOf(owner: Value, property: string): Value {
     if (/^(basename|extension|directoryname|pschildname|line|filename|hash)$/.test(property)) return TEXT;
     return ANYTHING;
   }
-  if (/^(length|count)$/.test(property)) return NUMBER;
   return owner.is === 'objects' ? OBJECTS : ANYTHING;
 }
 

@@ -4,7 +4,7 @@ import { type Call, Unclear } from '../shell.ts';
 import { callsOf } from './arguments.ts';
 import { Commands } from './commands.ts';
 import { UNKNOWN_CODE } from './expressions.ts';
-import { ANYTHING, itemOf, many, range, TEXT, together, type Value } from './values.ts';
+import { ANYTHING, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
@@ -194,7 +194,7 @@ export class PowerShellReader extends Commands {
   #changed(target: Node, value: Value): Value {
     const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
     if (before.isList || before.is === 'files') return together([before, value]);
-    return before.is === 'text' || before.is === 'number' ? { is: before.is } : ANYTHING;
+    return before.is === 'number' ? NUMBER : before.is === 'text' ? TEXT : ANYTHING;
   }
 
   #pipeline(node: Node): Value | undefined {

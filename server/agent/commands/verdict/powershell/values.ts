@@ -1,3 +1,5 @@
+import { DIGITS, HERE } from '../shell.ts';
+
 /**
  * What is known of a value before the command runs. Only `files` and known texts may name files; all else may be printed,
  * compared and calculated with.
@@ -22,7 +24,7 @@ export interface Value {
 
 export const ANYTHING: Value = { is: 'anything' };
 export const TEXT: Value = { is: 'text' };
-export const NUMBER: Value = { is: 'number' };
+export const NUMBER: Value = { is: 'number', texts: [DIGITS] };
 export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
 export const OBJECTS: Value = { is: 'objects' };
@@ -32,6 +34,9 @@ export const MADE: Value = { is: 'made' };
 const MOST_TEXTS = 100;
 
 export const known = (...texts: string[]): Value => ({ is: 'text', texts });
+
+/** Whether a text has characters that only stand for something here. */
+export const hasMark = (text: string) => text.includes(HERE) || text.includes(DIGITS);
 
 /** What is known of a value that is one of these. */
 export function oneOf(values: readonly Value[]): Value {
@@ -63,7 +68,7 @@ export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : 
 /** The whole numbers from one to another, in any direction. */
 export function range(from: number, to: number): Value {
   const length = Math.abs(to - from) + 1;
-  if (!(length <= MOST_TEXTS)) return NUMBER;
+  if (!(length <= MOST_TEXTS)) return many(NUMBER);
   const texts = Array.from({ length }, (_, index) => String(Math.min(from, to) + index));
   return { ...NUMBER, texts, isList: true };
 }
