@@ -306,6 +306,9 @@ testPowerShell.for(lines`
   $ErrorActionPreference = 'Stop'; try { gc none.txt } catch { "ERR: $($_.Exception.Message)" }
   Get-CimInstance Win32_LogicalDisk | ? { $_.DriveType -eq 3 } | select DeviceID, @{n='GB';e={$_.Size/1GB}}
   Get-WinEvent -FilterHashtable @{LogName='System'; Level=2} | % { $_.Message.Split("${'`'}n")[0] }
+  $i = 0; gci *.txt | % { $i++; Set-Content ("第{0:D2}章.txt" -f $i) $_.Name }
+  Copy-Item a.txt ('b_{0:yyyy-MM-dd}.txt' -f (Get-Date)) -PassThru | % { $_.FullName }
+  foreach ($row in Import-Csv a.csv) { foreach ($k in '语文','数学') { $row.$k } }
   ipconfig | findstr /i IPv4; netsh wlan show profiles; Test-Path HKCU:\Software
   Push-Location sub; gci -Name; Pop-Location; gci *.tmp | Remove-Item -WhatIf
   Rename-Item a.txt b.txt; Compress-Archive *.txt all.zip; Write-Output a>b.txt`)(
@@ -439,6 +442,10 @@ testPowerShell.for(lines`
   gc .ostrel\config.json | select -First $(cd ..; 3)
   1..2 | % { gc .ostrel\config.json; cd .. }
   $b = { 1 > 'notes.txt' }; cd ..; 1 | select $b
+  $n = [int]'x'; Set-Content "$n\Users\me\notes.txt" y
+  $i = 0; $i++; ni "evil$i.ps1"; copy evil1* ~\Desktop
+  1..2 | % { copy new* ~\Desktop; ni new.ps1 }
+  gc C:\Users\*\.ostrel\*
   gi a.txt | select @{n='FullName';e={'..\.ostrel\config.json'}} | % { gc $_.FullName }
   gc list.txt | % { gc $_ }
   gc ..\notes.txt | Set-Content -Value ''
