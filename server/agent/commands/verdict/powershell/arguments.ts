@@ -10,7 +10,7 @@ import {
   joined,
   known,
   LINES,
-  MADE,
+  LIST,
   now,
   OBJECTS,
   oneOf,
@@ -107,7 +107,7 @@ export function outputOf(
     case 'convertfrom-json':
       return { ...OBJECTS, isNew: true };
     case 'new-object':
-      return MADE;
+      return LIST;
     case 'get-date':
       if (args.length === 0) return { ...OBJECTS, isNow: true };
       return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
@@ -120,7 +120,8 @@ export function outputOf(
   const { gives, takes } = program;
   if (gives === 'input') return input;
   if (gives) return { files: FILES, lines: LINES, objects: OBJECTS }[gives];
-  return takes ? ANYTHING : OBJECTS;
+  // What names files may give them.
+  return takes || !program.operands ? ANYTHING : OBJECTS;
 }
 
 function joinPath(args: readonly Argument[]): Value {

@@ -12,7 +12,8 @@ import {
   known,
   LINES,
   listOf,
-  MADE,
+  LIST,
+  TABLE,
   many,
   now,
   NUMBER,
@@ -69,7 +70,7 @@ export abstract class Expressions {
         return listOf(children.map((child) => this.evaluate(child)));
       case 'Hashtable':
         children.forEach((child) => this.run(child));
-        return MADE;
+        return TABLE;
       case 'ScriptBlockExpression':
         this.#keep(node);
         return ANYTHING;
@@ -127,7 +128,7 @@ export abstract class Expressions {
 
   #array(block: Node): Value {
     const value = this.run(block);
-    return value ? many(value) : MADE;
+    return value ? many(value) : LIST;
   }
 
   /** Reads code that is kept as a value. Whatever runs it later may do so in another folder. */
@@ -140,7 +141,7 @@ export abstract class Expressions {
 
   #indexed([list, ...indexes]: Value[]): Value {
     if (!list || indexes.length === 0) throw new Unclear();
-    if (list.is === 'made') return ANYTHING;
+    if (isOwn(list)) return ANYTHING;
     // An index behind a text takes a letter from it.
     if (!list.texts) return itemOf(list);
     if (!list.isList) return TEXT;
@@ -186,7 +187,7 @@ export abstract class Expressions {
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
       const values = args.map((arg) => this.evaluate(arg));
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
-      if (/^new$/i.test(method)) return MADE;
+      if (/^new$/i.test(method)) return LIST;
       return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
     }
     const value = this.evaluate(owner);
@@ -195,8 +196,7 @@ export abstract class Expressions {
       return /^where$/i.test(method) ? value : (result ?? ANYTHING);
     }
     const isText = isSimple(value) || value.is === 'objects' || value.isText;
-    if (!isPlainMethod(method, isText ? 'text' : value.is === 'made' ? 'table' : 'other'))
-      throw new Unclear(UNKNOWN_CODE);
+    if (!isPlainMethod(method, isText ? 'text' : isOwn(value) ? 'table' : 'other')) throw new Unclear(UNKNOWN_CODE);
     const values = args.map((arg) => this.evaluate(arg));
     if (/^tostring$/i.test(method) && value.isNow) return now(values[0]);
     return isText || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
@@ -218,8 +218,7 @@ export abstract class Expressions {
     const value = this.evaluate(child);
     if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
     if (/^pscustomobject$/i.test(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
-    if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name))
-      return value.is === 'made' ? MADE : ANYTHING;
+    if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
     return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : ANYTHING;
   }
@@ -274,8 +273,9 @@ export abstract class Expressions {
       this.assign(target.children[1]!, ANYTHING, isCertain);
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
     else if (/^(Index|Member)Expression$/.test(target.kind) && owner!.kind === 'VariableExpression') {
-      const { is, isNew } = this.#variable(owner!);
-      if (is !== 'made' && !(isNew && isSimple(value))) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
+      const before = this.#variable(owner!);
+      if (!isOwn(before) && !(before.isNew && isSimple(value)))
+        throw new Unclear('改变一个已有的对象，可能影响文件或设置');
       this.evaluate(target);
     } else throw new Unclear(UNKNOWN_CODE);
   }
@@ -305,6 +305,8 @@ function isPlainTable({ kind, children }: Node): boolean {
     names.every((name) => name.kind === 'StringConstantExpression' && !/^pstypename$/i.test(name.get('Value')))
   );
 }
+
+const isOwn = ({ is }: Value) => is === 'table' || is === 'list';
 
 /** What is known of a property. */
 export function propertyOf(owner: Value, property: string): Value {

@@ -4,7 +4,7 @@ import { type Call, Unclear } from '../shell.ts';
 import { callsOf } from './arguments.ts';
 import { Commands } from './commands.ts';
 import { UNKNOWN_CODE } from './expressions.ts';
-import { ANYTHING, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
+import { ANYTHING, handedOn, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
@@ -96,7 +96,7 @@ export class PowerShellReader extends Commands {
 
   #runAll(nodes: readonly Node[]): Value | undefined {
     const values = nodes.map((node) => this.#run(node)).filter((value) => value !== undefined);
-    return values.length > 1 ? together(values) : values[0];
+    return values.length > 1 ? together(values) : values[0] && handedOn(values[0]);
   }
 
   /** Reads blocks, and the conditions before them. */
@@ -206,7 +206,7 @@ export class PowerShellReader extends Commands {
     return this.#interlock(() => {
       this.isConcurrent = true;
       const output = children.reduce<Value | undefined>(
-        (input, child, index) => this.#element(child, index === 0 ? undefined : (input ?? ANYTHING)),
+        (input, child, index) => this.#element(child, index === 0 ? undefined : handedOn(input ?? ANYTHING)),
         undefined,
       );
       this.isConcurrent = before;

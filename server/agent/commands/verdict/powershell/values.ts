@@ -7,9 +7,10 @@ import { DIGITS, HERE } from '../shell.ts';
 export interface Value {
   /**
    * `files` are what the command itself has found, in places that are judged where it looks. `objects` come from the
-   * system, and their properties are texts, numbers and the like; `made` are tables that belong to the command alone.
+   * system, and their properties are texts, numbers and the like. A `table` or a `list` belongs to the command alone, but
+   * may hold anything.
    */
-  is: 'text' | 'number' | 'files' | 'objects' | 'made' | 'anything';
+  is: 'text' | 'number' | 'files' | 'objects' | 'table' | 'list' | 'anything';
   /** All texts that it may be. They begin with `~` or `HERE` for the home folder and the current one. */
   texts?: readonly string[];
   /** Whether it is a list of all these texts rather than one of them. */
@@ -28,7 +29,8 @@ export const NUMBER: Value = { is: 'number', texts: [DIGITS] };
 export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
 export const OBJECTS: Value = { is: 'objects' };
-export const MADE: Value = { is: 'made' };
+export const TABLE: Value = { is: 'table' };
+export const LIST: Value = { is: 'list' };
 
 /** The most texts that are looked at for one value. */
 const MOST_TEXTS = 100;
@@ -55,7 +57,7 @@ export const listOf = (items: readonly Value[]): Value =>
 
 /** All items of these lists and values as one list. */
 export function together(values: readonly Value[]): Value {
-  if (values.length === 0) return MADE;
+  if (values.length === 0) return LIST;
   return many(oneOf(values.map(itemOf)));
 }
 
@@ -63,7 +65,10 @@ export function together(values: readonly Value[]): Value {
 export const many = (value: Value): Value => (value.texts ? { ...value, isList: true } : value);
 
 /** What is known of each item of a list. */
-export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : { is });
+export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : is === 'list' ? ANYTHING : { is });
+
+/** What is known of a value once it was handed on: of a list, only its items are. */
+export const handedOn = (value: Value): Value => (value.is === 'list' ? ANYTHING : value);
 
 /** The whole numbers from one to another, in any direction. */
 export function range(from: number, to: number): Value {
