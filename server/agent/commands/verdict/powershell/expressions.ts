@@ -246,7 +246,9 @@ export abstract class Expressions {
     if (areNumbers && /^(Plus|Minus|Multiply)$/.test(operator)) return NUMBER;
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
     if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
-    if (/^(Plus|Join|[IC]?(replace|split))$/i.test(operator)) return isSimple(one) ? LINES : ANYTHING;
+    if (/^(Join|[IC]?(replace|split))$/i.test(operator)) return LINES;
+    // A text may also be a list here, to which anything can be added.
+    if (operator === 'Plus') return isSimple(one) && isSimple(other) ? LINES : ANYTHING;
     // Compared with a value, a list gives those of its items that fit.
     return one.is === 'files' ? FILES : ANYTHING;
   }

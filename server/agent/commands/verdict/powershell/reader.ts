@@ -4,7 +4,7 @@ import { type Call, Unclear } from '../shell.ts';
 import { callsOf } from './arguments.ts';
 import { Commands } from './commands.ts';
 import { UNKNOWN_CODE } from './expressions.ts';
-import { ANYTHING, handedOn, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
+import { ANYTHING, handedOn, isSimple, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
@@ -194,7 +194,8 @@ export class PowerShellReader extends Commands {
   #changed(target: Node, value: Value): Value {
     const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
     if (before.isList || before.is === 'files') return together([before, value]);
-    return before.is === 'number' ? NUMBER : before.is === 'text' ? TEXT : ANYTHING;
+    // A text may also be a list here, to which anything can be added.
+    return before.is === 'number' ? NUMBER : isSimple(before) && isSimple(value) ? TEXT : ANYTHING;
   }
 
   #pipeline(node: Node): Value | undefined {

@@ -62,7 +62,8 @@ export function together(values: readonly Value[]): Value {
 }
 
 /** A list of any number of such values. */
-export const many = (value: Value): Value => (value.texts ? { ...value, isList: true } : value);
+export const many = (value: Value): Value =>
+  value.texts ? { ...value, isList: true } : value.is === 'table' ? ANYTHING : value;
 
 /** What is known of each item of a list. */
 export const itemOf = ({ is, texts }: Value): Value => (texts ? { is, texts } : is === 'list' ? ANYTHING : { is });
