@@ -412,6 +412,7 @@ testPowerShell.for(lines`
   (gi ..\notes.txt).Replace('a.txt', 'b.txt')
   $l = gc a.txt; $l[0] = (gi a.txt); $l.Replace('..\notes.txt', 'b')
   $l = gc a.txt; $l += gi a.txt; $l.Replace('..\notes.txt', 'b')
+  if (0) { $s = 'a' }; $x = $s + (gi a.txt); $x.Replace('..\notes.txt', 'b')
   (Copy-Item a.txt b.txt -PassThru).Replace('..\notes.txt', 'c')
   $l = [Collections.ArrayList]@(); $l.Add((gi ..\notes.txt)); $l | % { $_.IsReadOnly = $true }
   try { gi a.txt | % { throw $_ } } catch { $_.TargetObject.Replace('..\notes.txt', 'b') }

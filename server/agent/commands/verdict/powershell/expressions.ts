@@ -5,6 +5,7 @@ import {
   ANYTHING,
   FILES,
   formatted,
+  handedOn,
   hasMark,
   isSimple,
   itemOf,
@@ -193,7 +194,8 @@ export abstract class Expressions {
     const value = this.evaluate(owner);
     if (/^(where|foreach)$/i.test(method) && args.length === 1 && args[0]!.kind === 'ScriptBlockExpression') {
       const result = this.runBlock(args[0]!, value);
-      return /^where$/i.test(method) ? value : (result ?? ANYTHING);
+      // Both give new lists.
+      return many(handedOn(/^where$/i.test(method) ? value : (result ?? ANYTHING)));
     }
     const isText = isSimple(value) || value.is === 'objects' || value.isText;
     if (!isPlainMethod(method, isText ? 'text' : isOwn(value) ? 'table' : 'other')) throw new Unclear(UNKNOWN_CODE);
@@ -217,7 +219,7 @@ export abstract class Expressions {
     if (!isPlainType(name)) throw new Unclear(UNKNOWN_CODE);
     const value = this.evaluate(child);
     if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
-    if (/^pscustomobject$/i.test(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
+    if (makesObjects(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
     if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
     return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : ANYTHING;
@@ -229,6 +231,7 @@ export abstract class Expressions {
     if (/^(As|Is|IsNot)$/.test(operator)) {
       // A type that is only named in a text could be any.
       if (right.kind !== 'TypeExpression' || !isPlainType(typeOf(right))) throw new Unclear(UNKNOWN_CODE);
+      if (operator === 'As' && makesObjects(typeOf(right)) && !isPlainTable(left)) throw new Unclear(UNKNOWN_CODE);
       this.evaluate(left);
       return ANYTHING;
     }
@@ -244,7 +247,9 @@ export abstract class Expressions {
     if (operator === 'DotDot') return range(numberIn(one), numberIn(other));
     const areNumbers = [one, other].every((value) => value.is === 'number' && !value.isList);
     if (areNumbers && /^(Plus|Minus|Multiply)$/.test(operator)) return NUMBER;
-    if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts) return joined([one, other]);
+    // Without a value on the left, the sum is what stands on the right.
+    if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts)
+      return isSimple(other) || !one.texts.includes('') ? joined([one, other]) : ANYTHING;
     if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
     if (/^(Join|[IC]?(replace|split))$/i.test(operator)) return LINES;
     // A text may also be a list here, to which anything can be added.
@@ -270,7 +275,7 @@ export abstract class Expressions {
       const name = target.get('VariablePath');
       if (target.get('Splatted') === 'True' || !isFree(name)) throw new Unclear('改变 PowerShell 自己的变量');
       this.variables.add(name, value, isCertain);
-    } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!))) {
+    } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!)) && !makesObjects(typeOf(owner!))) {
       // From now on, the variable changes whatever it is given.
       this.assign(target.children[1]!, ANYTHING, isCertain);
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
@@ -294,6 +299,8 @@ function nameOf(node: Node): string {
   if (node.kind !== 'StringConstantExpression') throw new Unclear(UNKNOWN_CODE);
   return node.get('Value');
 }
+
+const makesObjects = (type: string) => /^(system\.management\.automation\.)?pscustomobject(\[\])?$/i.test(type);
 
 /**
  * Whether this is a table with fixed names, none of which makes its objects pass for others: PowerShell adds properties to
