@@ -220,7 +220,8 @@ export abstract class Expressions {
     const value = this.evaluate(child);
     if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
     if (makesObjects(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
-    if (/(custom|^)object$|hashtable$|ordered$|list$|\]$|array$/i.test(name)) return isOwn(value) ? value : ANYTHING;
+    if (/(list|array|\])$/i.test(name)) return isOwn(value) ? LIST : ANYTHING;
+    if (/(object|hashtable|ordered)$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
     return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : ANYTHING;
   }
