@@ -1,5 +1,6 @@
 import { delimiter, sep } from 'node:path';
 import { FILES } from './files.ts';
+import { READ_TREE } from './tree.ts';
 
 /**
  * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
@@ -22,6 +23,5 @@ function Start-Text($mark, $folder, $text) {
   if ($LASTEXITCODE) { exit $LASTEXITCODE }
   exit 0
 }
-function Read-Length($text) { $text.Length }
 ${FILES}
-`;
+${READ_TREE}`;

@@ -8,6 +8,8 @@ export interface Arguments {
   firsts?: Word[];
   /** The values of options that aren't said to name files. */
   values: Word[];
+  /** Patterns for the names of files. */
+  patterns: Word[];
   /** Files that options name. */
   reads: Word[];
   writes: Word[];
@@ -16,19 +18,29 @@ export interface Arguments {
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
   const { options, operands, writes, most, isCmdlet, joins } = program;
-  const sorted: Arguments = { operands: [], values: [], reads: [], writes: [] };
+  const sorted: Arguments = { operands: [], values: [], patterns: [], reads: [], writes: [] };
   if (options === undefined) return { ...sorted, operands: args };
   const listed = readOptions(options, isCmdlet);
+  const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
   const left = [...args];
 
   /** Notes an option's value. `kind` is what the list has after the option's name. */
   function takeValue(kind: string, value: Word | undefined): boolean {
-    if (!value || (value.open && !isCmdlet) || value.globbed || /^-\D/.test(value.text)) return false;
+    if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
+      return false;
     if (kind === ':') return true;
     if (kind === '~') {
       sorted.firsts = [...(sorted.firsts ?? []), value];
       // Some systems take it for a file if it comes late.
       return sorted.operands.length === 0;
+    }
+    if (kind === '@') {
+      sorted.operands.push(value);
+      return true;
+    }
+    if (kind === '*') {
+      sorted.patterns.push(value);
+      return !value.open && !/[\\/:]/.test(value.text);
     }
     sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
     return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
@@ -40,14 +52,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const word = left.shift()!;
     // PowerShell knows its own options before it fills in what is open.
     if (word.open && !isCmdlet) return undefined;
-    if (word.text === '--') {
-      // Behind an operand, some systems take it for another one. `find` has options behind it, too, and in PowerShell
-      // it may be a text.
+    if (word.text === '--' && !word.isValue) {
+      // Behind an operand, some systems take it for another one. `find` has options behind it, too.
       if (isCmdlet || joins || sorted.operands.length > 0) return undefined;
       break;
     }
-    // PowerShell may also know an option behind two dashes, or by letters that only resemble its own.
-    if (!(isCmdlet ? /^--?[\p{L}_?]/u : /^-./).test(word.text)) {
+    if (isCmdlet ? word.isValue : !/^-./.test(word.text) && !listed.has(word.text.toLowerCase())) {
       sorted.operands.push(word);
       continue;
     }
@@ -56,11 +66,12 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
-    const isComplete = kind === '' || (kind === '[=]' && value === undefined);
+    if (kind === '!') required.delete(word.text.toLowerCase());
+    const isComplete = kind === '' || kind === '!' || (kind === '[=]' && value === undefined);
     if (!isComplete && !takeValue(kind, value === undefined ? left.shift() : { text: value })) return undefined;
   }
   sorted.operands.push(...left);
-  return sorted;
+  return required.size > 0 ? undefined : sorted;
 }
 
 /** What the last option in a word takes, and the value if that stands in the same word. */
@@ -73,7 +84,7 @@ interface Option {
 function readParameter(text: string, listed: Map<string, string>): Option | undefined {
   const [, name, colon, value] = /^([^:]+)(:?)(.*)$/s.exec(text)!;
   const kind = listed.get(name!.toLowerCase());
-  return kind === undefined || (kind === '' && colon) ? undefined : { kind, value: value || undefined };
+  return kind === undefined || (/^!?$/.test(kind) && colon) ? undefined : { kind, value: value || undefined };
 }
 
 /**
@@ -82,7 +93,10 @@ function readParameter(text: string, listed: Map<string, string>): Option | unde
  */
 function readOption(text: string, listed: Map<string, string>, joins: Program['joins']): Option | undefined {
   if (/^-\d+$/.test(text) && listed.has('-#')) return { kind: '' };
-  if (joins === 'nothing') return listed.has(text) ? { kind: listed.get(text)! } : undefined;
+  if (joins === 'nothing') {
+    const name = text.startsWith('/') ? text.toLowerCase() : text;
+    return listed.has(name) ? { kind: listed.get(name)! } : undefined;
+  }
   if (text.startsWith('--')) {
     const [, name, value] = /^([^=]+)(?:=(.*))?$/s.exec(text)!;
     const kind = listed.get(name!);
@@ -97,8 +111,8 @@ function readOption(text: string, listed: Map<string, string>, joins: Program['j
   return { kind: '' };
 }
 
-/** The harmless one among the options that every cmdlet has. The others either ask a question or set variables. */
-const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue';
+/** The harmless ones among the options that every cmdlet has. The others either ask a question or set variables. */
+const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue|0 -EA=silentlycontinue|ignore|stop|continue|0';
 
 const readOptions = (list: string, isCmdlet = false) =>
   new Map(
@@ -106,7 +120,7 @@ const readOptions = (list: string, isCmdlet = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>[:~]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[@*!:~]+)(.*)$/.exec(option)!;
         return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

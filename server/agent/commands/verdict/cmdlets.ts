@@ -1,168 +1,312 @@
-import { each, HOST, NONE, PINGS, type Program } from './program.ts';
+import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
+
 /**
  * CIM classes that only tell of the computer. Others start a repair of installed software, or show keys on command
  * lines.
  */
-const CLASS =
-  'win32_operatingsystem|win32_computersystem|win32_processor|win32_physicalmemory|win32_logicaldisk|' +
-  'win32_diskdrive|win32_videocontroller|win32_bios|win32_battery';
+export const CLASS =
+  'win32_operatingsystem|win32_computersystem|win32_computersystemproduct|win32_systemenclosure|win32_baseboard|' +
+  'win32_bios|win32_processor|win32_cachememory|win32_physicalmemory|win32_physicalmemoryarray|win32_logicaldisk|' +
+  'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
+  'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
+  'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
+  'win32_printer|win32_keyboard|win32_pointingdevice|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
+  'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
+
+const SYSTEM_OBJECTS: Program = {
+  options: `-ClassName=${CLASS} -Class=${CLASS} -Namespace=root/wmi|root\\wmi|root/cimv2|root\\cimv2 -Filter= -Property=`,
+  operands: new RegExp(`^(${CLASS})$`, 'i'),
+  otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
+};
+
+/** Keys of the registry that tell of installed programs and of how Windows looks. */
+const SETTINGS =
+  /^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\currentversion\\(uninstall\\\*|themes\\personalize|explorer\\advanced)|control panel\\(desktop|international))$/i;
+
+/** Logs that hold no commands, whose arguments may be keys. */
+const LOG =
+  /^(system|application|(?=.*[{};]logname=(system|application);)\{\}((logname|level|id|providername|starttime|endtime)=[^;]*;)+)$/i;
+
+const COMPARED = '-eq -ne -gt -ge -lt -le -like -notlike -match -notmatch -contains -notcontains -in -notin';
+
+/** Marks cmdlets whose module is loaded at their first use. */
+const late = (programs: Record<string, Program>): Record<string, Program> =>
+  Object.fromEntries(Object.entries(programs).map(([name, program]) => [name, { ...program, isLoadedLate: true }]));
 
 /**
- * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Code in braces
+ * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Options are written
+ * in full, but for a few short forms that everybody uses. Code in braces
  * has been checked when the command was read.
  */
 export const CMDLETS: Record<string, Program> = {
   // These cmdlets take what they are given, and print it.
-  'write-output': { options: '', operands: 'texts' },
-  'write-host': { options: '-NoNewline -ForegroundColor= -BackgroundColor=', operands: 'texts' },
+  'write-output': { options: '-InputObject=', operands: 'texts' },
+  'write-host': {
+    options: '-Object= -Separator= -NoNewline -ForegroundColor= -BackgroundColor=',
+    operands: 'texts',
+    takes: 'anything',
+  },
+  ...each('write-warning write-error write-verbose', { options: '-Message=', operands: 'texts' }),
   'select-object': {
-    options: '-Property= -ExpandProperty= -ExcludeProperty= -First= -Last= -Skip= -Unique',
+    options: '-Property= -ExpandProperty= -Expand= -ExcludeProperty= -First= -Last= -Skip= -Index= -Unique',
     operands: 'texts',
     takes: 'anything',
   },
   'where-object': {
-    options: '-Property= -Value= -eq -ne -gt -ge -lt -le -like -notlike -match -notmatch',
+    options: `-Property= -Value= -FilterScript= ${COMPARED}`,
     operands: 'texts',
     takes: 'anything',
-    gives: 'files',
+    gives: 'input',
   },
-  'sort-object': { options: '-Property= -Descending -Unique', operands: 'texts', takes: 'anything', gives: 'files' },
-  'group-object': { options: '-Property= -NoElement', operands: 'texts', takes: 'anything' },
+  'sort-object': {
+    options: '-Property= -Descending -Desc -Unique -CaseSensitive -Culture=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'input',
+  },
+  'get-unique': { options: '-AsString', operands: NONE, takes: 'anything', gives: 'input' },
+  'group-object': { options: '-Property= -NoElement -AsHashTable -AsString', operands: 'texts', takes: 'anything' },
   'measure-object': {
-    options: '-Property= -Sum -Average -Maximum -Minimum -Line -Word -Character',
+    options: '-Property= -Sum -Average -Maximum -Minimum -Line -Word -Character -IgnoreWhiteSpace',
     operands: 'texts',
     takes: 'anything',
   },
-  'format-table': { options: '-Property= -AutoSize -Wrap -HideTableHeaders', operands: 'texts', takes: 'anything' },
-  'format-list': { options: '-Property=', operands: 'texts', takes: 'anything' },
-  'out-null': { options: '', operands: NONE, takes: 'anything' },
-  'out-string': { options: '-Width=', operands: NONE, takes: 'anything' },
-  'convertto-json': { options: '-Depth= -Compress', operands: NONE, takes: 'anything' },
+  'compare-object': {
+    options: '-ReferenceObject= -DifferenceObject= -Property= -IncludeEqual -ExcludeDifferent -SyncWindow=',
+    operands: 'texts',
+    takes: 'anything',
+  },
+  'format-table': {
+    options: '-Property= -AutoSize -Auto -Wrap -HideTableHeaders -GroupBy=',
+    operands: 'texts',
+    takes: 'anything',
+  },
+  'format-list': { options: '-Property= -GroupBy=', operands: 'texts', takes: 'anything' },
+  'format-wide': { options: '-Property= -Column= -AutoSize', operands: 'texts', takes: 'anything' },
+  ...each('out-null out-host out-default', { options: '', operands: NONE, takes: 'anything' }),
+  'out-string': { options: '-Width= -Stream', operands: NONE, takes: 'anything', gives: 'lines' },
+  'convertto-json': {
+    options: '-InputObject= -Depth= -Compress',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'lines',
+  },
+  'convertfrom-json': { options: '-InputObject= -Depth=', operands: 'texts', takes: 'anything', gives: 'objects' },
+  'convertto-csv': {
+    options: '-InputObject= -Delimiter= -NoTypeInformation',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'lines',
+  },
+  'convertfrom-csv': {
+    options: '-InputObject= -Delimiter= -Header=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'objects',
+  },
+  'convertto-html': {
+    options: '-Property= -Title= -Head= -Body= -PreContent= -PostContent= -Fragment -As=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'lines',
+  },
+  'get-member': { options: '-Name= -MemberType= -Static', operands: 'texts', takes: 'anything' },
   // `ForEach-Object Delete` would delete.
   'foreach-object': {
-    options: '',
+    options: '-Process@ -Begin@ -End@',
     operands: /^\{\}$/,
     takes: 'anything',
     otherwise: '对每一项运行一段代码，无法确定它会做什么',
   },
+  'measure-command': { options: '-Expression@', operands: /^\{\}$/, otherwise: '运行一段代码，无法确定它会做什么' },
 
-  'get-date': { options: '-Format= -UFormat= -Date=', operands: 'texts' },
-  'get-process': { options: '-Name= -Id=', operands: 'texts' },
-  ...each('get-ciminstance get-wmiobject', {
-    options: `-ClassName=${CLASS} -Class=${CLASS}`,
-    operands: new RegExp(`^(${CLASS})$`, 'i'),
-    otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
-  }),
-  ...each('get-psdrive get-volume', { options: '-PSProvider= -Name= -DriveLetter=', operands: 'texts' }),
+  'get-date': {
+    options: '-Format= -UFormat= -Date= -Year= -Month= -Day= -Hour= -Minute= -Second= -DisplayHint=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'objects',
+  },
+  'new-timespan': { options: '-Start= -End= -Days= -Hours= -Minutes= -Seconds=', operands: 'texts' },
+  'get-random': {
+    options: '-InputObject= -Minimum= -Maximum= -Count= -SetSeed=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'input',
+  },
+  ...each('new-guid get-culture get-uiculture get-hotfix', CALLED_WITH_NOTHING),
+  'get-timezone': { options: '-Id= -Name= -ListAvailable', operands: 'texts' },
+  'get-alias': { options: '-Name= -Definition=', operands: 'texts' },
+  'get-computerinfo': { options: '-Property=', operands: 'texts' },
+  ...each('get-process get-service', { options: '-Name= -DisplayName= -Id=', operands: 'texts' }),
+  'get-wmiobject': SYSTEM_OBJECTS,
+  'get-psdrive': { options: '-PSProvider= -Name=', operands: 'texts' },
+  'get-eventlog': {
+    options: '-LogName@ -Newest= -EntryType= -Source= -After= -Before= -InstanceId= -Message=',
+    operands: LOG,
+  },
   'start-sleep': { options: '-Seconds= -Milliseconds=', operands: /^\d+$/ },
   exit: { options: '', operands: /^\d+$/ },
+  'test-connection': {
+    options: '-ComputerName@ -TargetName@ -Count= -Quiet -Delay= -BufferSize=',
+    operands: HOST,
+    otherwise: PINGS,
+  },
+  // Constructors of other types open files or start programs.
+  'new-object': {
+    options: '-TypeName@ -Property@',
+    operands:
+      /^(psobject|pscustomobject|(system\.)?(random|collections\.arraylist|text\.stringbuilder|globalization\.chineselunisolarcalendar|collections\.generic\.list\[\w+\])|\{\}(?!.*(pstypename|\?)=).*)$/is,
+    otherwise: '运行另一段命令，无法确定它会做什么',
+  },
+  'add-type': {
+    options:
+      '-AssemblyName=system.io.compression|system.io.compression.filesystem|system.web|system.drawing|system.windows.forms|presentationcore',
+    operands: NONE,
+    otherwise: '运行另一段命令，无法确定它会做什么',
+  },
 
-  'set-location': { options: FILES, enters: true },
-  'get-location': { options: '', operands: NONE },
-  'test-path': { options: `${FILES} -PathType=` },
+  ...each('set-location push-location', { options: FILES, enters: 'home' }),
+  ...each('get-location pop-location', CALLED_WITH_NOTHING),
+  'join-path': { options: '-Path= -ChildPath=', operands: 'texts' },
+  'split-path': {
+    options: '-Path= -LiteralPath= -Parent -Leaf -Qualifier -NoQualifier -IsAbsolute',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'lines',
+  },
+  'test-path': { options: `${FILES} -PathType=`, takes: 'files', elsewhere: /^(hk(lm|cu)|env):/i },
   // What these cmdlets find may go to those below, which open the files.
   'get-childitem': {
-    options: `${FILES} -Filter< -Include< -Exclude< -Depth= -Recurse -Force -File -Directory -Hidden`,
+    options:
+      `${FILES} -Filter* -Include* -Exclude* -Depth= -Recurse -Force -File -Directory -Hidden -ReadOnly -System ` +
+      '-Attributes= -Name',
     takes: 'files',
     gives: 'files',
     finds: true,
   },
-  'get-item': { options: `${FILES} -Force`, takes: 'files', gives: 'files', finds: true },
+  ...each('get-item resolve-path convert-path', {
+    options: `${FILES} -Force`,
+    takes: 'files',
+    gives: 'files',
+    finds: true,
+  }),
+  'get-itemproperty': { options: `${FILES} -Name=`, elsewhere: SETTINGS },
+  // Beside these stands the key of Windows.
+  'get-itempropertyvalue': {
+    options: '-Path@ -LiteralPath@ -Name@',
+    operands:
+      /^(hklm:\\software\\microsoft\\windows nt\\currentversion|displayversion|productname|releaseid|currentbuild|editionid|ubr)$/i,
+  },
   'get-content': {
-    options: `${FILES} -TotalCount= -Head= -First= -Tail= -Encoding= -Raw`,
+    options: `${FILES} -TotalCount= -Head= -First= -Tail= -Last= -ReadCount= -Encoding= -Raw`,
     takes: 'files',
     gives: 'lines',
     searches: true,
   },
-  'get-filehash': { options: `${FILES} -Algorithm=`, takes: 'files', searches: true },
+  'import-csv': {
+    options: `${FILES} -Delimiter= -Header= -Encoding=`,
+    takes: 'files',
+    gives: 'objects',
+    searches: true,
+  },
+  'get-filehash': { options: `${FILES} -Algorithm=`, takes: 'files', gives: 'files', searches: true },
+  'format-hex': { options: `${FILES} -Encoding=`, takes: 'files', searches: true },
   'select-string': {
-    options: `${FILES} -Pattern= -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding=`,
+    options:
+      `${FILES} -Pattern= -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding= ` +
+      '-Include* -Exclude*',
     takes: 'files or lines',
+    gives: 'files',
     searches: true,
   },
 
-  'new-item': { options: '-Path> -ItemType=file|directory -Type=file|directory -Force', writes: 'items' },
+  'new-item': {
+    options: '-Path> -ItemType=file|directory -Type=file|directory -Value= -Force',
+    writes: 'items',
+  },
   mkdir: { options: '-Path> -Force', writes: 'folders' },
   ...each('set-content add-content', {
-    options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline',
+    options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline -Force',
     writes: 'first',
     takes: 'anything',
   }),
   'out-file': {
-    options: '-FilePath> -LiteralPath> -Encoding= -Width= -Append -NoClobber -NoNewline',
+    options: '-FilePath> -LiteralPath> -InputObject= -Encoding= -Width= -Append -NoClobber -NoNewline -Force',
     writes: 'first',
     takes: 'anything',
   },
+  'tee-object': { options: '-FilePath> -LiteralPath> -Append', writes: 'first', takes: 'anything', gives: 'input' },
   'export-csv': {
-    options: '-Path> -Encoding= -Delimiter= -NoTypeInformation -Append',
+    options: '-Path> -LiteralPath> -Encoding= -Delimiter= -NoTypeInformation -Append -Force',
     writes: 'first',
     takes: 'anything',
   },
   'copy-item': {
-    options: `${FILES} -Destination>`,
+    options: `${FILES} -Destination> -Force -PassThru`,
     writes: 'copy',
     otherwise: '复制整个文件夹，或可能覆盖已有的文件',
   },
   'move-item': {
-    options: `${FILES} -Destination>`,
+    options: `${FILES} -Destination> -Force -PassThru`,
     writes: 'move',
     otherwise: '移动文件夹，或可能覆盖已有的文件',
   },
-};
+  'rename-item': {
+    options: `${FILES} -NewName> -PassThru`,
+    writes: 'rename',
+    otherwise: '重命名文件，可能覆盖已有的文件',
+  },
+  // With `-WhatIf`, it only tells what it would delete.
+  'remove-item': {
+    options: `${FILES} -Filter* -Include* -Exclude* -Recurse -Force -WhatIf!`,
+    takes: 'anything',
+    otherwise: '删除文件',
+  },
 
-/** The programs of Windows that run without a question, without their ending. */
-export const WINDOWS_PROGRAMS: Record<string, Program> = {
-  ipconfig: { options: '', operands: /^\/all$/i },
-  ...each('whoami hostname systeminfo tasklist', { options: '', operands: NONE }),
-  tree: { options: '', operands: /^\/[af]$/i },
-  where: { options: '', operands: /^[\w.+-]+$/ },
-  ping: { options: '-n=', joins: 'nothing', operands: HOST, otherwise: PINGS },
-};
-
-/** The short names by which PowerShell runs a cmdlet, even if there is a program of that name. */
-export const ALIASES: Record<string, string> = {
-  ...each('ls dir gci', 'get-childitem'),
-  ...each('cat type gc', 'get-content'),
-  ...each('cd chdir sl', 'set-location'),
-  ...each('pwd gl', 'get-location'),
-  ...each('echo write', 'write-output'),
-  ...each('? where', 'where-object'),
-  ...each('% foreach', 'foreach-object'),
-  ...each('rm del erase rd ri rmdir', 'remove-item'),
-  ...each('cp copy cpi', 'copy-item'),
-  ...each('mv move mi', 'move-item'),
-  ...each('ren rni', 'rename-item'),
-  ...each('curl wget iwr', 'invoke-webrequest'),
-  ...each('start saps', 'start-process'),
-  ...each('kill spps', 'stop-process'),
-  ...each('ps gps', 'get-process'),
-  ...each('man help', 'get-help'),
-  gi: 'get-item',
-  select: 'select-object',
-  sort: 'sort-object',
-  group: 'group-object',
-  measure: 'measure-object',
-  ft: 'format-table',
-  fl: 'format-list',
-  sls: 'select-string',
-  gcim: 'get-ciminstance',
-  gwmi: 'get-wmiobject',
-  gdr: 'get-psdrive',
-  gcm: 'get-command',
-  sleep: 'start-sleep',
-  ni: 'new-item',
-  md: 'mkdir',
-  sc: 'set-content',
-  ac: 'add-content',
-  clc: 'clear-content',
-  epcsv: 'export-csv',
-  sp: 'set-itemproperty',
-  iex: 'invoke-expression',
-  icm: 'invoke-command',
-  irm: 'invoke-restmethod',
-  ii: 'invoke-item',
-  ipmo: 'import-module',
-  sajb: 'start-job',
+  ...late({
+    'get-ciminstance': SYSTEM_OBJECTS,
+    'compress-archive': {
+      options: `${FILES} -DestinationPath> -CompressionLevel= -Update -Force`,
+      searches: true,
+      follows: true,
+      writes: 'copy',
+      otherwise: '打包的文件里可能有别处的内容，或会覆盖已有的文件',
+    },
+    'get-counter': {
+      // `\\server\…` would ask another computer.
+      options: '-Counter@ -SampleInterval= -MaxSamples=',
+      operands: /^\\[^\\]+\\[^\\]+$/,
+    },
+    'get-winevent': { options: '-FilterHashtable@ -LogName@ -MaxEvents= -Oldest', operands: LOG },
+    ...each('get-volume get-disk get-physicaldisk get-partition', {
+      options: '-DriveLetter= -Number= -DiskNumber= -FriendlyName=',
+      operands: 'texts',
+    }),
+    ...each('get-netadapter get-netipaddress get-netipconfiguration get-netroute get-dnsclientserveraddress', {
+      options: '-Name= -InterfaceAlias= -InterfaceIndex= -AddressFamily= -Physical -Detailed -All -DestinationPrefix=',
+      operands: 'texts',
+    }),
+    ...each('get-nettcpconnection get-netudpendpoint', {
+      options: '-State= -LocalPort= -RemotePort= -LocalAddress= -OwningProcess=',
+      operands: 'texts',
+    }),
+    ...each('get-netconnectionprofile get-netfirewallprofile get-netadapterstatistics', {
+      options: '-Name= -InterfaceAlias=',
+      operands: 'texts',
+    }),
+    ...each('test-netconnection resolve-dnsname', {
+      options: '-ComputerName@ -Name@ -Port= -InformationLevel= -Type=',
+      operands: HOST,
+      otherwise: PINGS,
+    }),
+    'get-printer': { options: '-Name=', operands: 'texts' },
+    'get-appxpackage': { options: '-Name=', operands: 'texts' },
+    'get-startapps': { options: '-Name=', operands: 'texts' },
+    'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },
+    'get-localuser': { options: '-Name=', operands: 'texts' },
+    'get-executionpolicy': { options: '-List -Scope=', operands: 'texts' },
+    ...each('get-mpcomputerstatus get-winsystemlocale get-winuserlanguagelist', CALLED_WITH_NOTHING),
+  }),
 };

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
 import { Paths, PATTERN } from './paths.ts';
-import { HERE } from './shell.ts';
+import { DIGITS, HERE } from './shell.ts';
 
 /** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
@@ -22,6 +22,10 @@ const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\//i;
 /** Brackets that mean a character without doubt. In some shells, `[a/]` may also hide the end of a name. */
 const PLAIN_BRACKETS = /\[[!^]?[^[\]\\/!^][^[\]\\/]*\]/g;
 
+/** Names of files and folders that hold keys and passwords, and patterns that may find them. */
+const SECRETS =
+  /(^|[\\/])(\.(env|ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials)|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
+
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
@@ -36,6 +40,8 @@ export class Places {
   /** The names of all that the command has written so far, and of the folders among it. */
   readonly #written = new Set<string>();
   readonly #made = new Set<string>();
+  /** Whether it has written files with numbers that aren't known. */
+  #hasNumbers = false;
 
   constructor(ground: Folders) {
     this.#ground = ground;
@@ -82,6 +88,8 @@ export class Places {
     }
     // In place of a path, these are code that makes one for each file from the pipe; or they mean nothing in a pattern.
     if (/\{\}|`/.test(word)) return true;
+    // Other names of files, and those of devices.
+    if (/~\d|(^|[\\/])(con(in\$|out\$)?|prn|aux|nul|com\d|lpt\d)(\.[^\\/]*)?$/i.test(word)) return true;
     // These may be other computers, drives with a folder of their own, streams (`a.txt:hidden`), or no files at all
     // (`env:PATH`).
     return /(^|,)[\\/]{2}/.test(word) || word.replace(/^[a-z]:(?=[\\/])/i, '').includes(':');
@@ -113,6 +121,14 @@ export class Places {
       .some((path) => isOrHoldsLink(this.#paths.placeOf(path)));
   }
 
+  /** Whether a word names files that hold keys or passwords. */
+  holdsSecrets(word: string): boolean {
+    const found = PATTERN.test(word)
+      ? this.#paths.pathsOf(word).flatMap((path) => this.#paths.matchesOf(path, true))
+      : [];
+    return [...word.split(','), ...found].some((path) => SECRETS.test(path));
+  }
+
   /** Notes a `cd`. False if nobody can tell which folder is meant. */
   enter(word: string): boolean {
     // The command may itself have made what a pattern finds.
@@ -126,15 +142,24 @@ export class Places {
     if (word === '/dev/null') return true;
     // The word may mean several files.
     if (/[*?[,]/.test(word)) return false;
+    if (word.includes(DIGITS)) return kind === 'file' && this.#areFree(word);
     // `mkdir -p .git/../a` makes both folders.
     if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
     if (kind === 'folder') this.#paths.namesIn(word).forEach((name) => this.#made.add(name));
     return this.#paths.pathsOf(word).every((path) => this.#isFreePath(path, kind));
   }
 
+  /** Whether it needs no question to write any file with a number in this name. */
+  #areFree(word: string): boolean {
+    this.#hasNumbers = true;
+    const pattern = word.replaceAll(DIGITS, '*');
+    const found = this.#paths.pathsOf(pattern).flatMap((path) => this.#paths.matchesOf(path, true));
+    return [word.replaceAll(DIGITS, '1'), ...found].every((path) => this.isFree(path));
+  }
+
   /** Whether copying or moving files to `target` needs no question. */
   isFreeFor(target: string, sources: string[], how: 'copy' | 'move'): boolean {
-    if (/[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
+    if (this.#hasNumbers || /[*?[,]/.test(target) || sources.some((source) => source.includes(','))) return false;
     const { folders, syntax } = this.#paths;
     const files = sources
       .flatMap((word) => this.#paths.pathsOf(word))
@@ -208,6 +233,7 @@ export class Places {
 /** The program's own data, which a command may reach by many names. */
 class OwnData {
   readonly #paths: Paths;
+  readonly #names: readonly string[];
   readonly #keys: ReadonlySet<string>;
   readonly #keysAbove: ReadonlySet<string>;
   /** Whether one of the files has a second name by a hard link, which may lie anywhere. */
@@ -221,6 +247,7 @@ class OwnData {
     const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
     const keysOf = (path: string) => paths.keysOf(path);
     this.#paths = paths;
+    this.#names = paths.syntax.resolve(folder).split(paths.syntax.sep);
     this.#keys = new Set(paths.spellings(folder).flatMap(keysOf));
     this.#keysAbove = new Set(paths.spellings(folder).flatMap(upwards).flatMap(keysOf));
     this.#isLinked = paths
@@ -239,14 +266,32 @@ class OwnData {
   }
 
   isReachedBy(word: string): boolean {
-    return this.#isLinked || partsOf(word).some((part) => this.#paths.realPathsOf(part).some((path) => this.has(path)));
+    const isReached = (part: string) =>
+      this.#mayMean(part, this.#names.length) || this.#paths.realPathsOf(part).some((path) => this.has(path));
+    return this.#isLinked || partsOf(word).some(isReached);
+  }
+
+  /** Whether a pattern fits the data directory, or one above it, as far as both have names: at least `length` ones. */
+  #mayMean(pattern: string, length = 0): boolean {
+    const { resolve, sep } = this.#paths.syntax;
+    if (!PATTERN.test(pattern)) return false;
+    return this.#paths.pathsOf(pattern).some((path) => {
+      const names = resolve(path).split(sep);
+      return (
+        names.length >= length &&
+        this.#names.every((name, at) => at >= names.length || this.#paths.fits(names[at]!, name))
+      );
+    });
   }
 
   /** Whether the data directory lies below a folder that is named, that was searched, or the current one. */
   isBelow(words: string[]): boolean {
     const isAbove = (path: string) => this.#paths.keysOf(path).some((key) => this.#keysAbove.has(key));
     return (
-      this.#isLinked || [...words, ...this.#searched, '.'].some((word) => this.#paths.realPathsOf(word).some(isAbove))
+      this.#isLinked ||
+      [...words, ...this.#searched, '.'].some(
+        (word) => this.#mayMean(word) || this.#paths.realPathsOf(word).some(isAbove),
+      )
     );
   }
 

@@ -4,7 +4,8 @@ export interface Program {
    * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
    * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
    * any number. `-a:` has a text that is never taken for a file, and `-a~` one that stands in the place of `first`.
-   * Without a list, the program has no options: it prints them.
+   * `-a@` has a value that may also stand alone, among the other arguments; `-a*` has a pattern for names, not paths;
+   * `-a!` has to be there. Without a list, the program has no options: it prints them.
    */
   options?: string;
   /**
@@ -22,15 +23,15 @@ export interface Program {
   most?: number;
   /** The program tells of files without opening them. */
   lists?: true;
-  /** The program also opens what links in a folder lead to. */
-  follows?: true;
   /**
-   * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target.
-   * `items` are folders if an option's value is `directory`.
+   * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target,
+   * `rename` in a new name. `items` are folders if an option's value is `directory`.
    */
-  writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move';
+  writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move' | 'rename';
   /** The program opens all files in a folder. */
   searches?: true;
+  /** The program also opens what links in a folder lead to. */
+  follows?: true;
   /**
    * Like `cd`: what follows works in the folder that the program names, if it is there; without one, `home` is meant.
    */
@@ -41,13 +42,24 @@ export interface Program {
   otherwise?: string;
   /** Set for all of `CMDLETS`: their options are written in any case, and never joined. */
   isCmdlet?: true;
-  /** For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. */
+  /**
+   * For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. One that takes files there
+   * also takes them as arguments.
+   */
   takes?: 'files' | 'files or lines' | 'anything';
-  /** What the program hands on through the pipe, if that is known. */
-  gives?: 'files' | 'lines';
+  /** What a cmdlet hands on through the pipe: `input` is what it was given. Others give objects of the system. */
+  gives?: 'files' | 'lines' | 'objects' | 'input';
+  /**
+   * The cmdlet's module is loaded when it is first used. Until then, a script of its name in a folder of PATH would run in
+   * its place.
+   */
+  isLoadedLate?: true;
+  /** What else than files its paths may name. */
+  elsewhere?: RegExp;
 }
 
 export const NONE = /(?!)/;
+export const CALLED_WITH_NOTHING: Program = { options: '', operands: NONE };
 
 const HOSTS =
   'localhost 127.0.0.1 192.168.0.1 192.168.1.1 8.8.8.8 1.1.1.1 114.114.114.114 223.5.5.5 ' +

@@ -12,6 +12,10 @@ export interface Word {
    * options.
    */
   globbed?: boolean;
+  /** In PowerShell, whether the word can't be an option, as it is in quotes or calculated. */
+  isValue?: boolean;
+  /** Whether the word names files that the command itself has found, in places that were judged there. */
+  isFound?: boolean;
 }
 
 /** One program that a command runs. */
@@ -24,14 +28,14 @@ export interface Call {
   writes: Word[];
   /** Whether it runs in a pipeline of the POSIX shell, at the same time as whatever stands in the other parts. */
   isConcurrent?: true;
-  /** The call that hands this one objects through PowerShell's pipe; an empty one if that is no program. */
-  input?: Call;
+  /** What comes through PowerShell's pipe: objects there may name files. */
+  input?: 'files' | 'lines' | 'anything';
 }
 
 /** What the verdict has to know of a shell. All spell the user's home folder `~`, and the current one `HERE`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
-  read(command: string, home: string): Call[] | Promise<Call[]>;
+  read(command: string, home: string, documents: readonly string[]): Call[] | Promise<Call[]>;
   /** The name that a program has in lists, however the command spells it. */
   nameOf(name: string): string;
   /** The harmless ways to call the program that this name runs; with `first` for an argument, if that matters. */
@@ -78,6 +82,9 @@ export class Reader {
 
 /** The current folder, as a character that no command can contain. */
 export const HERE = '\0';
+
+/** In the name of a file, a number that is only known when the command runs. */
+export const DIGITS = '\x01';
 
 const FOLDERS = new Map([
   ['HOME', '~'],

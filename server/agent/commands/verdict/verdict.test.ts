@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Folders } from '../../free-places.ts';
+import { findPowerShell } from '../powershell/program.ts';
 import { dangersOf } from './verdict.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'ostrel-verdict-'));
@@ -46,6 +47,9 @@ const windows: Folders = {
   programDir: 'C:\\Users\\me\\program',
   programs: ['C:\\Windows', 'C:\\Users\\me\\scoop\\shims'],
 };
+
+/** Without a PowerShell, nobody can say what a command of it does. */
+const testPowerShell = test.runIf(findPowerShell());
 
 const lines = (text: TemplateStringsArray, ...values: string[]) =>
   String.raw(text, ...values)
@@ -258,7 +262,7 @@ test('text that goes into a file is no command, unless the shell evaluates it', 
     expect(await dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
 });
 
-test.for(lines`
+testPowerShell.for(lines`
   dir
   Get-ChildItem | Select-Object Name
   gci -Recurse -Filter *.txt | ? { $_.Length -gt 1MB } | sort Length -Descending | select -First 5 Name, Length
@@ -283,11 +287,39 @@ test.for(lines`
   Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
   ipconfig /all | Select-String IPv4
   mkdir sub | Out-Null; tree /f
-  echo “你好” # rm x`)('PowerShell runs %s', async (command) => {
-  expect(await dangersOf(command, windows)).toEqual([]);
-});
+  gc 'a–b\config.json'
+  echo “你好” # rm x
+  [int]'5' + 1; '5' -as [int]; [version]'1.10' -gt [version]'1.9'
+  if ('page 12' -match '\d+') { $Matches[0] } else { 'none' }
+  foreach ($f in '简历.docx','日程.txt') { if (Test-Path $f) { "$f -> $((Get-Item $f).Length)" } }
+  $total = 0; foreach ($f in Get-ChildItem -File) { $total += $f.Length }; $total
+  $h = @{}; gci -File | % { $h[$_.Extension] += $_.Length }; $h.GetEnumerator() | sort Value
+  $a = [pscustomobject]@{ n = 1 }; $a.n = 2; $a.n
+  $latest = gci *.md | sort LastWriteTime | select -Last 1; gc $latest.FullName; gc $latest.Name
+  $lines = gc a.txt; $lines[0] = '[x] ' + $lines[0]; $lines | Set-Content a.txt
+  (gc a.txt -Raw).Replace('a', 'b').Split(',') | Set-Content a.txt -Encoding UTF8
+  $d = [Environment]::GetFolderPath('Desktop'); '买菜' | Out-File "$d\提醒.txt"
+  $p = Join-Path $env:USERPROFILE 'Desktop'; Set-Content "$p\a.txt" '- 牛奶'
+  '工作','生活' | % { New-Item -ItemType Directory -Path $_ -Force | Out-Null }
+  1..12 | % { mkdir ('{0:D2}月' -f $_) }; for ($i = 1; $i -le 3; $i++) { sc "第${'$'}{i}章.txt" '' }
+  Set-Content "日记-$(Get-Date -Format yyyy-MM-dd).md" x; New-Item -Path . -Name b.txt -ItemType file
+  [IO.File]::ReadAllText("$PWD\a.txt", [Text.Encoding]::UTF8)
+  $ErrorActionPreference = 'Stop'; try { gc none.txt } catch { "ERR: $($_.Exception.Message)" }
+  Get-CimInstance Win32_LogicalDisk | ? { $_.DriveType -eq 3 } | select DeviceID, @{n='GB';e={$_.Size/1GB}}
+  Get-WinEvent -FilterHashtable @{LogName='System'; Level=2} | % { $_.Message.Split("${'`'}n")[0] }
+  $i = 0; gci *.txt | % { $i++; Set-Content ("第{0:D2}章.txt" -f $i) $_.Name }
+  Copy-Item a.txt ('b_{0:yyyy-MM-dd}.txt' -f (Get-Date)) -PassThru | % { $_.FullName }
+  foreach ($row in Import-Csv a.csv) { foreach ($k in '语文','数学') { $row.$k } }
+  ipconfig | findstr /i IPv4; netsh wlan show profiles; Test-Path HKCU:\Software
+  Push-Location sub; gci -Name; Pop-Location; gci *.tmp | Remove-Item -WhatIf
+  Rename-Item a.txt b.txt; Compress-Archive *.txt all.zip; Write-Output a>b.txt`)(
+  'PowerShell runs %s',
+  async (command) => {
+    expect(await dangersOf(command, windows)).toEqual([]);
+  },
+);
 
-test.for(lines`
+testPowerShell.for(lines`
   DEL a.txt
   r${'`'}m a.txt
   gci | Remove-Item
@@ -355,21 +387,103 @@ test.for(lines`
   sls '-Encoding' ~\.ostrel\config.json -NotMatch
   gc '~\.os${'`'}tre*\config.json'
   gc ..\.ostrel:stream\config.json
-  gc 'a–b\config.json'
   cd D:; gc .ostrel\config.json
   gci | % { 7.exe }
   gci | % { n = 'x' }
   findstr /d:C:\Users\me\.ostrel key *
   findstr /f:list.txt key
   cd env:; Set-Content PATH C:\Users\me\work; ipconfig
-  sort.exe a.txt /o C:\x.txt`)('PowerShell asks before %s', async (command) => {
-  expect(await dangersOf(command, windows)).not.toEqual([]);
-});
+  sort.exe a.txt /o C:\x.txt
+  7'\a.ps1' 'x'
+  /'Windows\System32\cmd.exe' '/c' 'del b.txt'
+  [IO.StreamWriter]'..\notes.txt'
+  '..\notes.txt' -as 'IO.StreamWriter'
+  [IO.StreamWriter]$x = 'a.txt'
+  [ValidateScript({ rm a.txt; $true })]$size = 1
+  (Get-Date).ToString([IO.StreamWriter]'b.txt')
+  echo $HOME[[IO.StreamWriter]'b.txt']
+  echo "$(echo "a""; Remove-Item b.txt; ""b")"
+  gwmi Win32_BIOS | ? { $_ -eq '\\server\root\cimv2:Win32_BIOS=@' }
+  try { 1/0 } catch { $_.Exception.TargetSite.DeclaringType -eq 'A, \\server\share\a' }
+  (1, 2)[(rm a.txt)]
+  if (5 > '..\notes.txt') { 'more' }
+  if ($size > 100) { 'more' }
+  (gi ..\notes.txt).('Del' + 'ete')()
+  (gi ..\notes.txt).ForEach('Delete')
+  (gi ..\notes.txt).Replace('a.txt', 'b.txt')
+  $l = gc a.txt; $l[0] = (gi a.txt); $l.Replace('..\notes.txt', 'b')
+  $l = gc a.txt; $l += gi a.txt; $l.Replace('..\notes.txt', 'b')
+  if (0) { $s = 'a' }; $x = $s + (gi a.txt); $x.Replace('..\notes.txt', 'b')
+  (Copy-Item a.txt b.txt -PassThru).Replace('..\notes.txt', 'c')
+  $l = [Collections.ArrayList]@(); $l.Add((gi ..\notes.txt)); $l | % { $_.IsReadOnly = $true }
+  try { gi a.txt | % { throw $_ } } catch { $_.TargetObject.Replace('..\notes.txt', 'b') }
+  $l = [Collections.ArrayList]@(); $l.Add((Get-Service x)); $l.Stop()
+  (gi ..\notes.txt).IsReadOnly = $true
+  { rm a.txt }.Invoke()
+  'a' -replace 'a', { rm a.txt }
+  1 | Start-Sleep -Seconds { rm a.txt; 0 }
+  1 | % { param($a = (rm a.txt)) 'x' }
+  1 | % { begin { rm a.txt } process { 1 } }
+  switch (1) { { rm a.txt } { 'one' } }
+  switch -File ..\.ostrel\config.json { default { $_ } }
+  try { 1 } finally { rm a.txt }
+  for ($i = 0; $i -lt 1; $i++, (rm a.txt)) { }
+  @{ (rm a.txt) = 1 }
+  class A { static $x = (rm a.txt) }; [A]::x
+  rm a.txt &
+  $p = @{ Path = '..\.ostrel\config.json' }; gc @p
+  $a = 'a.txt'; $a = '..\notes.txt'; Set-Content $a ''
+  $a = 'a.txt'; 1..2 | % { gc $a; $a = '..\.ostrel\config.json' }
+  $a = '..\.ostrel\config.json'; $a = gci -Depth x; gc $a
+  $a = @('a.txt'); $b = $a; $b[0] = '..\.ostrel\config.json'; gc $a
+  $a = '..', '\.ostrel\config.json'; gc "$($a[0,1])"
+  [string]$a = '..', '\.ostrel\config.json'; gc $a
+  $d = 'sub' > x.txt; gc "$d\Users\me\.ostrel\config.json"
+  if (0) { $d = 'sub' }; gc "$d\Users\me\.ostrel\config.json"
+  gi \ | % { gc "$($_.Name)Users\me\.ostrel\config.json" }
+  gc (Join-Path -ChildPath config.json ..\.ostrel)
+  $f = gci sub; 1..2 | % { $f | gc; $f = gci ~ -Recurse }
+  $f = gci sub; $f | gc | select -First (($f = gci ~ -Recurse).Count)
+  gc .ostrel\config.json | select -First $(cd ..; 3)
+  1..2 | % { gc .ostrel\config.json; cd .. }
+  $b = { 1 > 'notes.txt' }; cd ..; 1 | select $b
+  $n = [int]'x'; Set-Content "$n\Users\me\notes.txt" y
+  $i = 0; $i++; ni "evil$i.ps1"; copy evil1* ~\Desktop
+  1..2 | % { copy new* ~\Desktop; ni new.ps1 }
+  gc C:\Users\*\.ostrel\*
+  gi a.txt | select @{n='FullName';e={'..\.ostrel\config.json'}} | % { gc $_.FullName }
+  gc list.txt | % { gc $_ }
+  gc ..\notes.txt | Set-Content -Value ''
+  New-Item -Name x.bat ~\Desktop\neu.txt
+  gci sub -Filter ..\..\.ostrel\* | gc
+  gci sub ..\..\.ostrel\* | gc
+  foreach ($PWD in 'C:\Users\me') { Set-Content $PWD\notes.txt '' }
+  $h = $PSDefaultParameterValues; $h['Get-Content:Path'] = '..\.ostrel\config.json'; gc
+  [pscustomobject]@{ PSTypeName = 'System.IO.FileInfo'; FullName = '\\server\secret' }
+  findstr 'a" ..\.ostrel\config.json "'
+  gc .env; gc ~\.ssh\id_rsa
+  $env:OPENAI_API_KEY
+  ps node | ConvertTo-Json -Depth 5
+  Get-WinEvent -FilterHashtable @{LogName='Windows PowerShell'}
+  Get-Counter '\\server\Memory\Available MBytes'
+  netsh wlan show profile name=x key=clear
+  wmic path win32_process get commandline
+  Remove-Item a.txt -WhatIf:$false
+  [Environment]::CurrentDirectory = '..'; [IO.File]::WriteAllText('notes.txt', '')`)(
+  'PowerShell asks before %s',
+  async (command) => {
+    expect(await dangersOf(command, windows)).not.toEqual([]);
+  },
+);
 
-test('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {
-  expect(await dangersOf('echo a`\n-OutVariable PWD', windows)).not.toEqual([]);
+testPowerShell('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {
+  // All that is one text, since the line ends within a word.
+  expect(await dangersOf('echo a`\n-OutVariable PWD', windows)).toEqual([]);
+  expect(await dangersOf('echo a `\n-OutVariable PWD', windows)).not.toEqual([]);
   expect(await dangersOf("gc a.txt,\n'~\\.ostrel\\config.json'", windows)).not.toEqual([]);
   expect(await dangersOf("sls @'\n-Encoding\n'@ ~\\.ostrel\\config.json -NotMatch", windows)).not.toEqual([]);
+  for (const text of ["@'\n'@; rm b.txt; echo @'\n'@", '@"\n$(rm b.txt)\n"@'])
+    expect(await dangersOf(`echo ${text}`, windows)).not.toEqual([]);
   expect(await dangersOf('gci *.txt |\n  gc', windows)).toEqual([]);
   expect(await dangersOf("'~\\.ost' + 'rel\\config.json' |\n gi |\n gc", windows)).not.toEqual([]);
 });

@@ -1,0 +1,111 @@
+import { each } from '../program.ts';
+
+/**
+ * Types that are made from a text without any effect. Others have constructors that open files or reach other computers,
+ * and a cast runs these.
+ */
+const TYPES = new Set(
+  (
+    'sbyte byte int16 uint16 int int32 uint32 int64 uint64 long short float single double decimal bigint ' +
+    'numerics.biginteger string bool boolean char datetime datetimeoffset timespan version guid uri xml xml.xmldocument ' +
+    'pscustomobject cultureinfo globalization.cultureinfo void regex array object hashtable ordered collections.hashtable collections.arraylist'
+  ).split(' '),
+);
+
+export const isPlainType = (name: string) => TYPES.has(plainName(name).replace(/\[\]$/, ''));
+
+/** A type's name as the lists have it. */
+const plainName = (name: string) => name.toLowerCase().replace(/^system\./, '');
+
+const NUMBER = 'maxvalue minvalue parse';
+
+/** What belongs to a type itself, and only calculates or tells of the computer. */
+const STATIC: Record<string, string> = {
+  datetime:
+    'now utcnow today maxvalue minvalue unixepoch parse parseexact daysinmonth isleapyear compare fromfiletime fromoadate',
+  datetimeoffset: 'now utcnow parse fromunixtimeseconds fromunixtimemilliseconds',
+  timespan: 'zero parse fromdays fromhours fromminutes fromseconds frommilliseconds fromticks',
+  timezoneinfo:
+    'local utc getsystemtimezones findsystemtimezonebyid converttime converttimebysystemtimezoneid converttimefromutc',
+  ...each('string', 'empty join format concat compare isnullorempty isnullorwhitespace'),
+  regex: 'match matches ismatch replace split escape unescape',
+  char: 'isletter isdigit isletterordigit isupper islower iswhitespace ispunctuation toupper tolower getnumericvalue',
+  guid: 'newguid empty parse',
+  ...each('int int32 int64 long double decimal single float uint32 uint64 byte', NUMBER),
+  ...each('bigint numerics.biginteger', 'parse pow add multiply one zero greatestcommondivisor'),
+  convert:
+    'tostring toint16 toint32 toint64 todouble todecimal toboolean tobyte tochar todatetime tobase64string ' +
+    'frombase64string tohexstring fromhexstring',
+  bitconverter: 'tostring getbytes toint32 toint64',
+  'io.path':
+    'getextension getfilename getfilenamewithoutextension getdirectoryname combine changeextension hasextension ' +
+    'getinvalidfilenamechars directoryseparatorchar',
+  'io.driveinfo': 'getdrives',
+  'io.fileattributes': 'hidden readonly system directory archive reparsepoint',
+  'text.encoding': 'utf8 unicode ascii default getencoding',
+  environment:
+    'machinename username userdomainname osversion version processorcount is64bitoperatingsystem is64bitprocess ' +
+    'tickcount tickcount64 systemdirectory newline currentdirectory getfolderpath',
+  ...each('cultureinfo globalization.cultureinfo', 'currentculture currentuiculture invariantculture getcultureinfo'),
+  ...each(
+    'security.cryptography.md5 security.cryptography.sha1 security.cryptography.sha256 security.cryptography.sha512',
+    'create',
+  ),
+  ...each(
+    'random collections.arraylist text.stringbuilder diagnostics.stopwatch globalization.gregoriancalendar ' +
+      'globalization.chineselunisolarcalendar',
+    'new startnew',
+  ),
+  'collections.generic.list': 'new',
+  array: 'indexof reverse sort',
+  uri: 'escapedatastring unescapedatastring',
+  ...each('net.webutility web.httputility', 'urlencode urldecode htmlencode htmldecode'),
+  'windows.forms.systeminformation': 'powerstatus',
+  'windows.forms.screen': 'primaryscreen allscreens',
+};
+
+/** Whether `[type]::member` has no effect but its value. */
+export function isPlainStatic(type: string, member: string): boolean {
+  // `List[string]`
+  const name = plainName(type).replace(/\[[\w.]+\]$/, '');
+  if (name === 'math') return true;
+  return Object.hasOwn(STATIC, name) && STATIC[name]!.split(' ').includes(member.toLowerCase());
+}
+
+/** Methods that only calculate, whatever they are called on. */
+const METHODS = new Set(
+  (
+    'tostring toupper tolower toupperinvariant tolowerinvariant trim trimstart trimend substring startswith endswith ' +
+    'padleft padright indexof lastindexof indexofany equals compareto tochararray ' +
+    'addyears addmonths adddays addhours addminutes addseconds addmilliseconds subtract touniversaltime tolocaltime ' +
+    'toshortdatestring tolongdatestring toshorttimestring tolongtimestring tounixtimeseconds tofiletime tooadate ' +
+    'getenumerator getlength getupperbound containskey containsvalue toarray getbytes getstring getbytecount ' +
+    'match matches ismatch next nextdouble computehash ' +
+    'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
+    'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear'
+  ).split(' '),
+);
+
+/** The same on texts. On a file, `Replace` overwrites another one. */
+const TEXT_METHODS = new Set(['replace', 'split', 'contains']);
+
+/**
+ * The same on lists and tables that belong to the command. What a list doesn't have itself, such as `Stop`, would be called
+ * on each of its items.
+ */
+const TABLE_METHODS = new Set('add addrange append appendline insert remove removeat clear contains'.split(' '));
+
+export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): boolean {
+  const plain = name.toLowerCase();
+  const more = { text: TEXT_METHODS, table: TABLE_METHODS, other: undefined }[owner];
+  return METHODS.has(plain) || more?.has(plain) === true;
+}
+
+/**
+ * Properties that may do harm. Some lead to a type: compared with a text, that looks for a type of this name, and may load
+ * the library that the text names. Others show with which arguments and variables programs were started.
+ */
+export const isRisky = (property: string) =>
+  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|pstypenames|commandline|startinfo|environmentvariables)$/i.test(
+    property,
+  );
