@@ -1,4 +1,5 @@
 import { delimiter, sep } from 'node:path';
+import { OUTPUT } from './output.ts';
 
 /**
  * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
@@ -8,16 +9,27 @@ export const LOAD_MODULES =
   `$env:PSModulePath = "$PSHOME${sep}Modules${delimiter}$env:PSModulePath"; ` +
   'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
 
+/** Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command. */
+export const RUN = `do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); exit (Get-ExitCode)`;
+
 /** Our own functions, and how PowerShell behaves for every command. */
-export const PREPARATION = `
+export const PREPARATION = `${OUTPUT}
 $ProgressPreference = 'SilentlyContinue'
-$OutputEncoding = New-Object Text.UTF8Encoding $false
-function Start-Text($mark, $folder, $text) {
-  Set-Location -LiteralPath $folder
-  $mark
-  . ([scriptblock]::Create($text))
-  if ($LASTEXITCODE) { exit $LASTEXITCODE }
-  exit 0
+$FormatEnumerationLimit = 100
+# Where a company has restricted the language, only its simplest commands work.
+if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
+  $OutputEncoding = New-Object Text.UTF8Encoding $false
 }
-function Read-Length($text) { $text.Length }
+
+# Makes a function of the command: PowerShell reads its text alone, and tells of its lines by their own numbers.
+function Set-Command($folder, $text) {
+  Set-Location -LiteralPath $folder
+  if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') { [Environment]::CurrentDirectory = $folder }
+  try { Set-Item Function:Global:Ostrel-Command $text }
+  catch {
+    $OutputState.SyntaxError = $_.Exception.Message
+    Set-Item Function:Global:Ostrel-Command { Write-Text $OutputState.SyntaxError; $OutputState.HasFailed = $true }
+  }
+  'ready'
+}
 `;
