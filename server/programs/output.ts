@@ -76,7 +76,7 @@ const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 /** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
   const shown = withoutEnd(line, /\r/);
-  return shown.slice(shown.lastIndexOf('\r') + 1);
+  return shown.slice(shown.lastIndexOf('\r') + 1).trimEnd();
 }
 
 /** Between the cells of a row, as in ASCII. Only who has all rows of a table knows how wide its columns are. */

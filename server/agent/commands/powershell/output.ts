@@ -1,47 +1,39 @@
 /**
  * What PowerShell prints goes through this `Out-Default` in place of its own, which keeps tables back, loses them at `exit`,
  * cuts them at 80 columns, and prints what follows in the columns of the first. Here, everything is printed at once and
- * whole. Programs print by themselves: PowerShell leaves them alone in front of whatever has this name.
+ * whole; `collectOutput` puts the cells of a table below each other. Programs print by themselves: PowerShell doesn't come
+ * between them and whatever has this name.
  */
 export const OUTPUT = String.raw`
-# What has been printed last, and how the command does. All variables are the command's, too, so there is only this one.
-$OutputState = @{ Tables = @{}; Formatted = @{} }
+# What was printed last, and what went wrong. The command sees all variables, so there is only this one.
+$OutputState = @{
+  Tables = @{}; Formatted = @{}; Heading = ''
+  ExitCode = 0; HasFailed = $false; HasClosedFolder = $false; HasFound = $false
+}
 
 function Out-Default {
   begin { Set-StrictMode -Off }
   process {
-    if ($null -eq $_) { return }
     if ($_ -is [Management.Automation.ErrorRecord]) { return Write-Problem $_ }
+    if ($null -eq $_) { return }
     $OutputState.HasFound = $true
     if ($_ -is [string]) { Write-Text $_ }
     elseif ($_ -is [Management.Automation.WarningRecord]) { Write-Text "WARNING: $_" }
     else { Write-Object $_ }
   }
-  # $? still tells of the command's last statement. It is false after an error that was silenced on purpose, too.
-  end { if (-not $? -and $LASTEXITCODE) { $OutputState.ExitCode = $LASTEXITCODE } }
+  # $? still tells of the command's last statement. After an error that was silenced on purpose, it is false, too.
+  end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE) { $LASTEXITCODE } else { 0 } }
 }
-
-function Write-Text($text) {
-  Close-Table
-  Write-Host $text
-}
-
-# Leaves a line blank behind a table or a list.
-function Close-Table {
-  if ($OutputState.Header) { Write-Host '' }
-  $OutputState.Header = $null
-}
+Set-Alias Out-Host Out-Default
 
 # An error whose only news is "no" or "already done" is an answer, and so is a list that lacks a closed folder.
 function Write-Problem($problem) {
+  $id = $problem.FullyQualifiedErrorId
   # Windows PowerShell makes errors of what a program writes to stderr, if that is redirected.
-  if ($problem.FullyQualifiedErrorId -like 'NativeCommandError*') { return Write-Text "$problem" }
+  if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
   Write-Text ($problem | Out-String -Width 4096).Trim()
-  switch -Regex ($problem.FullyQualifiedErrorId) {
-    '^(NoProcessFoundForGiven|NoServiceFoundForGiven|DirectoryExist)' { return }
-    '^DirUnauthorizedAccessError' { $OutputState.HasClosedFolder = $true; return }
-    default { $OutputState.HasFailed = $true }
-  }
+  if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
+  elseif ($id -notmatch '^(NoProcessFoundForGiven|NoServiceFoundForGiven|DirectoryExist)') { $OutputState.HasFailed = $true }
 }
 
 function Get-ExitCode {
@@ -50,17 +42,15 @@ function Get-ExitCode {
 }
 
 function Write-Object($object) {
-  if ($object.PSTypeNames[0] -like 'Microsoft.PowerShell.Commands.Internal.Format.*') {
-    return Write-Record $object $OutputState.Formatted
-  }
+  # The command may have chosen a form by itself, by Format-List for example.
+  if ($object.PSTypeNames[0] -like '*.Internal.Format.*') { return Write-Record $object $OutputState.Formatted }
   $table = Find-Table $object
-  if ($table.Pipeline) { $records = $table.Pipeline.Process($object) }
-  elseif ($table) { $records = $object | Format-Table }
-  else { return Write-List ($object | Out-String -Width 4096) }
+  if (-not $table) { return Write-Block ($object | Out-String -Width 4096) }
+  $records = if ($table.Pipeline) { $table.Pipeline.Process($object) } else { $object | Format-Table }
   foreach ($record in $records) { Write-Record $record $table }
 }
 
-# The table for objects of this kind. There is none if PowerShell shows them in another form.
+# The table for objects of this kind; none if PowerShell shows them in another form.
 function Find-Table($object) {
   $kind = $object.PSTypeNames[0]
   if ($object.PSTypeNames -contains 'System.Management.Automation.PSCustomObject') {
@@ -76,7 +66,7 @@ function Find-Table($object) {
 
 function New-Table {
   $table = @{}
-  # Otherwise, each row is a table of its own, which takes longer.
+  # Where a company has restricted the language, Format-Table has to begin anew for each row, which takes longer.
   if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
     $table.Pipeline = { Format-Table }.GetSteppablePipeline()
     $table.Pipeline.Begin($true)
@@ -84,47 +74,72 @@ function New-Table {
   $table
 }
 
-# The commands whose names begin with "Format" describe a table in records: its columns, a group of rows, a row.
+# Format-Table and its like describe what they show in records: the columns, then for each group its title and its entries.
 function Write-Record($record, $table) {
-  switch -Wildcard ($record.PSTypeNames[0]) {
-    '*.FormatStartData' { $table.Start = $record }
-    '*.GroupStartData' { $table.Group = $record }
-    '*.FormatEntryData' {
-      $cells = $record.formatEntryInfo.formatPropertyFieldList
-      if ($cells) { Write-Row $cells.propertyValue $table }
-      else { Write-List ($table.Start, $table.Group, $record | Out-String -Width 4096) }
-    }
+  $entry = $record.formatEntryInfo
+  if ($entry.formatPropertyFieldList) { Write-Row $entry.formatPropertyFieldList $table }
+  elseif ($entry.formatPropertyField) { Write-Row $entry.formatPropertyField $table }
+  elseif ($entry.listViewFieldList) { Write-List $entry.listViewFieldList $table }
+  elseif ($record.outOfBand) { Write-Block ($record | Out-String -Width 4096) }
+  elseif ($entry) { Write-Block ($table.Start, $table.Group, $record | Out-String -Width 4096) }
+  elseif ($record.PSTypeNames[0] -like '*.FormatStartData') {
+    $table.Start = $record
+    $table.Columns = @($record.shapeInfo.tableColumnInfoList | ForEach-Object { Get-Label $_ })
+  }
+  elseif ($record.PSTypeNames[0] -like '*.GroupStartData') {
+    $table.Group = $record
+    $table.Title = (Get-Title $record.groupingEntry).Trim()
+    $table.Heading = "$($table.Title) $($table.Columns)"
   }
 }
 
-function Write-List($text) {
-  Close-Table
-  $text = $text -replace '^(\s*\n)+|\s+$'
-  Write-Host $text
-  if ($text -match '\n') { $OutputState.Header = 'list' }
-}
-
-# Each statement has a table of its own, also if its columns are those of the one before.
 function Write-Row($cells, $table) {
-  $title = Get-Title $table.Group.groupingEntry
-  $columns = @($table.Start.shapeInfo.tableColumnInfoList | ForEach-Object { if ($_.label) { $_.label } else { $_.propertyName } })
-  $header = "$((Get-PSCallStack)[-2].Position.StartOffset) $title $columns"
-  if ($header -ne $OutputState.Header) {
-    Close-Table
-    $OutputState.Header = $header
-    if ($title) { Write-Host $title; Write-Host '' }
-    if (-not $table.Start.shapeInfo.hideHeader) {
-      Write-Host (Join-Cells $columns)
-      Write-Host (Join-Cells ($columns -replace '.', '-'))
-    }
+  if ((Write-Heading $table) -and $table.Columns -and -not $table.Start.shapeInfo.hideHeader) {
+    Write-Cells $table.Columns
+    Write-Cells ($table.Columns -replace '.', '-')
   }
-  Write-Host (Join-Cells $cells)
+  Write-Cells $cells.propertyValue
 }
 
-function Join-Cells($cells) { $cells -replace '\s*[\r\n]+\s*', ' ' -join [char]31 }
+function Write-List($fields, $table) {
+  if (-not (Write-Heading $table)) { Write-Host '' }
+  foreach ($field in $fields) { Write-Cells (Get-Label $field), ": $($field.formatPropertyField.propertyValue)" }
+}
+
+# Begins a table or a group of its rows, and tells whether it had to. Each statement has tables of its own.
+function Write-Heading($table) {
+  $heading = "$((Get-PSCallStack)[-2].Position.StartOffset) $($table.Heading)"
+  if ($heading -eq $OutputState.Heading) { return $false }
+  Write-End
+  $OutputState.Heading = $heading
+  if ($table.Title) { Write-Host $table.Title; Write-Host '' }
+  $true
+}
+
+# Leaves a line blank behind a table or a list.
+function Write-End {
+  if ($OutputState.Heading) { Write-Host '' }
+  $OutputState.Heading = ''
+}
+
+function Write-Text($text) {
+  Write-End
+  Write-Host $text
+}
+
+function Write-Block($text) {
+  $text = $text -replace '^(\s*\n)+|\s+$'
+  if (-not $text) { return }
+  Write-Text $text
+  if ($text -match '\n') { $OutputState.Heading = 'block' }
+}
+
+function Write-Cells($cells) { Write-Host ($cells -replace '\s*[\r\n]+\s*', ' ' -join [char]31) }
+
+function Get-Label($column) { if ($column.label) { $column.label } else { $column.propertyName } }
 
 # The text above a group of rows, such as their folder.
 function Get-Title($entry) {
-  if ($entry) { "$($entry.text)$($entry.propertyValue)" + -join ($entry.formatValueList | ForEach-Object { Get-Title $_ }) }
+  "$($entry.text)$($entry.propertyValue)" + -join ($entry.formatValueList | ForEach-Object { if ($_) { Get-Title $_ } })
 }
 `;

@@ -10,7 +10,7 @@ export const LOAD_MODULES =
   'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
 
 /** Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command. */
-export const RUN = `do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); exit (Get-ExitCode)`;
+export const RUN = `Clear-History; do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); exit (Get-ExitCode)`;
 
 /** Our own functions, and how PowerShell behaves for every command. */
 export const PREPARATION = `${OUTPUT}

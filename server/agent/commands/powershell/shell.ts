@@ -60,9 +60,11 @@ export class WaitingShell {
    * prints; false if this PowerShell has ended before.
    */
   async run(command: string, folder: string, output: (chunk: Buffer) => void): Promise<boolean> {
-    if ((await this.ask('Set-Command', folder, command)) === undefined) return false;
+    // A backtick at the end continues with an empty line, where PowerShell would refuse it.
+    if ((await this.ask('Set-Command', folder, `${command}\n`)) === undefined) return false;
     clearTimeout(this.#idle);
     const { child } = this.family;
+    child.ref();
     child.off('exit', this.#end);
     child.stdout!.off('data', this.#read).on('data', output);
     // PowerShell reads this short text at once, and so leaves the command's programs no input to wait for. The second line
