@@ -50,13 +50,15 @@ export async function runCommand(
     const [code, signal] = await once(child, 'exit');
     // A program in the background may keep the output open for good.
     await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
-    if (code === 0) return { ok: true, text: output.text() };
+    const text = output.text();
+    if (code === 0) return { ok: true, text };
+    if (code === 1 && text === '' && SEARCH.test(command)) return { ok: true, text: '（没有找到）' };
     const how = late
       ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
       : code === null
         ? `被 ${signal} 终止`
         : `退出码 ${code}`;
-    return { ok: false, text: `${output.text().trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
+    return { ok: false, text: `${text.trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
   } finally {
     clearTimeout(timer);
     release();
@@ -64,6 +66,9 @@ export async function runCommand(
     child.stdout!.off('data', output.add).resume();
   }
 }
+
+/** Programs that exit with 1, and without a word, when they find nothing. */
+const SEARCH = /\b(findstr|[efz]?grep|rg)\b/i;
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 

@@ -33,7 +33,7 @@ function Write-Problem($problem) {
   if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
   Write-Text ($problem | Out-String -Width 4096).Trim()
   if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
-  elseif ($id -notmatch '^(NoProcessFoundForGiven|NoServiceFoundForGiven|DirectoryExist)') { $OutputState.HasFailed = $true }
+  elseif ($id -notmatch '^(No(Process|Service)FoundForGiven|TestConnectionException|DirectoryExist)') { $OutputState.HasFailed = $true }
 }
 
 function Get-ExitCode {
