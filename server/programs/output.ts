@@ -90,8 +90,8 @@ function layOut(lines: string[]): string[] {
   for (let from = 0; from < lines.length;) {
     let to = from;
     while (to < lines.length && lines[to]!.includes(CELL_END)) to++;
-    if (to > from) shown.push(...layOutTable(lines.slice(from, to)));
-    else shown.push(lines[to++]!);
+    for (const row of layOutTable(lines.slice(from, to))) shown.push(row);
+    if (to < lines.length) shown.push(lines[to++]!);
     from = to;
   }
   return shown;

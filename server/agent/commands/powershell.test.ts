@@ -67,6 +67,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     ['1, 2, 3 | ForEach-Object { if ($_ -eq 2) { break } }', 0],
     [`${node('process.exitCode = 4')}; 'after'`, 0],
     [node('process.exitCode = 4'), 4],
+    ['Write-Error closed -ErrorId DirUnauthorizedAccessError; Get-Item a.txt', 0],
+    ['Write-Error closed -ErrorId DirUnauthorizedAccessError', 1],
     ["Get-Item gone; 'after'", 1],
     ["no-such-program; 'after'", 1],
     ["1 / 0; 'after'", 1],
@@ -79,8 +81,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   });
 
   test('errors name the lines of the command alone', async () => {
-    const { text } = await run("'a'\nGet-Item gone");
-    expect(text).toMatch(/gone/);
+    const { text } = await run("'a'\nGet-Item gone; Write-Error bad");
+    expect(text).toMatch(/gone[^]*bad/);
     expect(text).toMatch(/\b2\b/);
     expect(text).not.toMatch(/Out-Default|Ostrel/);
   });

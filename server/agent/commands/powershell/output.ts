@@ -5,38 +5,50 @@
  * between them and whatever has this name.
  */
 export const OUTPUT = String.raw`
-# What was printed last, and what went wrong. The command sees all variables, so there is only this one.
-$OutputState = @{
-  Tables = @{}; Formatted = @{}; Heading = ''
-  ExitCode = 0; HasFailed = $false; HasClosedFolder = $false; HasFound = $false
+# In a module, all names but the exported ones are ours alone: the command may have functions and variables of the same name.
+$null = New-Module -Name Output {
+
+# What was printed last.
+$OutputState = @{ Tables = @{}; Formatted = @{}; Heading = '' }
+
+# Forgets how whatever came before the command has ended.
+function Reset-OstrelOutcome {
+  $OutputState.ExitCode = 0
+  $OutputState.HasFailed = $OutputState.HasClosedFolder = $OutputState.HasFound = $false
 }
 
 function Out-Default {
-  begin { Set-StrictMode -Off }
+  begin {
+    # The command may have set these for itself.
+    Set-StrictMode -Off
+    $ErrorActionPreference = 'Continue'
+  }
   process {
     if ($_ -is [Management.Automation.ErrorRecord]) { return Write-Problem $_ }
     if ($null -eq $_) { return }
     $OutputState.HasFound = $true
     if ($_ -is [string]) { Write-Text $_ }
     elseif ($_ -is [Management.Automation.WarningRecord]) { Write-Text "WARNING: $_" }
-    else { Write-Object $_ }
+    else {
+      $object = $_
+      try { Write-Object $object } catch { Write-Block ($object | Out-String -Width 4096) }
+    }
   }
   # $? still tells of the command's last statement. After an error that was silenced on purpose, it is false, too.
   end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE) { $LASTEXITCODE } else { 0 } }
 }
-Set-Alias Out-Host Out-Default
 
 # An error whose only news is "no" or "already done" is an answer, and so is a list that lacks a closed folder.
 function Write-Problem($problem) {
   $id = $problem.FullyQualifiedErrorId
   # Windows PowerShell makes errors of what a program writes to stderr, if that is redirected.
   if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
-  Write-Text ($problem | Out-String -Width 4096).Trim()
+  Write-Text (($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: ')
   if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
   elseif ($id -notmatch '^(No(Process|Service)FoundForGiven|TestConnectionException|DirectoryExist)') { $OutputState.HasFailed = $true }
 }
 
-function Get-ExitCode {
+function Get-OstrelExitCode {
   if ($OutputState.ExitCode) { return $OutputState.ExitCode }
   [int]($OutputState.HasFailed -or ($OutputState.HasClosedFolder -and -not $OutputState.HasFound))
 }
@@ -142,4 +154,8 @@ function Get-Label($column) { if ($column.label) { $column.label } else { $colum
 function Get-Title($entry) {
   "$($entry.text)$($entry.propertyValue)" + -join ($entry.formatValueList | ForEach-Object { if ($_) { Get-Title $_ } })
 }
+
+Export-ModuleMember Out-Default, Reset-OstrelOutcome, Get-OstrelExitCode
+}
+Set-Alias Out-Host Out-Default
 `;

@@ -10,15 +10,19 @@ export const LOAD_MODULES =
   'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
 
 /** Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command. */
-export const RUN = `Clear-History; do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); exit (Get-ExitCode)`;
+export const RUN = `Clear-History; do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); exit (Get-OstrelExitCode)`;
 
 /** Our own functions, and how PowerShell behaves for every command. */
-export const PREPARATION = `${OUTPUT}
+export const PREPARATION = `
+# Only used if PowerShell refuses the module that comes next.
+function Reset-OstrelOutcome { }
+function Get-OstrelExitCode { [int]$LASTEXITCODE }
+${OUTPUT}
 $ProgressPreference = 'SilentlyContinue'
 $FormatEnumerationLimit = 100
 # Where a company has restricted the language, only its simplest commands work.
 if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
-  $OutputEncoding = New-Object Text.UTF8Encoding $false
+  $OutputEncoding = [Text.UTF8Encoding]::new($false)
 }
 
 # Makes a function of the command: PowerShell reads its text alone, and tells of its lines by their own numbers.
@@ -27,9 +31,10 @@ function Set-Command($folder, $text) {
   if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') { [Environment]::CurrentDirectory = $folder }
   try { Set-Item Function:Global:Ostrel-Command $text }
   catch {
-    $OutputState.SyntaxError = $_.Exception.Message
-    Set-Item Function:Global:Ostrel-Command { Write-Text $OutputState.SyntaxError; $OutputState.HasFailed = $true }
+    $Global:SyntaxError = $_.Exception.Message
+    Set-Item Function:Global:Ostrel-Command { Write-Output $SyntaxError; exit 1 }
   }
+  Reset-OstrelOutcome
   'ready'
 }
 `;

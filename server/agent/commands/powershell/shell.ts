@@ -48,7 +48,7 @@ export class WaitingShell {
     const late = setTimeout(this.#end, LONGEST_ANSWER_MS);
     const answer = await new Promise<string | undefined>((resolve) => {
       this.#answered = resolve;
-      this.#send(`"${ANSWER}$(${name} ${texts.map(quoted).join(' ')})"`);
+      this.#send(`Write-Host "${ANSWER}$(${name} ${texts.map(quoted).join(' ')})"`);
     });
     clearTimeout(late);
     this.#wait();
