@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
@@ -61,7 +61,7 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   test.concurrent.for([
     ['Get-Item gone -ErrorAction SilentlyContinue', 0],
     ['try { Get-Item gone -ErrorAction Stop } catch { $null }', 0],
-    ['Get-Process -Name no-such-program', 0],
+    ['Get-Process -Name no-such-program; Get-Command no-such-program', 0],
     ['New-Item -ItemType Directory photos', 0],
     [`${node('console.error(1)')} 2>&1`, 0],
     ['1, 2, 3 | ForEach-Object { if ($_ -eq 2) { break } }', 0],
@@ -88,8 +88,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   });
 
   test('when the time is up, what was found until then is shown', async () => {
-    expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 10_000)).text).toBe(
-      'Name\n----\na.txt\n（命令没有成功：超过 10 秒还没有结束，已经停止）',
+    expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 4000)).text).toBe(
+      'Name\n----\na.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止）',
     );
   });
 
@@ -97,8 +97,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   test.skipIf(process.platform === 'win32')('commands run where a company has restricted the language', async () => {
     const bin = mkdtempSync(join(tmpdir(), 'restricted-'));
     const restrict = `$ExecutionContext.SessionState.LanguageMode = "ConstrainedLanguage"`;
-    writeFileSync(join(bin, 'pwsh'), `#!/bin/sh\n{ echo '${restrict}'; cat; } | '${program}' "$@"\n`);
-    chmodSync(join(bin, 'pwsh'), 0o755);
+    const script = `#!/bin/sh\n{ echo '${restrict}'; cat; } | '${program}' "$@"\n`;
+    writeFileSync(join(bin, 'pwsh'), script, { mode: 0o755 });
     vi.stubEnv('PATH', bin + delimiter + process.env.PATH);
     const command = '$ExecutionContext.SessionState.LanguageMode; Get-Item a.txt | select Name, Length; gone';
     const { ok, text } = await run(command);
@@ -115,8 +115,13 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   });
 });
 
-test.skipIf(process.platform === 'win32')('without PowerShell, the user hears so', async () => {
-  vi.stubEnv('PATH', '');
-  vi.stubEnv('HOME', folder);
+test.skipIf(process.platform === 'win32').for([
+  ['is missing', undefined],
+  ['ends at once', '#!/bin/sh\nexit 1\n'],
+] as const)('if PowerShell %s, the user hears so', async ([, script]) => {
+  const bin = mkdtempSync(join(tmpdir(), 'no-powershell-'));
+  if (script) writeFileSync(join(bin, 'pwsh'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', bin);
+  vi.stubEnv('HOME', bin);
   expect(await run('1')).toEqual({ ok: false, text: expect.stringContaining('PowerShell 没能启动') });
 });

@@ -38,14 +38,16 @@ function Out-Default {
   end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE) { $LASTEXITCODE } else { 0 } }
 }
 
-# An error whose only news is "no" or "already done" is an answer, and so is a list that lacks a closed folder.
+# Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed folder.
+$Answers = '^(No(Process|Service)FoundForGiven|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
+
 function Write-Problem($problem) {
   $id = $problem.FullyQualifiedErrorId
   # Windows PowerShell makes errors of what a program writes to stderr, if that is redirected.
   if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
   Write-Text (($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: ')
   if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
-  elseif ($id -notmatch '^(No(Process|Service)FoundForGiven|TestConnectionException|DirectoryExist)') { $OutputState.HasFailed = $true }
+  elseif ($id -notmatch $Answers) { $OutputState.HasFailed = $true }
 }
 
 function Get-OstrelExitCode {

@@ -18,7 +18,7 @@ const ANSWER = 'ostrel-answer:';
  * A PowerShell that has started and waits. It takes apart any number of commands, and runs one: so the verdict on a command
  * costs no second start. While it waits, it doesn't keep the server from ending.
  */
-export class WaitingShell {
+class WaitingShell {
   readonly family: Family;
   #output = '';
   #answered: ((answer: string | undefined) => void) | undefined;
