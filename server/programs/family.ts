@@ -51,7 +51,7 @@ function watchOver(group: number): () => void {
   // Without a watcher, the program still runs.
   watcher.on('error', () => {});
   watcher.stdin.on('error', () => {});
-  // The server may end before it.
+  // The server may end without it, which is what it watches for.
   watcher.unref();
   (watcher.stdin as Socket).unref();
   return () => watcher.stdin.end('dismissed\n');

@@ -106,12 +106,15 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     expect(ok).toBe(false);
   });
 
-  test('a PowerShell that waits answers, and does not keep the server from ending', () => {
+  test('a PowerShell that waits answers all who ask, and does not keep the server from ending', () => {
     const script = `
       import { waitingPowerShell } from '${import.meta.dirname.replaceAll('\\', '/')}/powershell/shell.ts';
-      console.log(await waitingPowerShell().ask('Write-Output', '中'.repeat(3)).then((text) => text.length));`;
+      const shell = waitingPowerShell();
+      const questions = [['Write-Output', 'a'], ['no-such-function', 'b'], ['Write-Output', 'c']];
+      const answers = await Promise.all(questions.map(([name, text]) => shell.ask(name, text)));
+      console.log(JSON.stringify(answers.map((answer) => answer ?? null)));`;
     const options = { encoding: 'utf8', timeout: 30_000 } as const;
-    expect(execFileSync(process.execPath, ['--input-type=module', '-e', script], options)).toBe('9\n');
+    expect(execFileSync(process.execPath, ['--input-type=module', '-e', script], options)).toBe('["a",null,"c"]\n');
   });
 });
 

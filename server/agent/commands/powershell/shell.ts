@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,8 +12,6 @@ import { findPowerShell } from './program.ts';
 const LONGEST_ANSWER_MS = 15_000;
 /** How long one waits for a command before it ends: the user may be reading what they are asked. */
 const IDLE_MS = 60_000;
-/** What stands before an answer. Anything else that PowerShell prints meanwhile is none. */
-const ANSWER = 'ostrel-answer:';
 
 /**
  * A PowerShell that has started and waits. It takes apart any number of commands, and runs one: so the verdict on a command
@@ -20,8 +19,12 @@ const ANSWER = 'ostrel-answer:';
  */
 class WaitingShell {
   readonly family: Family;
+  /** Stands before each answer. Errors may repeat what was sent, and so the text of a command, but they can't hold this. */
+  readonly #mark = randomUUID();
+  readonly #answer = new RegExp(`${this.#mark}(.*?)\r?\n`);
   #output = '';
-  #answered: ((answer: string | undefined) => void) | undefined;
+  /** Who waits for an answer, in the order in which they have asked. */
+  readonly #asking: ((answer: string | undefined) => void)[] = [];
   #idle: NodeJS.Timeout | undefined;
   #hasEnded = false;
 
@@ -38,7 +41,7 @@ class WaitingShell {
   }
 
   get isBusy(): boolean {
-    return this.#answered !== undefined;
+    return this.#asking.length > 0;
   }
 
   /** Calls one of our own functions in PowerShell, and completes with the line that it gives; undefined without one. */
@@ -47,8 +50,10 @@ class WaitingShell {
     clearTimeout(this.#idle);
     const late = setTimeout(this.#end, LONGEST_ANSWER_MS);
     const answer = await new Promise<string | undefined>((resolve) => {
-      this.#answered = resolve;
-      this.#send(`Write-Host "${ANSWER}$(${name} ${texts.map(quoted).join(' ')})"`);
+      this.#asking.push(resolve);
+      const mark = quoted(this.#mark);
+      const call = `${name} ${texts.map(quoted).join(' ')}`;
+      this.#send(`try { Write-Host (${mark} + "$(${call})") } catch { Write-Host ${mark} }`);
     });
     clearTimeout(late);
     this.#wait();
@@ -75,18 +80,11 @@ class WaitingShell {
 
   readonly #read = (chunk: Buffer) => {
     this.#output += chunk.toString('latin1');
-    const begin = this.#output.indexOf(ANSWER);
-    const end = begin < 0 ? -1 : this.#output.indexOf('\n', begin);
-    if (end < 0) return;
-    const answer = this.#output.slice(begin + ANSWER.length, end).trimEnd();
-    this.#output = '';
-    this.#settle(answer);
+    for (let found; (found = this.#answer.exec(this.#output));) {
+      this.#output = this.#output.slice(found.index + found[0].length);
+      this.#asking.shift()?.(found[1] || undefined);
+    }
   };
-
-  #settle(answer: string | undefined) {
-    this.#answered?.(answer);
-    this.#answered = undefined;
-  }
 
   #send(...lines: string[]) {
     this.family.child.stdin!.write(lines.map((line) => `${line}\n`).join(''));
@@ -94,6 +92,7 @@ class WaitingShell {
 
   #wait() {
     clearTimeout(this.#idle);
+    if (this.#hasEnded || this.isBusy) return;
     this.#idle = setTimeout(this.#end, IDLE_MS).unref();
   }
 
@@ -102,7 +101,7 @@ class WaitingShell {
     clearTimeout(this.#idle);
     if (waiting === this) waiting = undefined;
     this.family.end();
-    this.#settle(undefined);
+    for (const answer of this.#asking.splice(0)) answer(undefined);
   };
 }
 
