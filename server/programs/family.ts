@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import type { Socket } from 'node:net';
 import { endProcesses } from './processes.ts';
 
 /** A program with all that it has started. */
@@ -50,5 +51,8 @@ function watchOver(group: number): () => void {
   // Without a watcher, the program still runs.
   watcher.on('error', () => {});
   watcher.stdin.on('error', () => {});
+  // The server may end without it, which is what it watches for.
+  watcher.unref();
+  (watcher.stdin as Socket).unref();
   return () => watcher.stdin.end('dismissed\n');
 }

@@ -11,6 +11,14 @@ test('output reads as in a terminal, without colours', () => {
   expect(textOf('\x1b[1;31m红\x1b[0m\r\n', '10%\r', '100%\n\x07done')).toBe('红\n100%\ndone');
 });
 
+test('cells of a table stand below each other, however long one of them is', () => {
+  const rows = ['Name\x1fSize', `${'a'.repeat(99)}\x1f1`, '照片\x1f20', '\x1f3', 'end'];
+  const blanks = ' '.repeat(38);
+  expect(textOf(rows.join('\n'))).toBe(
+    `Name${blanks}Size\n${'a'.repeat(99)}  1\n照片${blanks}20\n${' '.repeat(42)}3\nend`,
+  );
+});
+
 test('lines in GBK stand beside lines in UTF-8', () => {
   expect(textOf('中文\n', Buffer.from('d6d0cec40a', 'hex'), 'ok')).toBe('中文\n中文\nok');
 });

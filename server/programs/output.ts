@@ -48,12 +48,8 @@ function characterStart(bytes: Buffer, at: number, step: 1 | -1): number {
 }
 
 function readable(bytes: Buffer): string {
-  return stripVTControlCharacters(decode(bytes))
-    .replaceAll('\r\n', '\n')
-    .split('\n')
-    .map(lastState)
-    .join('\n')
-    .replace(CONTROL, '');
+  const lines = stripVTControlCharacters(decode(bytes)).replaceAll('\r\n', '\n').split('\n');
+  return layOut(lines.map(lastState)).join('\n').replace(CONTROL, '');
 }
 
 /**
@@ -80,5 +76,40 @@ const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 /** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
   const shown = withoutEnd(line, /\r/);
-  return shown.slice(shown.lastIndexOf('\r') + 1);
+  return shown.slice(shown.lastIndexOf('\r') + 1).trimEnd();
 }
+
+/** Between the cells of a row, as in ASCII. Only who has all rows of a table knows how wide its columns are. */
+const CELL_END = '\x1f';
+/** A column is no wider: beside one long path, all other rows would be mostly blanks. */
+const WIDEST = 40;
+
+/** Puts the cells of successive rows below each other. */
+function layOut(lines: string[]): string[] {
+  const shown: string[] = [];
+  for (let from = 0; from < lines.length;) {
+    let to = from;
+    while (to < lines.length && lines[to]!.includes(CELL_END)) to++;
+    for (const row of layOutTable(lines.slice(from, to))) shown.push(row);
+    if (to < lines.length) shown.push(lines[to++]!);
+    from = to;
+  }
+  return shown;
+}
+
+function layOutTable(lines: string[]): string[] {
+  const rows = lines.map((line) => line.split(CELL_END));
+  const widths: number[] = [];
+  for (const row of rows)
+    row.forEach((cell, i) => (widths[i] = Math.max(widths[i] ?? 0, Math.min(widthOf(cell), WIDEST))));
+  return rows.map((row) =>
+    row
+      .map((cell, i) => cell + ' '.repeat(Math.max(0, widths[i]! - widthOf(cell))))
+      .join('  ')
+      .trimEnd(),
+  );
+}
+
+/** The columns that a text takes in a terminal, where a Chinese character is as wide as two letters. */
+const widthOf = (text: string) =>
+  text.replace(/[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff00-\uff60]/g, '__').length;

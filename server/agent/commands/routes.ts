@@ -12,7 +12,7 @@ import type { AgentSetting } from '../setting.ts';
 import { runCommand } from './run.ts';
 import { dangersOf } from './verdict/verdict.ts';
 
-/** The longest command: PowerShell finds it in the environment, where Windows allows no longer texts. */
+/** The longest command: Linux starts no program with an argument of more than 128 KB. */
 const LONGEST = 30_000;
 
 /**

@@ -12,6 +12,11 @@ test('when the time is up, the command ends with what it has printed', async () 
   expect({ ok, text }).toEqual({ ok: false, text: 'begun\n（命令没有成功：超过 0.5 秒还没有结束，已经停止）' });
 });
 
+test('a search that finds nothing is an answer', async () => {
+  expect(await runCommand('echo a | grep b', tmpdir(), never)).toEqual({ ok: true, text: '（没有找到）' });
+  expect((await runCommand('echo a | grep -Z', tmpdir(), never)).ok).toBe(false);
+});
+
 test('endless output takes little memory and leaves the server time for others', async () => {
   const before = process.memoryUsage().rss;
   let turns = 0;

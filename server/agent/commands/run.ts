@@ -1,11 +1,11 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from '../../programs/environment.ts';
-import { startFamily } from '../../programs/family.ts';
+import { type Family, startFamily } from '../../programs/family.ts';
 import { collectOutput } from '../../programs/output.ts';
+import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
 /** How long we wait after a command's end for what it has printed just before. */
@@ -19,23 +19,27 @@ export interface Outcome {
 
 /**
  * Runs a command in `folder` until it ends, `stopped` is aborted, or the time is up; the last two also end all that it
- * has started. If the command ends by itself, programs that it has left in the background run on.
+ * has started. If the command ends by itself, programs that it has left in the background run on. On Windows, PowerShell
+ * reads it, elsewhere sh.
  */
 export async function runCommand(
   command: string,
   folder: string,
   stopped: AbortSignal,
   longestMs = LONGEST_MS,
+  platform: NodeJS.Platform = process.platform,
 ): Promise<Outcome> {
   if (stopped.aborted) return { ok: false, text: '' };
   mkdirSync(folder, { recursive: true });
-  const { child, end, release } = startFamily((mark) =>
-    startShell(command, folder, { ...commandEnvironment(process.env), ...mark }),
-  );
   const output = collectOutput();
-  child.stdout!.on('data', output.add);
-  const closed = once(child, 'close').catch(() => {});
+  const family =
+    platform === 'win32'
+      ? await runInPowerShell(command, folder, stopped, output.add)
+      : runInSh(command, folder, output.add);
+  if (!family) return { ok: false, text: stopped.aborted ? '' : NO_POWERSHELL };
 
+  const { child, end, release } = family;
+  const closed = once(child, 'close').catch(() => {});
   let late = false;
   const timer = setTimeout(() => {
     late = true;
@@ -46,13 +50,15 @@ export async function runCommand(
     const [code, signal] = await once(child, 'exit');
     // A program in the background may keep the output open for good.
     await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
-    if (code === 0) return { ok: true, text: output.text() };
+    const text = output.text();
+    if (code === 0) return { ok: true, text };
+    if (code === 1 && /^0?\s*$/.test(text) && SEARCH.test(command)) return { ok: true, text: '（没有找到）' };
     const how = late
       ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
       : code === null
         ? `被 ${signal} 终止`
         : `退出码 ${code}`;
-    return { ok: false, text: `${output.text().trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
+    return { ok: false, text: `${text.trimEnd()}\n（命令没有成功：${how}）`.trimStart() };
   } finally {
     clearTimeout(timer);
     release();
@@ -61,48 +67,42 @@ export async function runCommand(
   }
 }
 
-/** Starts the shell. Errors and all other output share one channel, so that they come in order. */
-function startShell(command: string, cwd: string, env: NodeJS.ProcessEnv): ChildProcess {
-  if (process.platform === 'win32') {
-    return spawn(
-      join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/cmd.exe'),
-      ['/d', '/s', '/c', `"${POWERSHELL}"`],
-      {
-        cwd,
-        env: { ...env, COMMAND_TEXT: POWERSHELL_START + command + POWERSHELL_END },
-        stdio: ['ignore', 'pipe', 'ignore'],
-        windowsHide: true,
-        windowsVerbatimArguments: true,
-      },
-    );
+/** Programs that exit with 1 when they find nothing, and print no word, or the number 0. */
+const SEARCH = /\b(findstr|[efz]?grep|rg)\b/i;
+
+const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
+
+type Print = (chunk: Buffer) => void;
+
+/** Completes with undefined if PowerShell has ended before the command could begin. */
+async function runInPowerShell(
+  command: string,
+  folder: string,
+  stopped: AbortSignal,
+  print: Print,
+): Promise<Family | undefined> {
+  const shell = takePowerShell();
+  if (!shell) return undefined;
+  const { family } = shell;
+  stopped.addEventListener('abort', family.end);
+  try {
+    return (await shell.run(command, folder, print)) ? family : undefined;
+  } finally {
+    stopped.removeEventListener('abort', family.end);
   }
-  return spawn('/bin/sh', ['-c', 'exec /bin/sh -c "$1" 2>&1', 'sh', command], {
-    cwd,
-    env,
-    stdio: ['ignore', 'pipe', 'ignore'],
-    // The command gets a process group of its own.
-    detached: true,
-  });
 }
 
-/**
- * Runs the command from the environment: on a command line its text would have to be quoted for two shells. Programs
- * are named by their whole paths, or a `chcp.bat` in the workspace would run in place of the system's. By default,
- * Windows runs no scripts, and `npm` is one.
- */
-const POWERSHELL =
-  '%SystemRoot%\\System32\\chcp.com 65001 >nul & %SystemRoot%\\System32\\WindowsPowerShell\\v1.0\\powershell.exe -NoLogo -NoProfile -NonInteractive -ExecutionPolicy RemoteSigned -Command ". ([scriptblock]::Create($env:COMMAND_TEXT))" 2>&1';
-
-/**
- * Prepares Windows PowerShell. Otherwise it reads and writes files in the system's code page, draws progress bars, and
- * looks for its own cmdlets in the modules of the user's folder first, where anybody may have put others of that name.
- */
-const POWERSHELL_START = `$env:PSModulePath = "$PSHOME\\Modules;$env:PSModulePath"
-$ProgressPreference = 'SilentlyContinue'
-$OutputEncoding = New-Object Text.UTF8Encoding $false
-$PSDefaultParameterValues['*:Encoding'] = 'utf8'
-`;
-
-/** Passes on a program's exit code. Otherwise, every failure has code 1. */
-const POWERSHELL_END = `
-if (-not $?) { if ($LASTEXITCODE) { exit $LASTEXITCODE } else { exit 1 } }`;
+/** Errors and all other output share one channel, so that they come in order. */
+function runInSh(command: string, cwd: string, print: Print): Family {
+  const family = startFamily((mark) =>
+    spawn('/bin/sh', ['-c', 'exec /bin/sh -c "$1" 2>&1', 'sh', command], {
+      cwd,
+      env: { ...commandEnvironment(process.env), ...mark },
+      stdio: ['ignore', 'pipe', 'ignore'],
+      // The command gets a process group of its own.
+      detached: true,
+    }),
+  );
+  family.child.stdout!.on('data', print);
+  return family;
+}

@@ -28,8 +28,9 @@ function folderWith(files: Record<string, [string, Format]>): string {
 async function linesOf(command: string, folder: string): Promise<string[]> {
   const shell = takePowerShell()!;
   const output: Buffer[] = [];
-  shell.run(command, folder, (chunk) => output.push(chunk));
-  await once(shell.family.child, 'close');
+  const closed = once(shell.family.child, 'close');
+  await shell.run(command, folder, (chunk) => output.push(chunk));
+  await closed;
   return Buffer.concat(output).toString().split(/\r?\n/).filter(Boolean);
 }
 

@@ -1,5 +1,6 @@
 import { delimiter, sep } from 'node:path';
 import { FILES } from './files.ts';
+import { OUTPUT } from './output.ts';
 import { READ_TREE } from './tree.ts';
 
 /**
@@ -10,18 +11,34 @@ export const LOAD_MODULES =
   `$env:PSModulePath = "$PSHOME${sep}Modules${delimiter}$env:PSModulePath"; ` +
   'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
 
+/** Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command. */
+export const RUN = `Clear-History; do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); Close-BrokenWrites; exit (Get-OstrelExitCode)`;
+
 /** Our own functions, and how PowerShell behaves for every command. */
 export const PREPARATION = `
+# Only used if PowerShell refuses the module that comes next.
+function Reset-OstrelOutcome { }
+function Get-OstrelExitCode { [int]$LASTEXITCODE }
+${OUTPUT}
 $ProgressPreference = 'SilentlyContinue'
-$OutputEncoding = New-Object Text.UTF8Encoding $false
-function Start-Text($mark, $folder, $text) {
+$FormatEnumerationLimit = 100
+# Where a company has restricted the language, only its simplest commands work.
+if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
+  $OutputEncoding = [Text.UTF8Encoding]::new($false)
+}
+
+# Makes a function of the command: PowerShell reads its text alone, and tells of its lines by their own numbers.
+function Set-Command($folder, $text) {
   Set-Location -LiteralPath $folder
+  if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') { [Environment]::CurrentDirectory = $folder }
+  try { Set-Item Function:Global:Ostrel-Command $text }
+  catch {
+    $Global:SyntaxError = $_.Exception.Message
+    Set-Item Function:Global:Ostrel-Command { Write-Output $SyntaxError; exit 1 }
+  }
   Start-Files $text
-  $mark
-  . ([scriptblock]::Create($text))
-  Close-BrokenWrites
-  if ($LASTEXITCODE) { exit $LASTEXITCODE }
-  exit 0
+  Reset-OstrelOutcome
+  'ready'
 }
 ${FILES}
 ${READ_TREE}`;

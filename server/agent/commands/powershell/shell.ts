@@ -1,85 +1,89 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { commandEnvironment } from '../../../programs/environment.ts';
 import { type Family, startFamily } from '../../../programs/family.ts';
-import { LOAD_MODULES, PREPARATION } from './preparation.ts';
+import { LOAD_MODULES, PREPARATION, RUN } from './preparation.ts';
 import { findPowerShell } from './program.ts';
 
 /** How long a PowerShell may take to start and answer. */
 const LONGEST_ANSWER_MS = 15_000;
 /** How long one waits for a command before it ends: the user may be reading what they are asked. */
 const IDLE_MS = 60_000;
-/** The line after which everything is the command's output. */
-const START = 'ostrel-command-starts';
 
 /**
  * A PowerShell that has started and waits. It takes apart any number of commands, and runs one: so the verdict on a command
- * costs no second start.
+ * costs no second start. While it waits, it doesn't keep the server from ending.
  */
 class WaitingShell {
   readonly family: Family;
-  #answers = '';
-  #answered: ((line: string | undefined) => void) | undefined;
+  /** Stands before each answer. Errors may repeat what was sent, and so the text of a command, but they can't hold this. */
+  readonly #mark = randomUUID();
+  readonly #answer = new RegExp(`${this.#mark}(.*?)\r?\n`);
+  #output = '';
+  /** Who waits for an answer, in the order in which they have asked. */
+  readonly #asking: ((answer: string | undefined) => void)[] = [];
   #idle: NodeJS.Timeout | undefined;
+  #hasEnded = false;
 
   constructor(program: string) {
     this.family = startFamily((mark) => start(program, { ...commandEnvironment(process.env), ...mark }));
     const { child } = this.family;
-    child.on('error', () => this.#end());
-    child.on('exit', () => this.#end());
+    child.on('error', this.#end);
+    child.on('exit', this.#end);
     child.stdin!.on('error', () => {});
     child.stdout!.on('data', this.#read);
+    for (const part of [child, child.stdin as Socket, child.stdout as Socket]) part.unref();
     this.#send(LOAD_MODULES, `Invoke-Expression ${quoted(PREPARATION)}`);
     this.#wait();
   }
 
   get isBusy(): boolean {
-    return this.#answered !== undefined;
+    return this.#asking.length > 0;
   }
 
-  /** Calls one of our own functions in PowerShell, and completes with the line that it prints; undefined without one. */
-  async ask(name: string, text: string): Promise<string | undefined> {
+  /** Calls one of our own functions in PowerShell, and completes with the line that it gives; undefined without one. */
+  async ask(name: string, ...texts: string[]): Promise<string | undefined> {
+    if (this.#hasEnded) return undefined;
     clearTimeout(this.#idle);
-    const late = setTimeout(() => this.#end(), LONGEST_ANSWER_MS);
+    const late = setTimeout(this.#end, LONGEST_ANSWER_MS);
     const answer = await new Promise<string | undefined>((resolve) => {
-      this.#answered = resolve;
-      this.#send(`${name} ${quoted(text)}`);
+      this.#asking.push(resolve);
+      const mark = quoted(this.#mark);
+      const call = `${name} ${texts.map(quoted).join(' ')}`;
+      this.#send(`try { Write-Host (${mark} + "$(${call})") } catch { Write-Host ${mark} }`);
     });
     clearTimeout(late);
     this.#wait();
     return answer;
   }
 
-  /** Runs a command. All that `output` gets from now on is what the command prints. */
-  run(command: string, folder: string, output: (chunk: Buffer) => void) {
-    const { stdin, stdout } = this.family.child;
+  /**
+   * Runs a command at the end of this PowerShell's life. Completes when it begins, from when on `output` gets all that it
+   * prints; false if this PowerShell has ended before.
+   */
+  async run(command: string, folder: string, output: (chunk: Buffer) => void): Promise<boolean> {
+    // A backtick at the end continues with an empty line, where PowerShell would refuse it.
+    if ((await this.ask('Set-Command', folder, `${command}\n`)) === undefined) return false;
     clearTimeout(this.#idle);
-    stdout!.off('data', this.#read);
-    let before: Buffer | undefined = Buffer.alloc(0);
-    stdout!.on('data', (chunk: Buffer) => {
-      if (!before) return output(chunk);
-      before = Buffer.concat([before, chunk]);
-      const at = before.indexOf(START);
-      const end = at < 0 ? -1 : before.indexOf('\n', at);
-      if (end < 0) return;
-      const rest = before.subarray(end + 1);
-      before = undefined;
-      if (rest.length > 0) output(rest);
-    });
-    // The second line only runs if an error has ended the command.
-    this.#send(`Start-Text ${quoted(START)} ${quoted(folder)} ${quoted(command)}`, 'Close-BrokenWrites');
-    // The command's programs find no input, and so don't wait for any.
-    stdin!.end();
+    const { child } = this.family;
+    child.ref();
+    child.off('exit', this.#end);
+    child.stdout!.off('data', this.#read).on('data', output);
+    // PowerShell reads this short text at once, and so leaves the command's programs no input to wait for. The second line
+    // only runs after an error that has ended the first.
+    child.stdin!.end(`${RUN}\nClose-BrokenWrites; exit 1\n`);
+    return true;
   }
 
   readonly #read = (chunk: Buffer) => {
-    this.#answers += chunk.toString('latin1');
-    const end = this.#answers.indexOf('\n');
-    if (end < 0) return;
-    this.#answered?.(this.#answers.slice(0, end));
-    this.#answered = undefined;
-    this.#answers = '';
+    this.#output += chunk.toString('latin1');
+    for (let found; (found = this.#answer.exec(this.#output));) {
+      this.#output = this.#output.slice(found.index + found[0].length);
+      this.#asking.shift()?.(found[1] || undefined);
+    }
   };
 
   #send(...lines: string[]) {
@@ -88,16 +92,17 @@ class WaitingShell {
 
   #wait() {
     clearTimeout(this.#idle);
-    this.#idle = setTimeout(() => this.#end(), IDLE_MS);
+    if (this.#hasEnded || this.isBusy) return;
+    this.#idle = setTimeout(this.#end, IDLE_MS).unref();
   }
 
-  #end() {
+  readonly #end = () => {
+    this.#hasEnded = true;
     clearTimeout(this.#idle);
     if (waiting === this) waiting = undefined;
     this.family.end();
-    this.#answered?.(undefined);
-    this.#answered = undefined;
-  }
+    for (const answer of this.#asking.splice(0)) answer(undefined);
+  };
 }
 
 let waiting: WaitingShell | undefined;

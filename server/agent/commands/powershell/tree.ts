@@ -26,9 +26,8 @@ const ASKED = {
 const MOST_NODES = 5000;
 
 /**
- * A function in PowerShell that prints the syntax tree of a text, without running any of it: one row for each node, behind
- * the mark that stands in the text's first line. It always prints one line, also where PowerShell may only do what a company
- * allows.
+ * A function in PowerShell that gives the syntax tree of a text, without running any of it: one row for each node. It fails
+ * where PowerShell may only do what a company allows.
  */
 export const READ_TREE = `
 $askedOfNodes = @{
@@ -37,10 +36,6 @@ ${Object.entries(ASKED)
   .join('\n')}
 }
 function Read-Tree($text) {
-  try { Read-Nodes @($text -split '\\n', 2) } catch { 'null' }
-}
-function Read-Nodes($parts) {
-  $mark, $text = $parts
   $tokens = $null
   $errors = $null
   $tree = [Management.Automation.Language.Parser]::ParseInput($text, [ref]$tokens, [ref]$errors)
@@ -57,7 +52,7 @@ function Read-Nodes($parts) {
     $places[$node] = $places.Count
     '[' + ($row -join ',') + ']'
   }
-  '[' + $mark + ',' + ($rows -join ',') + ']'
+  '[' + ($rows -join ',') + ']'
 }
 `;
 
@@ -81,16 +76,11 @@ interface Answerer {
   ask(name: string, text: string): Promise<string | undefined>;
 }
 
-let asked = 0;
-
 /** The syntax tree of a command. Undefined if there is none, or if it isn't safe to ask for one. */
 export async function readTree(command: string, powerShell: Answerer | undefined): Promise<Node | undefined> {
   if (reachesOut(command)) return undefined;
-  const mark = ++asked;
-  const answer = await powerShell?.ask('Read-Tree', `${mark}\n${command}`);
-  const [marked, ...rows] = (parseJson(answer ?? '') as [number, ...Row[]] | null) ?? [];
-  // An answer that came late would be the tree of another command.
-  if (marked !== mark) return undefined;
+  const answer = await powerShell?.ask('Read-Tree', command);
+  const rows = (parseJson(answer ?? '') as Row[] | null) ?? [];
   const nodes: Node[] = [];
   for (const [name, parent, from, to, ...values] of rows) {
     const kind = name.replace(/Ast$/, '');
