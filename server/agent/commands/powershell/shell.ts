@@ -70,7 +70,8 @@ class WaitingShell {
     clearTimeout(this.#idle);
     const { child } = this.family;
     child.ref();
-    child.off('exit', this.#end);
+    // Whoever runs a command often runs another one soon, which then starts at once.
+    child.off('exit', this.#end).on('exit', () => void waitingPowerShell()?.ask('Read-Tree', ''));
     child.stdout!.off('data', this.#read).on('data', output);
     // PowerShell reads this short text at once, and so leaves the command's programs no input to wait for. The second line
     // only runs after an error that has ended the first.
