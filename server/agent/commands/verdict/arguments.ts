@@ -32,7 +32,7 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     if (kind === '~') {
       sorted.firsts = [...(sorted.firsts ?? []), value];
       // Some systems take it for a file if it comes late.
-      return sorted.operands.length === 0;
+      return isCmdlet || sorted.operands.length === 0;
     }
     if (kind === '@') {
       sorted.operands.push(value);

@@ -1,3 +1,4 @@
+import { isPlainStatic } from './powershell/types.ts';
 import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
@@ -12,7 +13,9 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_printer|win32_keyboard|win32_pointingdevice|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
+  'win32_printer|win32_keyboard|win32_pointingdevice|softwarelicensingproduct|' +
+  'win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
+  'win32_perfformatteddata_tcpip_networkinterface|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
 
 const SYSTEM_OBJECTS: Program = {
@@ -28,6 +31,9 @@ const SETTINGS =
 /** Logs that hold no commands, whose arguments may be keys. */
 const LOG =
   /^(system|application|(?=.*[{};]logname=(system|application);)\{\}((logname|level|id|providername|starttime|endtime)=[^;]*;)+)$/i;
+
+/** An object with properties of its own, none of which makes it pass for another; and numbers to make one from. */
+const NEW_OBJECT = /^(ps(custom)?object|[\d,]+|\{\}(?!.*(pstypename|\?)=).*)$/is;
 
 const COMPARED = '-eq -ne -gt -ge -lt -le -like -notlike -match -notmatch -contains -notcontains -in -notin';
 
@@ -93,7 +99,7 @@ export const CMDLETS: Record<string, Program> = {
     takes: 'anything',
     gives: 'lines',
   },
-  'convertfrom-json': { options: '-InputObject= -Depth=', operands: 'texts', takes: 'anything', gives: 'objects' },
+  'convertfrom-json': { options: '-InputObject= -Depth=', operands: 'texts', takes: 'anything', gives: 'data' },
   'convertto-csv': {
     options: '-InputObject= -Delimiter= -NoTypeInformation',
     operands: 'texts',
@@ -104,7 +110,7 @@ export const CMDLETS: Record<string, Program> = {
     options: '-InputObject= -Delimiter= -Header=',
     operands: 'texts',
     takes: 'anything',
-    gives: 'objects',
+    gives: 'data',
   },
   'convertto-html': {
     options: '-Property= -Title= -Head= -Body= -PreContent= -PostContent= -Fragment -As=',
@@ -155,9 +161,8 @@ export const CMDLETS: Record<string, Program> = {
   },
   // Constructors of other types open files or start programs.
   'new-object': {
-    options: '-TypeName@ -Property@',
-    operands:
-      /^(psobject|pscustomobject|(system\.)?(random|collections\.arraylist|text\.stringbuilder|globalization\.chineselunisolarcalendar|collections\.generic\.list\[\w+\])|\{\}(?!.*(pstypename|\?)=).*)$/is,
+    options: '-TypeName@ -Property@ -ComObject=shell.application',
+    operands: { test: (text) => isPlainStatic(text, 'new') || NEW_OBJECT.test(text) },
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
   'add-type': {
@@ -208,15 +213,16 @@ export const CMDLETS: Record<string, Program> = {
   'import-csv': {
     options: `${FILES} -Delimiter= -Header= -Encoding=`,
     takes: 'files',
-    gives: 'objects',
+    gives: 'data',
     searches: true,
   },
   'get-filehash': { options: `${FILES} -Algorithm=`, takes: 'files', gives: 'files', searches: true },
   'format-hex': { options: `${FILES} -Encoding=`, takes: 'files', searches: true },
   'select-string': {
     options:
-      `${FILES} -Pattern= -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding= ` +
+      `${FILES} -Pattern~ -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding= ` +
       '-Include* -Exclude*',
+    first: 'texts',
     takes: 'files or lines',
     gives: 'files',
     searches: true,
@@ -239,7 +245,7 @@ export const CMDLETS: Record<string, Program> = {
   },
   'tee-object': { options: '-FilePath> -LiteralPath> -Append', writes: 'first', takes: 'anything', gives: 'input' },
   'export-csv': {
-    options: '-Path> -LiteralPath> -Encoding= -Delimiter= -NoTypeInformation -Append -Force',
+    options: '-Path> -LiteralPath> -Encoding= -Delimiter= -NoTypeInformation -Append -NoClobber -Force',
     writes: 'first',
     takes: 'anything',
   },

@@ -13,10 +13,13 @@ export interface Program {
    * `letters`, the value always is the next word; with `nothing`, each option is a word of its own, too.
    */
   joins?: 'letters' | 'nothing';
-  /** What the first other argument must look like if it names no file: the script of `sed`, the pattern of `grep`. */
-  first?: Pick<RegExp, 'test'>;
+  /**
+   * What the first other argument must look like if it names no file: the script of `sed`, the pattern of `grep`. With
+   * `texts`, it may be anything.
+   */
+  first?: Pick<RegExp, 'test'> | 'texts';
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
-  operands?: RegExp | 'texts';
+  operands?: Pick<RegExp, 'test'> | 'texts';
   /** What the names of its files must look like. */
   names?: RegExp;
   /** How many files it may be given at most. */
@@ -48,7 +51,7 @@ export interface Program {
    */
   takes?: 'files' | 'files or lines' | 'anything';
   /** What a cmdlet hands on through the pipe: `input` is what it was given. Others give objects of the system. */
-  gives?: 'files' | 'lines' | 'objects' | 'input';
+  gives?: 'files' | 'lines' | 'data' | 'objects' | 'input';
   /**
    * The cmdlet's module is loaded when it is first used. Until then, a script of its name in a folder of PATH would run in
    * its place.

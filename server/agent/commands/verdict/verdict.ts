@@ -85,7 +85,8 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   const { first, operands: allowed, isCmdlet, takes, elsewhere } = program;
   const sorted = sortArguments(program, args);
   if (!sorted) return otherwise;
-  if (first && !(sorted.firsts ?? [sorted.operands.shift()]).every((word) => isKnown(word, first))) return otherwise;
+  const firsts = first ? (sorted.firsts ?? [sorted.operands.shift()]) : [];
+  if (first !== 'texts' && !firsts.every((word) => isKnown(word, first!))) return otherwise;
   if (sorted.operands.length > (program.most ?? Infinity)) return otherwise;
   if (program.names && !sorted.operands.every(({ text }) => program.names!.test(text))) return otherwise;
   if (allowed === 'texts') return undefined;

@@ -20,7 +20,11 @@ const WINDOWS_PROGRAMS: Record<string, Program> = {
   arp: { options: '-a', operands: NONE },
   route: { options: '', operands: /^(print|-4|-6)$/i },
   chcp: { options: '', operands: /^65001$/ },
-  powercfg: { options: '/l /list /a /getactivescheme -l -list -a -getactivescheme', joins: 'nothing', operands: NONE },
+  powercfg: {
+    options: '/l /list /a /q /query /getactivescheme -l -list -a -q -query -getactivescheme',
+    joins: 'nothing',
+    operands: /^(scheme|sub)_[a-z]+$|idle$/i,
+  },
   netsh: {
     options: '',
     first: /^(wlan|interface|int)$/i,

@@ -4,7 +4,9 @@ import { type Call, DIGITS, HERE, newCall, Unclear, type Word } from '../shell.t
 import { propertyOf } from './expressions.ts';
 import {
   ANYTHING,
+  DATA,
   FILES,
+  isData,
   isSimple,
   itemOf,
   joined,
@@ -25,6 +27,8 @@ export interface Argument {
   value?: Value;
   /** What code in braces gives. */
   result?: Value | undefined;
+  /** Whether it may be the name of any property. */
+  isOpen?: boolean;
 }
 
 /** The most calls that one may stand for, as its arguments may have several values. */
@@ -104,8 +108,6 @@ export function outputOf(
       return together(args.flatMap(({ result }) => result ?? []));
     case 'get-location':
       return known(HERE);
-    case 'convertfrom-json':
-      return { ...OBJECTS, isNew: true };
     case 'new-object':
       return LIST;
     case 'get-date':
@@ -113,13 +115,17 @@ export function outputOf(
       return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
     case 'join-path':
       return joinPath(args);
+    case 'group-object':
+      return input.is === 'data' && args.every(({ word, value }) => (value ? isData(value) : !word!.isValue))
+        ? DATA
+        : ANYTHING;
     case 'select-object':
       return selected(args, input);
   }
   if (!program?.isCmdlet) return TEXT;
   const { gives, takes } = program;
   if (gives === 'input') return input;
-  if (gives) return { files: FILES, lines: LINES, objects: OBJECTS }[gives];
+  if (gives) return { files: FILES, lines: LINES, data: DATA, objects: OBJECTS }[gives];
   // What names files may give them.
   return takes || !program.operands ? ANYTHING : OBJECTS;
 }
@@ -141,6 +147,7 @@ function selected(args: readonly Argument[], input: Value): Value {
     if (word && !word.isValue) option = word.text.toLowerCase().replace(/:$/, '');
     else {
       const isCount = /^-(first|last|skip|index)$/.test(option);
+      if (input.is === 'data' && value && isData(value)) continue;
       if (!isCount && !value?.texts) return ANYTHING;
       if (option.startsWith('-expand'))
         output = value!.texts!.length === 1 ? propertyOf(itemOf(input), value!.texts![0]!.toLowerCase()) : ANYTHING;

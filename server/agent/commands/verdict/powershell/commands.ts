@@ -2,15 +2,18 @@ import type { Node } from '../../powershell/tree.ts';
 import { nameOf, programOf } from '../windows.ts';
 import { type Call, newCall, Unclear } from '../shell.ts';
 import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
-import { Expressions, UNKNOWN_CODE } from './expressions.ts';
+import { Expressions, isReader, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
-import { ANYTHING, known, listOf, TEXT, type Value } from './values.ts';
+import { ANYTHING, isData, known, listOf, TEXT, type Value } from './values.ts';
 
 /** Methods of .NET's, and the cmdlets that use a file in the same way. */
 const FILE_METHODS = new Map([
   ['io.file.readalltext', 'get-content'],
   ['io.file.readalllines', 'get-content'],
   ['io.compression.zipfile.openread', 'get-content'],
+  ['drawing.image.fromfile', 'get-content'],
+  ['drawing.bitmap.fromfile', 'get-content'],
+  ['shell', 'get-childitem'],
   ['io.file.exists', 'test-path'],
   ['io.directory.exists', 'test-path'],
   ['io.directory.createdirectory', 'mkdir'],
@@ -18,6 +21,13 @@ const FILE_METHODS = new Map([
   ['io.file.writealllines', 'set-content'],
   ['io.file.appendalltext', 'add-content'],
 ]);
+
+/** Cmdlets that hand on or compare the properties that they are told, whatever these lead to. */
+const TAKES_PROPERTIES = /^(select|where|group|measure)-object$/;
+
+/** Their arguments that are no names of properties. */
+const NO_PROPERTY =
+  /-(first|last|skip|index):? \w+|^(-property:? )?known -[ci]?(eq|ne|g[te]|l[te]|(not)?(like|match|contains|in)) open$/gi;
 
 const NO_COMPARISON = '把结果写进了一个文件，而不是比较大小';
 
@@ -62,6 +72,13 @@ export abstract class Commands extends Expressions {
     if (/^(where|compare)-object$/.test(nameOf(name)) && rest.some((child) => child.kind === 'CommandParameter'))
       this.isComparing = true;
     const args = rest.flatMap((child) => this.#argumentsOf(child, input ?? ANYTHING, program?.isCmdlet));
+    if (TAKES_PROPERTIES.test(nameOf(name)) && !isData(input ?? ANYTHING)) {
+      const order = args.map(({ word, isOpen }) => (isOpen ? 'open' : word && !word.isValue ? word.text : 'known'));
+      if (order.join(' ').replace(NO_PROPERTY, '').includes('open')) throw new Unclear(UNKNOWN_CODE);
+    }
+    const [type, source] = args.map(({ value }) => value);
+    if (nameOf(name) === 'new-object' && args.length === 2 && isReader(type?.texts?.join() ?? '', source))
+      return ANYTHING;
     const calls = callsOf(name, args);
     for (const call of calls) {
       if (input) call.input = inputOf(input);
@@ -88,17 +105,22 @@ export abstract class Commands extends Expressions {
       return [{ word: { text } }];
     if (node.kind === 'ScriptBlockExpression')
       return [{ word: { text: '{}', isValue: true }, result: this.runBlock(node, input) }];
-    if (node.kind === 'Hashtable') return [{ word: { text: this.#table(node, input), isValue: true } }];
+    if (node.kind === 'Hashtable') {
+      const table = this.#table(node, input);
+      return [{ word: { text: table, isValue: true }, isOpen: table.includes('=?;') }];
+    }
     if (node.kind === 'ArrayLiteral') {
       const items = node.children.flatMap((child) => this.#argumentsOf(child, input, isCmdlet));
       // Programs get `a,b` as it stands.
       if (!isCmdlet && /^[\w,]+$/.test(text)) return [{ word: { text } }];
-      return [{ value: listOf(items.map(({ value }) => value ?? ANYTHING)) }];
+      return [
+        { value: listOf(items.map(({ value }) => value ?? ANYTHING)), isOpen: items.some(({ isOpen }) => isOpen) },
+      ];
     }
     const value = this.evaluate(node);
     // `Select-Object CommandLine`
     if (isCmdlet && value.texts?.some(isRisky)) throw new Unclear();
-    return [{ value }];
+    return [{ value, isOpen: !value.texts }];
   }
 
   /** Reads a table in an argument. Its code runs there, as in `@{ Name = 'MB'; Expression = { $_.Length / 1MB } }`. */
@@ -106,9 +128,13 @@ export abstract class Commands extends Expressions {
     const texts = children.map((child) => {
       const [value] = child.kind === 'Pipeline' ? child.children : [child];
       const [code] = value?.kind === 'CommandExpression' ? value.children : [];
-      if (code?.kind === 'ScriptBlockExpression') this.runBlock(code, input);
-      else return this.run(child)?.texts?.join() ?? '?';
-      return '?';
+      if (code?.kind !== 'ScriptBlockExpression') {
+        const { texts } = this.run(child) ?? ANYTHING;
+        if (texts?.some(isRisky)) throw new Unclear();
+        return texts?.join() ?? '?';
+      }
+      this.runBlock(code, input);
+      return '{}';
     });
     return `{}${texts.map((text, index) => text + (index % 2 === 0 ? '=' : ';')).join('')}`;
   }
@@ -116,7 +142,7 @@ export abstract class Commands extends Expressions {
   protected useFile(method: string, [path, ...values]: readonly Value[]): Value {
     const cmdlet = FILE_METHODS.get(method);
     // For .NET, another folder is the current one.
-    const isWhole = path?.texts?.every((text) => /^([~\0]|[a-z]:)[\\/]/i.test(text));
+    const isWhole = path?.isText || path?.texts?.every((text) => /^([~\0]|[a-z]:)([\\/]|$)/i.test(text));
     if (!path || !isWhole || !cmdlet) throw new Unclear(UNKNOWN_CODE);
     this.writers.add(path);
     this.add(

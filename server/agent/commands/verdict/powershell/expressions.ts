@@ -1,12 +1,14 @@
 import type { Node } from '../../powershell/tree.ts';
 import { HERE, Unclear } from '../shell.ts';
-import { isPlainMethod, isPlainStatic, isPlainType, isRisky } from './types.ts';
+import { isPlainMethod, isPlainStatic, isPlainType, isRisky, isTextMethod } from './types.ts';
 import {
   ANYTHING,
+  DATA,
   FILES,
   formatted,
   handedOn,
   hasMark,
+  isData,
   isSimple,
   itemOf,
   joined,
@@ -35,6 +37,8 @@ export abstract class Expressions {
   protected readonly variables = new Variables();
   /** What `$_` is. */
   protected item: Value = ANYTHING;
+  /** What code in braces is called with. */
+  #parameters: Value = ANYTHING;
   /** Whether values are compared, for which one may be cast to the type of the other. */
   protected isComparing = false;
   /** Whether code is only kept, and may run anywhere later. */
@@ -122,6 +126,7 @@ export abstract class Expressions {
     // `$c:name` would read a file.
     if (name.includes(':')) throw new Unclear();
     if (/^(_|psitem)$/i.test(name)) return this.item;
+    if (/^args$/i.test(name)) return this.#parameters;
     if (/^home$/i.test(name)) return known('~');
     if (/^pwd$/i.test(name)) return known(HERE);
     return /^(matches|psversiontable)$/i.test(name) ? OBJECTS : this.variables.get(name);
@@ -136,8 +141,25 @@ export abstract class Expressions {
   #keep(node: Node) {
     const [item, isStored] = [this.item, this.isStored];
     [this.item, this.isStored] = [ANYTHING, true];
-    this.run(node.children[0]!);
+    this.#called(ANYTHING, () => this.run(node.children[0]!));
     [this.item, this.isStored] = [item, isStored];
+  }
+
+  /** Reads code that is called with such parameters. */
+  #called<T>(parameters: Value, work: () => T): T {
+    const before = this.#parameters;
+    this.#parameters = parameters;
+    const result = work();
+    this.#parameters = before;
+    return result;
+  }
+
+  /** Reads `param($match)`. Types and other attributes may run code, and so do values to begin with. */
+  protected parameters(node: Node) {
+    for (const { kind, children } of node.children) {
+      if (kind !== 'Parameter' || children.length !== 1) throw new Unclear(UNKNOWN_CODE);
+      this.assign(children[0]!, this.#parameters, false);
+    }
   }
 
   #indexed([list, ...indexes]: Value[]): Value {
@@ -153,14 +175,24 @@ export abstract class Expressions {
 
   #member(node: Node): Value {
     const [owner, name] = node.children as [Node, Node];
-    // `$row.$subject`, where all subjects are known
+    // `$row.$subject`
     if (name.kind !== 'StringConstantExpression' && node.get('Static') !== 'True') {
       const { texts, isList } = this.evaluate(name);
-      if (!texts || isList || texts.some(isRisky)) throw new Unclear(UNKNOWN_CODE);
       const value = this.evaluate(owner);
-      return oneOf(texts.map((text) => propertyOf(value, text.toLowerCase())));
+      if (texts && !isList && !texts.some(isRisky))
+        return oneOf(texts.map((text) => propertyOf(value, text.toLowerCase())));
+      // Whatever the name, there is no harm in it; but in what that may lead to.
+      if (value.is === 'data') return OBJECTS;
+      if (value.is === 'table') return ANYTHING;
+      throw new Unclear(UNKNOWN_CODE);
     }
     const property = nameOf(name);
+    // It tells of all properties, whatever their names.
+    if (/^psobject$/i.test(property) && node.get('Static') !== 'True') {
+      const { is } = this.evaluate(owner);
+      if (is === 'data') return DATA;
+      if (is === 'table') return ANYTHING;
+    }
     if (isRisky(property)) throw new Unclear();
     if (node.get('Static') === 'True') {
       if (!isPlainStatic(typeOf(owner), property)) throw new Unclear(UNKNOWN_CODE);
@@ -180,13 +212,17 @@ export abstract class Expressions {
     const method = nameOf(name);
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
-      if (/^(system\.)?io\.(file|directory|compression\.zipfile)$/i.test(type))
+      if (/^(system\.)?(io\.(file|directory|compression\.zipfile)|drawing\.(image|bitmap))$/i.test(type))
         return this.useFile(
           `${type}.${method}`.toLowerCase().replace(/^system\./, ''),
           args.map((arg) => this.evaluate(arg)),
         );
+      if (/^new$/i.test(method) && args[0] && isReader(type, this.evaluate(args[0]))) return ANYTHING;
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
-      const values = args.map((arg) => this.evaluate(arg));
+      const values = args.map((arg) => {
+        const isForMatches = /^regex$/i.test(type) && arg.kind === 'ScriptBlockExpression';
+        return isForMatches ? this.#called(OBJECTS, () => this.runBlock(arg, ANYTHING)) : this.evaluate(arg);
+      });
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
       if (/^new$/i.test(method)) return LIST;
       return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
@@ -197,11 +233,24 @@ export abstract class Expressions {
       // Both give new lists.
       return many(handedOn(/^where$/i.test(method) ? value : (result ?? ANYTHING)));
     }
-    const isText = isSimple(value) || value.is === 'objects' || value.isText;
+    if (/^open$/i.test(method) && args.length === 0) return { is: 'stream' };
+    if (/^(namespace|parsename)$/i.test(method) && args.length === 1)
+      return this.#shellItem(method, this.evaluate(args[0]!));
+    const isText = isData(value) || value.is === 'objects' || value.isText;
     if (!isPlainMethod(method, isText ? 'text' : isOwn(value) ? 'table' : 'other')) throw new Unclear(UNKNOWN_CODE);
     const values = args.map((arg) => this.evaluate(arg));
     if (/^tostring$/i.test(method) && value.isNow) return now(values[0]);
-    return isText || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
+    if (isSimple(value) || value.isText || isTextMethod(method)) return TEXT;
+    return isText ? { is: value.is } : ANYTHING;
+  }
+
+  /** Finds a folder, or a file in it, by the program that shows them to the user. */
+  #shellItem(method: string, name: Value): Value {
+    if (/^namespace$/i.test(method))
+      return name.is === 'number' || name.isLocal ? ANYTHING : this.useFile('shell', [name]);
+    // With a whole path, it would leave the folder.
+    if (!name.texts?.every((text) => !/[\\/:]/.test(text))) throw new Unclear(UNKNOWN_CODE);
+    return ANYTHING;
   }
 
   /** Runs code in braces for each item of a value. */
@@ -223,7 +272,7 @@ export abstract class Expressions {
     if (/(list|array|\])$/i.test(name)) return isOwn(value) ? LIST : ANYTHING;
     if (/(object|hashtable|ordered)$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
-    return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : ANYTHING;
+    return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : OBJECTS;
   }
 
   #binary(node: Node): Value {
@@ -254,9 +303,10 @@ export abstract class Expressions {
     if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
     if (/^(Join|[IC]?(replace|split))$/i.test(operator)) return LINES;
     // A text may also be a list here, to which anything can be added.
-    if (operator === 'Plus') return isSimple(one) && isSimple(other) ? LINES : ANYTHING;
+    if (operator === 'Plus')
+      return isSimple(one) && isSimple(other) ? LINES : isData(one) && isData(other) ? DATA : ANYTHING;
     // Compared with a value, a list gives those of its items that fit.
-    return one.is === 'files' ? FILES : ANYTHING;
+    return one.is === 'files' ? FILES : isData(one) ? DATA : ANYTHING;
   }
 
   #unary(node: Node): Value {
@@ -280,9 +330,9 @@ export abstract class Expressions {
       // From now on, the variable changes whatever it is given.
       this.assign(target.children[1]!, ANYTHING, isCertain);
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
-    else if (/^(Index|Member)Expression$/.test(target.kind) && owner!.kind === 'VariableExpression') {
-      const before = this.#variable(owner!);
-      if (!isOwn(before) && !(before.isNew && isSimple(value)))
+    else if (/^(Index|Member)Expression$/.test(target.kind)) {
+      const before = this.evaluate(owner!);
+      if (!isOwn(before) && !(before.isNew && isSimple(value)) && !(before.is === 'data' && isData(value)))
         throw new Unclear('改变一个已有的对象，可能影响文件或设置');
       this.evaluate(target);
     } else throw new Unclear(UNKNOWN_CODE);
@@ -316,6 +366,10 @@ function isPlainTable({ kind, children }: Node): boolean {
   );
 }
 
+/** Whether this type reads what has been opened. From a path, it would open any file. */
+export const isReader = (type: string, source: Value | undefined) =>
+  /^(system\.)?io\.streamreader$/i.test(type) && source?.is === 'stream';
+
 const isOwn = ({ is }: Value) => is === 'table' || is === 'list';
 
 /** What is known of a property. */
@@ -324,10 +378,11 @@ export function propertyOf(owner: Value, property: string): Value {
   if (owner.is === 'files') {
     if (/^(fullname|pspath|path)$/.test(property)) return { ...FILES, isText: true };
     if (property === 'name') return known('*');
-    if (/^(basename|extension|directoryname|pschildname|line|filename|hash)$/.test(property)) return TEXT;
+    if (property === 'directoryname') return { ...TEXT, isLocal: true };
+    if (/^(basename|extension|pschildname|line|filename|hash)$/.test(property)) return TEXT;
     return ANYTHING;
   }
-  return owner.is === 'objects' ? OBJECTS : ANYTHING;
+  return owner.is === 'objects' ? OBJECTS : owner.is === 'data' ? DATA : ANYTHING;
 }
 
 const numberIn = ({ is, texts }: Value) => (is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN);

@@ -29,7 +29,8 @@ export class PowerShellReader extends Commands {
     // Deep within a process are the variables that it was started with.
     if (
       has('get-process') &&
-      (has('convertto-json', /^-depth/i) || (has('convertto-json') && has('select-object', /[*?[]/)))
+      (has('convertto-json', /^-depth/i) ||
+        (has('convertto-json') && (has('select-object', /[*?[]/) || has('compare-object'))))
     )
       throw new Unclear();
     return this.calls;
@@ -47,10 +48,13 @@ export class PowerShellReader extends Commands {
     const { kind, children } = node;
     switch (kind) {
       case 'ScriptBlock':
-        if (children.some((child) => child.kind !== 'NamedBlock' || child.get('BlockKind') !== 'End'))
-          throw new Unclear(UNKNOWN_CODE);
         return this.#runAll(children);
+      case 'ParamBlock':
+        this.parameters(node);
+        return undefined;
       case 'NamedBlock':
+        if (node.get('BlockKind') !== 'End') throw new Unclear(UNKNOWN_CODE);
+        return this.variables.within(() => this.#runAll(children));
       case 'StatementBlock':
         return this.variables.within(() => this.#runAll(children));
       case 'TryStatement':

@@ -22,12 +22,12 @@ const NUMBER = 'maxvalue minvalue parse';
 /** What belongs to a type itself, and only calculates or tells of the computer. */
 const STATIC: Record<string, string> = {
   datetime:
-    'now utcnow today maxvalue minvalue unixepoch parse parseexact daysinmonth isleapyear compare fromfiletime fromoadate',
-  datetimeoffset: 'now utcnow parse fromunixtimeseconds fromunixtimemilliseconds',
-  timespan: 'zero parse fromdays fromhours fromminutes fromseconds frommilliseconds fromticks',
+    'new now utcnow today maxvalue minvalue unixepoch parse parseexact daysinmonth isleapyear compare fromfiletime fromoadate',
+  datetimeoffset: 'new now utcnow parse fromunixtimeseconds fromunixtimemilliseconds',
+  timespan: 'new zero parse fromdays fromhours fromminutes fromseconds frommilliseconds fromticks',
   timezoneinfo:
     'local utc getsystemtimezones findsystemtimezonebyid converttime converttimebysystemtimezoneid converttimefromutc',
-  ...each('string', 'empty join format concat compare isnullorempty isnullorwhitespace'),
+  string: 'new empty join format concat compare isnullorempty isnullorwhitespace',
   regex: 'match matches ismatch replace split escape unescape',
   char: 'isletter isdigit isletterordigit isupper islower iswhitespace ispunctuation toupper tolower getnumericvalue',
   guid: 'newguid empty parse',
@@ -52,14 +52,14 @@ const STATIC: Record<string, string> = {
     'create',
   ),
   ...each(
-    'random collections.arraylist text.stringbuilder diagnostics.stopwatch globalization.gregoriancalendar ' +
-      'globalization.chineselunisolarcalendar',
+    'random collections.arraylist collections.generic.list collections.generic.hashset text.stringbuilder ' +
+      'diagnostics.stopwatch globalization.gregoriancalendar globalization.chineselunisolarcalendar',
     'new startnew',
   ),
-  'collections.generic.list': 'new',
   array: 'indexof reverse sort',
   uri: 'escapedatastring unescapedatastring',
   ...each('net.webutility web.httputility', 'urlencode urldecode htmlencode htmldecode'),
+  'web.security.membership': 'generatepassword',
   'windows.forms.systeminformation': 'powerstatus',
   'windows.forms.screen': 'primaryscreen allscreens',
 };
@@ -82,7 +82,9 @@ const METHODS = new Set(
     'getenumerator getlength getupperbound containskey containsvalue toarray getbytes getstring getbytecount ' +
     'match matches ismatch next nextdouble computehash ' +
     'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
-    'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear'
+    'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear todatetime ' +
+    'getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
+    'items extendedproperty getdetailsof'
   ).split(' '),
 );
 
@@ -101,11 +103,16 @@ export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): 
   return METHODS.has(plain) || more?.has(plain) === true;
 }
 
+/** Whether all that a method ever gives are texts. */
+export const isTextMethod = (name: string) =>
+  /^(to\w*string|to(upper|lower)(invariant)?|trim(start|end)?|substring|replace|split|pad(left|right))$/i.test(name);
+
 /**
  * Properties that may do harm. Some lead to a type: compared with a text, that looks for a type of this name, and may load
- * the library that the text names. Others show with which arguments and variables programs were started.
+ * the library that the text names. Others show with which arguments and variables programs were started, or have an object
+ * pass for another.
  */
 export const isRisky = (property: string) =>
-  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|pstypenames|commandline|startinfo|environmentvariables)$/i.test(
+  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|psobject|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
     property,
   );

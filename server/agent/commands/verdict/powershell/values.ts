@@ -6,11 +6,12 @@ import { DIGITS, HERE } from '../shell.ts';
  */
 export interface Value {
   /**
-   * `files` are what the command itself has found, in places that are judged where it looks. `objects` come from the
-   * system, and their properties are texts, numbers and the like. A `table` or a `list` belongs to the command alone, but
-   * may hold anything.
+   * `files` are what the command itself has found, in places that are judged where it looks. `data` come from CSV or JSON:
+   * texts, numbers, and objects of these alone. `objects` come from the system, and their properties are texts, numbers
+   * and the like. A `table` or a `list` belongs to the command alone, but may hold anything. A `stream` is a file in an
+   * archive, which has been opened.
    */
-  is: 'text' | 'number' | 'files' | 'objects' | 'table' | 'list' | 'anything';
+  is: 'text' | 'number' | 'files' | 'data' | 'objects' | 'table' | 'list' | 'stream' | 'anything';
   /** All texts that it may be. They begin with `~` or `HERE` for the home folder and the current one. */
   texts?: readonly string[];
   /** Whether it is a list of all these texts rather than one of them. */
@@ -19,6 +20,8 @@ export interface Value {
   isNew?: true;
   /** Whether these are the paths of the files, as texts. */
   isText?: true;
+  /** Whether it is the path of a folder on this computer. */
+  isLocal?: true;
   /** Whether it is the present time. */
   isNow?: true;
 }
@@ -28,6 +31,7 @@ export const TEXT: Value = { is: 'text' };
 export const NUMBER: Value = { is: 'number', texts: [DIGITS] };
 export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
+export const DATA: Value = { is: 'data' };
 export const OBJECTS: Value = { is: 'objects' };
 export const TABLE: Value = { is: 'table' };
 export const LIST: Value = { is: 'list' };
@@ -44,7 +48,7 @@ export const hasMark = (text: string) => text.includes(HERE) || text.includes(DI
 export function oneOf(values: readonly Value[]): Value {
   const [first = ANYTHING, ...others] = values;
   return others.reduce((one, other) => {
-    const is = one.is === other.is ? one.is : isSimple(one) && isSimple(other) ? 'text' : 'anything';
+    const is = one.is === other.is ? one.is : commonKind(one, other);
     if (one.isNew && other.isNew) return { is, isNew: true };
     if (!one.texts || !other.texts || one.isList !== other.isList) return { is };
     return limited({ ...one, is, texts: [...new Set([...one.texts, ...other.texts])] });
@@ -141,6 +145,16 @@ const canFollow = (start: string, end: string) =>
   start === '' || (!/^[~\0]/.test(end) && !(start.includes('*') && /[\\/]/.test(end)));
 
 export const isSimple = ({ is }: Value) => is === 'text' || is === 'number';
+
+/** Whether a value holds neither files nor other things that can be changed. */
+export const isData = (value: Value) => isSimple(value) || value.is === 'data';
+
+/** What two values of different kinds have in common. */
+function commonKind(one: Value, other: Value): Value['is'] {
+  if (isSimple(one) && isSimple(other)) return 'text';
+  if (isData(one) && isData(other)) return 'data';
+  return [one, other].every((value) => isData(value) || value.is === 'objects') ? 'objects' : 'anything';
+}
 
 const limited = (value: Value): Value =>
   value.texts!.length > MOST_TEXTS || value.texts!.some((text) => text.length > 10_000) ? { is: value.is } : value;

@@ -92,5 +92,6 @@ const isSame = (one: Value, other: Value) =>
   one.isList === other.isList &&
   one.isNew === other.isNew &&
   one.isText === other.isText &&
+  one.isLocal === other.isLocal &&
   one.isNow === other.isNow &&
   one.texts?.length === other.texts?.length;
