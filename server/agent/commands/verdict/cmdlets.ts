@@ -1,4 +1,3 @@
-import { isPlainStatic } from './powershell/types.ts';
 import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 const FILES = '-Path< -LiteralPath<';
@@ -13,7 +12,7 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_printer|win32_keyboard|win32_pointingdevice|softwarelicensingproduct|' +
+  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|softwarelicensingproduct|' +
   'win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
   'win32_perfformatteddata_tcpip_networkinterface|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
@@ -26,14 +25,11 @@ const SYSTEM_OBJECTS: Program = {
 
 /** Keys of the registry that tell of installed programs and of how Windows looks. */
 const SETTINGS =
-  /^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\currentversion\\(uninstall\\\*|themes\\personalize|explorer\\advanced)|control panel\\(desktop|international))$/i;
+  /^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\advanced)|control panel\\(desktop|international))$/i;
 
 /** Logs that hold no commands, whose arguments may be keys. */
 const LOG =
   /^(system|application|(?=.*[{};]logname=(system|application);)\{\}((logname|level|id|providername|starttime|endtime)=[^;]*;)+)$/i;
-
-/** An object with properties of its own, none of which makes it pass for another; and numbers to make one from. */
-const NEW_OBJECT = /^(ps(custom)?object|[\d,]+|\{\}(?!.*(pstypename|\?)=).*)$/is;
 
 const COMPARED = '-eq -ne -gt -ge -lt -le -like -notlike -match -notmatch -contains -notcontains -in -notin';
 
@@ -162,12 +158,12 @@ export const CMDLETS: Record<string, Program> = {
   // Constructors of other types open files or start programs.
   'new-object': {
     options: '-TypeName@ -Property@ -ComObject=shell.application',
-    operands: { test: (text) => isPlainStatic(text, 'new') || NEW_OBJECT.test(text) },
+    operands: /^(ps(custom)?object|\{\}(?!.*(pstypename|\?)=).*)$/is,
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
   'add-type': {
     options:
-      '-AssemblyName=system.io.compression|system.io.compression.filesystem|system.web|system.drawing|system.windows.forms|presentationcore',
+      '-AssemblyName=system.io.compression|system.io.compression.filesystem|system.web|system.drawing|system.windows.forms|presentationcore|microsoft.visualbasic',
     operands: NONE,
     otherwise: '运行另一段命令，无法确定它会做什么',
   },
@@ -308,6 +304,7 @@ export const CMDLETS: Record<string, Program> = {
       otherwise: PINGS,
     }),
     'get-printer': { options: '-Name=', operands: 'texts' },
+    'get-printjob': { options: '-PrinterName=', operands: 'texts' },
     'get-appxpackage': { options: '-Name=', operands: 'texts' },
     'get-startapps': { options: '-Name=', operands: 'texts' },
     'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },

@@ -19,7 +19,7 @@ export interface Program {
    */
   first?: Pick<RegExp, 'test'> | 'texts';
   /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
-  operands?: Pick<RegExp, 'test'> | 'texts';
+  operands?: RegExp | 'texts';
   /** What the names of its files must look like. */
   names?: RegExp;
   /** How many files it may be given at most. */

@@ -115,6 +115,8 @@ export function outputOf(
       return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
     case 'join-path':
       return joinPath(args);
+    case 'split-path':
+      return values[0]?.isText ? { ...TEXT, isLocal: true } : LINES;
     case 'group-object':
       return input.is === 'data' && args.every(({ word, value }) => (value ? isData(value) : !word!.isValue))
         ? DATA

@@ -2,16 +2,19 @@ import type { Node } from '../../powershell/tree.ts';
 import { nameOf, programOf } from '../windows.ts';
 import { type Call, newCall, Unclear } from '../shell.ts';
 import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
-import { Expressions, isReader, UNKNOWN_CODE } from './expressions.ts';
+import { Expressions, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
-import { ANYTHING, isData, known, listOf, TEXT, type Value } from './values.ts';
+import { ANYTHING, isData, known, listOf, PICTURE, TEXT, type Value } from './values.ts';
 
 /** Methods of .NET's, and the cmdlets that use a file in the same way. */
 const FILE_METHODS = new Map([
   ['io.file.readalltext', 'get-content'],
+  ['io.file.readallbytes', 'get-content'],
   ['io.file.readalllines', 'get-content'],
+  ['io.file.openread', 'get-content'],
   ['io.compression.zipfile.openread', 'get-content'],
   ['drawing.image.fromfile', 'get-content'],
+  ['drawing.image.save', 'set-content'],
   ['drawing.bitmap.fromfile', 'get-content'],
   ['shell', 'get-childitem'],
   ['io.file.exists', 'test-path'],
@@ -68,6 +71,10 @@ export abstract class Commands extends Expressions {
       throw new Unclear('运行一个脚本或程序，无法确定它会做什么');
     const name = first.get('Value');
     const program = programOf(name);
+    if (nameOf(name) === 'new-object') {
+      const made = this.#made(rest);
+      if (made) return this.redirected(made, redirections);
+    }
     if (program?.enters && (this.isConcurrent || this.isNested)) throw new Unclear();
     if (/^(where|compare)-object$/.test(nameOf(name)) && rest.some((child) => child.kind === 'CommandParameter'))
       this.isComparing = true;
@@ -76,9 +83,6 @@ export abstract class Commands extends Expressions {
       const order = args.map(({ word, isOpen }) => (isOpen ? 'open' : word && !word.isValue ? word.text : 'known'));
       if (order.join(' ').replace(NO_PROPERTY, '').includes('open')) throw new Unclear(UNKNOWN_CODE);
     }
-    const [type, source] = args.map(({ value }) => value);
-    if (nameOf(name) === 'new-object' && args.length === 2 && isReader(type?.texts?.join() ?? '', source))
-      return ANYTHING;
     const calls = callsOf(name, args);
     for (const call of calls) {
       if (input) call.input = inputOf(input);
@@ -87,6 +91,21 @@ export abstract class Commands extends Expressions {
     if (program?.writes) this.writers.add(node);
     this.add(calls);
     return this.redirected(outputOf(nameOf(name), program, args, input), redirections);
+  }
+
+  /** Reads `New-Object Type(1, 2)`. Undefined if it is called in another way. */
+  #made(args: readonly Node[]): Value | undefined {
+    const isNamed = (arg: Node, index: number) =>
+      arg.children.length === 0 && (index === 0 ? /^-typename$/i : /^-argumentlist$/i).test(this.textOf(arg));
+    const [type, value, ...others] = args.filter((arg, index) => !isNamed(arg, index));
+    const isOther = others.length > 0 || [type, value].some((arg) => arg?.kind === 'CommandParameter');
+    if (isOther || type?.kind !== 'StringConstantExpression' || /^ps(custom)?object$/i.test(type.get('Value')))
+      return undefined;
+    // In brackets, there is a list.
+    let list = value;
+    while (list?.children.length === 1 && /^(ParenExpression|Pipeline|CommandExpression)$/.test(list.kind))
+      list = list.children[0]!;
+    return this.construct(type.get('Value'), list?.kind === 'ArrayLiteral' ? list.children : value ? [value] : []);
   }
 
   #argumentsOf(node: Node, input: Value, isCmdlet: boolean | undefined): Argument[] {
@@ -153,6 +172,8 @@ export abstract class Commands extends Expressions {
         })),
       ),
     );
+    if (method.endsWith('fromfile')) return PICTURE;
+    if (method === 'io.file.openread') return { is: 'stream' };
     return cmdlet === 'get-content' && method.includes('all') ? TEXT : ANYTHING;
   }
 

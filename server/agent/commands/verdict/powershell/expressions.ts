@@ -1,5 +1,5 @@
 import type { Node } from '../../powershell/tree.ts';
-import { HERE, Unclear } from '../shell.ts';
+import { DIGITS, HERE, Unclear } from '../shell.ts';
 import { isPlainMethod, isPlainStatic, isPlainType, isRisky, isTextMethod } from './types.ts';
 import {
   ANYTHING,
@@ -21,6 +21,7 @@ import {
   now,
   NUMBER,
   OBJECTS,
+  PICTURE,
   range,
   oneOf,
   TEXT,
@@ -212,19 +213,20 @@ export abstract class Expressions {
     const method = nameOf(name);
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
+      if (/^new$/i.test(method)) return this.construct(type, args);
       if (/^(system\.)?(io\.(file|directory|compression\.zipfile)|drawing\.(image|bitmap))$/i.test(type))
         return this.useFile(
           `${type}.${method}`.toLowerCase().replace(/^system\./, ''),
           args.map((arg) => this.evaluate(arg)),
         );
-      if (/^new$/i.test(method) && args[0] && isReader(type, this.evaluate(args[0]))) return ANYTHING;
       if (!isPlainStatic(type, method)) throw new Unclear(UNKNOWN_CODE);
       const values = args.map((arg) => {
         const isForMatches = /^regex$/i.test(type) && arg.kind === 'ScriptBlockExpression';
         return isForMatches ? this.#called(OBJECTS, () => this.runBlock(arg, ANYTHING)) : this.evaluate(arg);
       });
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
-      if (/^new$/i.test(method)) return LIST;
+      if (/^gettemppath$/i.test(method)) return environmentValue('TEMP');
+      if (/^fromimage$/i.test(method)) return LIST;
       return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
     }
     const value = this.evaluate(owner);
@@ -237,11 +239,26 @@ export abstract class Expressions {
     if (/^(namespace|parsename)$/i.test(method) && args.length === 1)
       return this.#shellItem(method, this.evaluate(args[0]!));
     const isText = isData(value) || value.is === 'objects' || value.isText;
-    if (!isPlainMethod(method, isText ? 'text' : isOwn(value) ? 'table' : 'other')) throw new Unclear(UNKNOWN_CODE);
+    const kind = isText ? 'text' : isOwn(value) ? 'table' : value.is === 'picture' ? 'picture' : 'other';
+    if (!isPlainMethod(method, kind)) throw new Unclear(UNKNOWN_CODE);
     const values = args.map((arg) => this.evaluate(arg));
+    if (/^save$/i.test(method)) return this.useFile('drawing.image.save', values);
     if (/^tostring$/i.test(method) && value.isNow) return now(values[0]);
     if (isSimple(value) || value.isText || isTextMethod(method)) return TEXT;
     return isText ? { is: value.is } : ANYTHING;
+  }
+
+  /** Makes an object of .NET's. Most types open files or start programs when they are given a text. */
+  protected construct(type: string, args: readonly Node[]): Value {
+    const values = args.map((arg) => this.evaluate(arg));
+    const [first] = values;
+    if (isPlainStatic(type, 'new') || (type.endsWith('[]') && isPlainType(type))) return LIST;
+    if (/^(system\.)?io\.streamreader$/i.test(type) && first?.is === 'stream') return LIST;
+    if (/^(system\.)?drawing\.bitmap$/i.test(type) && first) {
+      if (first.is === 'picture' || (values.length > 1 && values.every(isNumeric))) return PICTURE;
+      if (values.length === 1) return this.useFile('drawing.image.fromfile', values);
+    }
+    throw new Unclear(UNKNOWN_CODE);
   }
 
   /** Finds a folder, or a file in it, by the program that shows them to the user. */
@@ -269,7 +286,7 @@ export abstract class Expressions {
     const value = this.evaluate(child);
     if (/^(system\.)?string$/i.test(name)) return isSimple(value) && !value.isList ? value : TEXT;
     if (makesObjects(name) && !isPlainTable(child)) throw new Unclear(UNKNOWN_CODE);
-    if (/(list|array|\])$/i.test(name)) return isOwn(value) ? LIST : ANYTHING;
+    if (/(list|array|\])$/i.test(name)) return isOwn(value) ? LIST : isData(value) ? DATA : ANYTHING;
     if (/(object|hashtable|ordered)$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
     return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : OBJECTS;
@@ -366,9 +383,8 @@ function isPlainTable({ kind, children }: Node): boolean {
   );
 }
 
-/** Whether this type reads what has been opened. From a path, it would open any file. */
-export const isReader = (type: string, source: Value | undefined) =>
-  /^(system\.)?io\.streamreader$/i.test(type) && source?.is === 'stream';
+/** Whether it is a number, or nothing. */
+const isNumeric = ({ texts }: Value) => texts?.every((text) => /^\d*$/.test(text.replaceAll(DIGITS, ''))) === true;
 
 const isOwn = ({ is }: Value) => is === 'table' || is === 'list';
 
@@ -382,6 +398,7 @@ export function propertyOf(owner: Value, property: string): Value {
     if (/^(basename|extension|pschildname|line|filename|hash)$/.test(property)) return TEXT;
     return ANYTHING;
   }
+  if (owner.is === 'picture' && /^(width|height)$/.test(property)) return oneOf([NUMBER, known('')]);
   return owner.is === 'objects' ? OBJECTS : owner.is === 'data' ? DATA : ANYTHING;
 }
 

@@ -8,14 +8,20 @@ const TYPES = new Set(
   (
     'sbyte byte int16 uint16 int int32 uint32 int64 uint64 long short float single double decimal bigint ' +
     'numerics.biginteger string bool boolean char datetime datetimeoffset timespan version guid uri xml xml.xmldocument ' +
-    'pscustomobject cultureinfo globalization.cultureinfo void regex array object hashtable ordered collections.hashtable collections.arraylist'
+    'pscustomobject cultureinfo globalization.cultureinfo void regex ipaddress net.ipaddress dayofweek consolecolor ' +
+    'array object hashtable ordered collections.hashtable collections.arraylist ' +
+    'collections.generic.list collections.generic.hashset'
   ).split(' '),
 );
 
 export const isPlainType = (name: string) => TYPES.has(plainName(name).replace(/\[\]$/, ''));
 
-/** A type's name as the lists have it. */
-const plainName = (name: string) => name.toLowerCase().replace(/^system\./, '');
+/** A type's name as the lists have it. `List[string]` is a list, but others make all that they are given into their type. */
+const plainName = (name: string): string =>
+  name
+    .toLowerCase()
+    .replace(/^system\./, '')
+    .replace(/\[([\w.]+)\]$/, (all, item: string) => (isPlainType(item) ? '' : all));
 
 const NUMBER = 'maxvalue minvalue parse';
 
@@ -38,7 +44,7 @@ const STATIC: Record<string, string> = {
     'frombase64string tohexstring fromhexstring',
   bitconverter: 'tostring getbytes toint32 toint64',
   'io.path':
-    'getextension getfilename getfilenamewithoutextension getdirectoryname combine changeextension hasextension ' +
+    'getextension getfilename getfilenamewithoutextension getdirectoryname gettemppath combine changeextension hasextension ' +
     'getinvalidfilenamechars directoryseparatorchar',
   'io.driveinfo': 'getdrives',
   'io.fileattributes': 'hidden readonly system directory archive reparsepoint',
@@ -48,27 +54,34 @@ const STATIC: Record<string, string> = {
     'tickcount tickcount64 systemdirectory newline currentdirectory getfolderpath',
   ...each('cultureinfo globalization.cultureinfo', 'currentculture currentuiculture invariantculture getcultureinfo'),
   ...each(
-    'security.cryptography.md5 security.cryptography.sha1 security.cryptography.sha256 security.cryptography.sha512',
+    'security.cryptography.md5 security.cryptography.sha1 security.cryptography.sha256 security.cryptography.sha512 ' +
+      'security.cryptography.randomnumbergenerator',
     'create',
   ),
   ...each(
-    'random collections.arraylist collections.generic.list collections.generic.hashset text.stringbuilder ' +
-      'diagnostics.stopwatch globalization.gregoriancalendar globalization.chineselunisolarcalendar',
+    'random collections.arraylist collections.generic.list collections.generic.hashset collections.queue ' +
+      'collections.stack text.stringbuilder text.utf8encoding ' +
+      'diagnostics.stopwatch globalization.gregoriancalendar globalization.chineselunisolarcalendar ' +
+      'drawing.rectangle drawing.point drawing.size drawing.font drawing.solidbrush drawing.pen ' +
+      'drawing.text.installedfontcollection',
     'new startnew',
   ),
   array: 'indexof reverse sort',
   uri: 'escapedatastring unescapedatastring',
   ...each('net.webutility web.httputility', 'urlencode urldecode htmlencode htmldecode'),
   'web.security.membership': 'generatepassword',
+  'microsoft.visualbasic.strings': 'strconv',
+  console: 'beep',
+  'drawing.graphics': 'fromimage',
+  'drawing.fontfamily': 'families',
   'windows.forms.systeminformation': 'powerstatus',
   'windows.forms.screen': 'primaryscreen allscreens',
 };
 
 /** Whether `[type]::member` has no effect but its value. */
 export function isPlainStatic(type: string, member: string): boolean {
-  // `List[string]`
-  const name = plainName(type).replace(/\[[\w.]+\]$/, '');
-  if (name === 'math') return true;
+  const name = plainName(type);
+  if (/^(math|drawing\.(color|drawing2d\.\w+|imaging\.imageformat))$/.test(name)) return true;
   return Object.hasOwn(STATIC, name) && STATIC[name]!.split(' ').includes(member.toLowerCase());
 }
 
@@ -83,29 +96,38 @@ const METHODS = new Set(
     'match matches ismatch next nextdouble computehash ' +
     'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
     'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear todatetime ' +
-    'getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
+    'totitlecase read getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
     'items extendedproperty getdetailsof'
   ).split(' '),
 );
 
 /** The same on texts. On a file, `Replace` overwrites another one. */
-const TEXT_METHODS = new Set(['replace', 'split', 'contains']);
+const TEXT_METHODS = new Set(['replace', 'split', 'contains', 'insert', 'remove']);
 
 /**
  * The same on lists and tables that belong to the command. What a list doesn't have itself, such as `Stop`, would be called
  * on each of its items.
  */
-const TABLE_METHODS = new Set('add addrange append appendline insert remove removeat clear contains'.split(' '));
+const TABLE_METHODS = new Set(
+  (
+    'add addrange append appendline insert remove removeat clear contains enqueue dequeue push pop peek ' +
+    'drawimage drawstring fillrectangle drawrectangle'
+  ).split(' '),
+);
 
-export function isPlainMethod(name: string, owner: 'text' | 'table' | 'other'): boolean {
+const PICTURE_METHODS = new Set('getpixel rotateflip save'.split(' '));
+
+export function isPlainMethod(name: string, owner: 'text' | 'table' | 'picture' | 'other'): boolean {
   const plain = name.toLowerCase();
-  const more = { text: TEXT_METHODS, table: TABLE_METHODS, other: undefined }[owner];
+  const more = { text: TEXT_METHODS, table: TABLE_METHODS, picture: PICTURE_METHODS, other: undefined }[owner];
   return METHODS.has(plain) || more?.has(plain) === true;
 }
 
 /** Whether all that a method ever gives are texts. */
 export const isTextMethod = (name: string) =>
-  /^(to\w*string|to(upper|lower)(invariant)?|trim(start|end)?|substring|replace|split|pad(left|right))$/i.test(name);
+  /^(to\w*string|to(upper|lower)(invariant)?|trim(start|end)?|substring|replace|split|insert|remove|pad(left|right))$/i.test(
+    name,
+  );
 
 /**
  * Properties that may do harm. Some lead to a type: compared with a text, that looks for a type of this name, and may load
@@ -113,6 +135,6 @@ export const isTextMethod = (name: string) =>
  * pass for another.
  */
 export const isRisky = (property: string) =>
-  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|psobject|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
+  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|getfolder|getlink|psobject|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
     property,
   );
