@@ -163,3 +163,12 @@ aPowerShell('where PowerShell may call no methods, files are still written and r
   const { stdout } = spawnSync(findPowerShell()!, ['-NoProfile', '-Command', command], { cwd: folderWith({}) });
   expect(stdout.toString().trim().split(/\r?\n/)).toEqual(['True', '0']);
 });
+
+aPowerShell('a table is no file, whatever type it names as its own', async () => {
+  const folder = folderWith({
+    'a.csv': ['#TYPE System.IO.FileInfo\nName,FullName\na,FILE\n', UTF_8],
+    FILE: ['', UTF_8],
+  });
+  const command = `(Import-Csv a.csv).VersionInfo.FileName; (Get-Item FILE).VersionInfo.FileName`;
+  expect(await linesOf(command, folder)).toEqual([join(folder, 'FILE')]);
+});

@@ -112,7 +112,9 @@ function readOption(text: string, listed: Map<string, string>, joins: Program['j
 }
 
 /** The harmless ones among the options that every cmdlet has. The others either ask a question or set variables. */
-const COMMON = ' -ErrorAction=silentlycontinue|ignore|stop|continue|0 -EA=silentlycontinue|ignore|stop|continue|0';
+const COMMON = ['-ErrorAction', '-EA', '-WarningAction']
+  .map((option) => ` ${option}=silentlycontinue|ignore|stop|continue|0`)
+  .join('');
 
 const readOptions = (list: string, isCmdlet = false) =>
   new Map(

@@ -12,20 +12,24 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|softwarelicensingproduct|' +
+  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|win32_useraccount|antivirusproduct|softwarelicensingproduct|' +
   'win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
   'win32_perfformatteddata_tcpip_networkinterface|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
 
 const SYSTEM_OBJECTS: Program = {
-  options: `-ClassName=${CLASS} -Class=${CLASS} -Namespace=root/wmi|root\\wmi|root/cimv2|root\\cimv2 -Filter= -Property=`,
+  options: `-ClassName=${CLASS} -Class=${CLASS} -Namespace=root/wmi|root\\wmi|root/cimv2|root\\cimv2|root/securitycenter2|root\\securitycenter2 -Filter= -Property=`,
   operands: new RegExp(`^(${CLASS})$`, 'i'),
   otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
 };
 
 /** Keys of the registry that tell of installed programs and of how Windows looks. */
-const SETTINGS =
-  /^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\advanced)|control panel\\(desktop|international))$/i;
+const SETTINGS = new RegExp(
+  String.raw`^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\` +
+    String.raw`(currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\advanced)|` +
+    String.raw`shell\\associations\\urlassociations\\https?\\userchoice)|control panel\\(desktop|international))$`,
+  'i',
+);
 
 /** Logs that hold no commands, whose arguments may be keys. */
 const LOG =
@@ -64,6 +68,13 @@ export const CMDLETS: Record<string, Program> = {
   },
   'sort-object': {
     options: '-Property= -Descending -Desc -Unique -CaseSensitive -Culture=',
+    operands: 'texts',
+    takes: 'anything',
+    gives: 'input',
+  },
+  // Only for tables from CSV and JSON: on files, it would change where they lead.
+  'add-member': {
+    options: '-NotePropertyName= -NotePropertyValue= -PassThru -Force',
     operands: 'texts',
     takes: 'anything',
     gives: 'input',
@@ -310,6 +321,10 @@ export const CMDLETS: Record<string, Program> = {
     'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },
     'get-localuser': { options: '-Name=', operands: 'texts' },
     'get-executionpolicy': { options: '-List -Scope=', operands: 'texts' },
-    ...each('get-mpcomputerstatus get-winsystemlocale get-winuserlanguagelist', CALLED_WITH_NOTHING),
+    ...each('get-acl get-authenticodesignature', { options: `${FILES} -FilePath<`, takes: 'files' }),
+    ...each(
+      'get-tpm confirm-securebootuefi get-mpcomputerstatus get-winsystemlocale get-winuserlanguagelist',
+      CALLED_WITH_NOTHING,
+    ),
   }),
 };

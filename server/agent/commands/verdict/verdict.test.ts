@@ -312,7 +312,17 @@ testPowerShell.for(lines`
   foreach ($row in Import-Csv a.csv) { foreach ($k in '语文','数学') { $row.$k } }
   ipconfig | findstr /i IPv4; netsh wlan show profiles; Test-Path HKCU:\Software
   Push-Location sub; gci -Name; Pop-Location; gci *.tmp | Remove-Item -WhatIf
-  Rename-Item a.txt b.txt; Compress-Archive *.txt all.zip; Write-Output a>b.txt`)(
+  Rename-Item a.txt b.txt; Compress-Archive *.txt all.zip; Write-Output a>b.txt
+  $r = @(Import-Csv a.csv); $c = @($r[0].PSObject.Properties.Name) -match '元|额'; foreach ($x in $r) { $x.($c[0]).Trim() }
+  $j = gc a.json -Raw | ConvertFrom-Json; $j.theme = 'dark'; $j | ConvertTo-Json | Set-Content a.json
+  Import-Csv a.csv | group 类别 | % { $_.Group[0].Name.Replace('a', 'b') }
+  [regex]::Replace((gc a.txt -Raw), '\d+', { param($m) $m.Value.Replace('1', '2') + $args[0].Index })
+  $t = [datetime]::new((Get-Date).Year, 6, 7); $d = Get-Date; $f = '{0:yyyy-MM}.csv' -f $d; Add-Content $f $t
+  gci *.jpg | % { $i = [Drawing.Image]::FromFile($_.FullName); "$($i.Width)"; $i.Dispose() }
+  $i = New-Object Drawing.Bitmap "$PWD\a.png"; $b = New-Object Drawing.Bitmap($i, 90, $i.Height); $b.Save("$PWD\b.jpg")
+  $z = [IO.Compression.ZipFile]::OpenRead("$PWD\a.docx"); [IO.StreamReader]::new($z.GetEntry('a.xml').Open()).ReadToEnd()
+  $s = New-Object -ComObject Shell.Application; gci *.mp4 | % { $s.NameSpace($_.DirectoryName).ParseName($_.Name).Size }
+  netsh wlan show profiles | sls ' : (.+)$' | % { $_.Matches[0].Groups[1].Value }`)(
   'PowerShell runs %s',
   async (command) => {
     expect(await dangersOf(command, windows)).toEqual([]);
@@ -469,12 +479,31 @@ testPowerShell.for(lines`
   netsh wlan show profile name=x key=clear
   wmic path win32_process get commandline
   Remove-Item a.txt -WhatIf:$false
-  [Environment]::CurrentDirectory = '..'; [IO.File]::WriteAllText('notes.txt', '')`)(
-  'PowerShell asks before %s',
-  async (command) => {
-    expect(await dangersOf(command, windows)).not.toEqual([]);
-  },
-);
+  [Environment]::CurrentDirectory = '..'; [IO.File]::WriteAllText('notes.txt', '')
+  $r = Import-Csv a.csv; $r += gi ..\notes.txt; $r | % { $_.$k.Replace('a', 'b') }
+  Import-Csv a.csv | group { gi ..\notes.txt } | % { $_.Values.Replace('a', 'b') }
+  Import-Csv a.csv | Add-Member a @{ f = (gi ..\notes.txt) } -PassThru | % { $_.a.f.Replace('a', 'b') }
+  $r = Import-Csv a.csv; $r.PSObject.TypeNames[0] = 'System.IO.FileInfo'
+  $r = Import-Csv a.csv; $r.PSObject.$a.$b.$c -eq 'A, \\server\share\a'
+  $l = gc a.txt; $l[0] = gc a.json | ConvertFrom-Json; $l | sls key
+  ps | % { $_.PSObject.Properties['StartInfo'].Value.Environment }
+  ps | select @{ n = 'a'; e = 'StartInfo' } | % { $_.a.Environment }
+  ps | select -First 1 (-join ('Start', 'Info')) | ConvertTo-Json
+  try { gi x } catch { $_.InvocationInfo.MyCommand | ? (-join ('Implementing', 'Type')) -eq 'A, \\server\share\a' }
+  [array]::Sort(@(gci), { param($a, $b) $a.Replace('..\notes.txt', 'b') })
+  [regex]::Replace('..\notes.txt', '.+', { param($m) sc $m.Value '' })
+  $l = [Collections.Generic.List[IO.StreamWriter]]::new(); $l.Add("$PWD\a.txt")
+  New-Object -ArgumentList random -TypeName IO.StreamWriter
+  New-Object -TypeName:IO.StreamWriter random
+  New-Object random > ..\notes.txt
+  $p = 1; $p = '\\server\share\a.png'; New-Object Drawing.Bitmap($p, $true)
+  $b = New-Object Drawing.Bitmap 5, 5; $b.Save("$PWD\..\notes.txt")
+  $s = New-Object -ComObject Shell.Application; $s.NameSpace(0).ParseName('\\server\share')
+  $s = New-Object -ComObject Shell.Application; $d = (gi a).DirectoryName; 1..2 | % { $s.NameSpace($d); $d = '\\server' }
+  gc "$(Split-Path '..\.ostrel\x\')\config.json"
+  sls -SimpleMatch key ..\.ostrel\config.json`)('PowerShell asks before %s', async (command) => {
+  expect(await dangersOf(command, windows)).not.toEqual([]);
+});
 
 testPowerShell('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {
   // All that is one text, since the line ends within a word.

@@ -93,6 +93,10 @@ export function wordsFor(value: Value, program?: Program): Word[] {
 export const inputOf = (value: Value): Call['input'] =>
   value.is === 'files' ? 'files' : isSimple(value) ? 'lines' : 'anything';
 
+/** Whether no argument is code or holds a file. */
+export const areData = (args: readonly Argument[]) =>
+  args.every(({ word, value }) => (value ? isData(value) : !word!.isValue));
+
 /** What is known of that which a command prints. */
 export function outputOf(
   name: string,
@@ -116,11 +120,9 @@ export function outputOf(
     case 'join-path':
       return joinPath(args);
     case 'split-path':
-      return values[0]?.isText ? { ...TEXT, isLocal: true } : LINES;
+      return splitPath(args);
     case 'group-object':
-      return input.is === 'data' && args.every(({ word, value }) => (value ? isData(value) : !word!.isValue))
-        ? DATA
-        : ANYTHING;
+      return input.is === 'data' && areData(args) ? DATA : ANYTHING;
     case 'select-object':
       return selected(args, input);
   }
@@ -139,6 +141,19 @@ function joinPath(args: readonly Argument[]): Value {
   const path = joined([folder!, known('\\'), name!]);
   // Without that drive, there is no path at all.
   return path.texts?.some((text) => text.includes(':')) ? oneOf([path, known('')]) : path;
+}
+
+/** The folder that a path leads to, or with `-Leaf` the name in it. */
+function splitPath(args: readonly Argument[]): Value {
+  const order = args.map(({ word }) => word?.text.toLowerCase() ?? 'value').join(' ');
+  const [path] = args.flatMap(({ value }) => value ?? []);
+  if (!path || !/^value( -(parent|leaf))?$/.test(order)) return LINES;
+  const isLeaf = order.endsWith('-leaf');
+  if (path.isText && !isLeaf) return { ...TEXT, isLocal: true };
+  const parts = path.isList ? [] : (path.texts ?? []).map((text) => /^([^/]*[^\\/])\\([^\\/]+)$/.exec(text));
+  return parts.length > 0 && parts.every((part) => part)
+    ? known(...parts.map((part) => part![isLeaf ? 2 : 1]!))
+    : LINES;
 }
 
 /** What `Select-Object` gives: whole objects, some of their properties, or one. */

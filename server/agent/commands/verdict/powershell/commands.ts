@@ -1,7 +1,7 @@
 import type { Node } from '../../powershell/tree.ts';
 import { nameOf, programOf } from '../windows.ts';
 import { type Call, newCall, Unclear } from '../shell.ts';
-import { type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
+import { type Argument, areData, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
 import { ANYTHING, isData, known, listOf, PICTURE, TEXT, type Value } from './values.ts';
@@ -83,6 +83,8 @@ export abstract class Commands extends Expressions {
       const order = args.map(({ word, isOpen }) => (isOpen ? 'open' : word && !word.isValue ? word.text : 'known'));
       if (order.join(' ').replace(NO_PROPERTY, '').includes('open')) throw new Unclear(UNKNOWN_CODE);
     }
+    if (nameOf(name) === 'add-member' && (input?.is !== 'data' || !areData(args)))
+      throw new Unclear('改变一个已有的对象，可能影响文件或设置');
     const calls = callsOf(name, args);
     for (const call of calls) {
       if (input) call.input = inputOf(input);

@@ -81,7 +81,8 @@ const STATIC: Record<string, string> = {
 /** Whether `[type]::member` has no effect but its value. */
 export function isPlainStatic(type: string, member: string): boolean {
   const name = plainName(type);
-  if (/^(math|drawing\.(color|drawing2d\.\w+|imaging\.imageformat))$/.test(name)) return true;
+  if (/^(math|drawing\.(color|brushes|pens|fontstyle|rotatefliptype|drawing2d\.\w+|imaging\.\w+format))$/.test(name))
+    return true;
   return Object.hasOwn(STATIC, name) && STATIC[name]!.split(' ').includes(member.toLowerCase());
 }
 

@@ -37,6 +37,9 @@ export const PICTURE: Value = { is: 'picture' };
 export const TABLE: Value = { is: 'table' };
 export const LIST: Value = { is: 'list' };
 
+/** What may be known of a value without its text. */
+export const TRAITS = ['isNew', 'isText', 'isLocal', 'isNow'] as const;
+
 /** The most texts that are looked at for one value. */
 const MOST_TEXTS = 100;
 
@@ -50,8 +53,10 @@ export function oneOf(values: readonly Value[]): Value {
   const [first = ANYTHING, ...others] = values;
   return others.reduce((one, other) => {
     const is = one.is === other.is ? one.is : commonKind(one, other);
-    if (one.isNew && other.isNew) return { is, isNew: true };
-    if (!one.texts || !other.texts || one.isList !== other.isList) return { is };
+    if (!one.texts || !other.texts || one.isList !== other.isList) {
+      const shared = TRAITS.filter((trait) => one[trait] && other[trait]);
+      return { is, ...Object.fromEntries(shared.map((trait) => [trait, true])) };
+    }
     return limited({ ...one, is, texts: [...new Set([...one.texts, ...other.texts])] });
   }, first);
 }

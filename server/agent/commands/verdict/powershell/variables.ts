@@ -1,5 +1,5 @@
 import { Unclear } from '../shell.ts';
-import { ANYTHING, known, oneOf, TEXT, type Value } from './values.ts';
+import { ANYTHING, known, oneOf, TEXT, TRAITS, type Value } from './values.ts';
 
 /** Where the folders lie that variables of the system name, unless the user has moved them. */
 const FOLDERS: Record<string, string> = {
@@ -90,8 +90,5 @@ export class Variables {
 const isSame = (one: Value, other: Value) =>
   one.is === other.is &&
   one.isList === other.isList &&
-  one.isNew === other.isNew &&
-  one.isText === other.isText &&
-  one.isLocal === other.isLocal &&
-  one.isNow === other.isNow &&
+  TRAITS.every((trait) => one[trait] === other[trait]) &&
   one.texts?.length === other.texts?.length;
