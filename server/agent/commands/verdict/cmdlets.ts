@@ -321,7 +321,7 @@ export const CMDLETS: Record<string, Program> = {
     'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },
     'get-localuser': { options: '-Name=', operands: 'texts' },
     'get-executionpolicy': { options: '-List -Scope=', operands: 'texts' },
-    ...each('get-acl get-authenticodesignature', { options: `${FILES} -FilePath<`, takes: 'files' }),
+    'get-acl': { options: FILES, takes: 'files' },
     ...each(
       'get-tpm confirm-securebootuefi get-mpcomputerstatus get-winsystemlocale get-winuserlanguagelist',
       CALLED_WITH_NOTHING,

@@ -8,10 +8,11 @@ export const RISKS: Record<string, string> = {
   ...each('make cmake pytest gradle mvn go cargo rustc dotnet mshta rundll32', '运行一个脚本，无法确定它会做什么'),
   ...each('docker podman kubectl', '改变容器，或连接别的电脑'),
   ...each('ps top htop pgrep', '会看到别的程序启动时的参数，里面可能有密钥'),
+  'get-clipboard': '会看到剪贴板里的内容，里面可能有密码',
   ...each('env printenv', '会列出环境变量，里面可能有密钥'),
 
   ...each('rm rmdir unlink shred truncate del erase rd remove-item clear-content clear-recyclebin', '删除文件'),
-  ...each('tar zip unzip gzip gunzip 7z 7za unrar xz', '打包或解压，可能覆盖文件或运行别的程序'),
+  ...each('tar zip unzip gzip gunzip 7z 7za unrar xz expand-archive', '打包或解压，可能覆盖文件或运行别的程序'),
   ...each('ln', '建立链接，以后写到那里的内容可能落在别处'),
   ...each('dd mkfs fdisk parted wipefs diskpart format mkswap format-volume clear-disk', '格式化或改写磁盘'),
   ...each('shutdown reboot halt poweroff logoff init stop-computer restart-computer', '关机、重启或注销'),

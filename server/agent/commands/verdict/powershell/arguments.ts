@@ -1,7 +1,7 @@
 import { nameOf, programOf } from '../windows.ts';
 import type { Program } from '../program.ts';
 import { type Call, DIGITS, HERE, newCall, Unclear, type Word } from '../shell.ts';
-import { propertyOf } from './expressions.ts';
+import { propertyOf, unknownProperty } from './expressions.ts';
 import {
   ANYTHING,
   DATA,
@@ -163,12 +163,14 @@ function selected(args: readonly Argument[], input: Value): Value {
   for (const { word, value } of args) {
     if (word && !word.isValue) option = word.text.toLowerCase().replace(/:$/, '');
     else {
-      const isCount = /^-(first|last|skip|index)$/.test(option);
-      if (input.is === 'data' && value && isData(value)) continue;
-      if (!isCount && !value?.texts) return ANYTHING;
+      const names = value?.texts ?? [];
       if (option.startsWith('-expand'))
-        output = value!.texts!.length === 1 ? propertyOf(itemOf(input), value!.texts![0]!.toLowerCase()) : ANYTHING;
-      else if (!isCount) output = input.is === 'files' || input.is === 'objects' ? { is: input.is } : ANYTHING;
+        output = names.length === 1 ? propertyOf(itemOf(input), names[0]!.toLowerCase()) : unknownProperty(input);
+      else if (!/^-(first|last|skip|index)$/.test(option)) {
+        const isPlain = value && (value.texts || (input.is === 'data' && isData(value)));
+        if (!isPlain) return ANYTHING;
+        output = /^(files|data|objects)$/.test(input.is) ? { is: input.is } : ANYTHING;
+      }
       option = '';
     }
   }

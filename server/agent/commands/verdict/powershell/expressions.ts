@@ -182,18 +182,11 @@ export abstract class Expressions {
       const value = this.evaluate(owner);
       if (texts && !isList && !texts.some(isRisky))
         return oneOf(texts.map((text) => propertyOf(value, text.toLowerCase())));
-      // Whatever the name, there is no harm in it; but in what that may lead to.
-      if (value.is === 'data') return OBJECTS;
-      if (value.is === 'table') return ANYTHING;
-      throw new Unclear(UNKNOWN_CODE);
+      return unknownProperty(value);
     }
     const property = nameOf(name);
     // It tells of all properties, whatever their names.
-    if (/^psobject$/i.test(property) && node.get('Static') !== 'True') {
-      const { is } = this.evaluate(owner);
-      if (is === 'data') return DATA;
-      if (is === 'table') return ANYTHING;
-    }
+    if (/^psobject$/i.test(property) && node.get('Static') !== 'True') return unknownProperty(this.evaluate(owner));
     if (isRisky(property)) throw new Unclear();
     if (node.get('Static') === 'True') {
       if (!isPlainStatic(typeOf(owner), property)) throw new Unclear(UNKNOWN_CODE);
@@ -399,7 +392,14 @@ export function propertyOf(owner: Value, property: string): Value {
     return ANYTHING;
   }
   if (owner.is === 'picture' && /^(width|height)$/.test(property)) return oneOf([NUMBER, known('')]);
-  return owner.is === 'objects' ? OBJECTS : owner.is === 'data' ? DATA : ANYTHING;
+  if (owner.is === 'data' || (owner.is === 'objects' && property === 'name')) return DATA;
+  return owner.is === 'objects' ? OBJECTS : ANYTHING;
+}
+
+/** What is known of any property. It does no harm itself, but what its own properties are told may. */
+export function unknownProperty({ is }: Value): Value {
+  if (is !== 'data' && is !== 'table') throw new Unclear(UNKNOWN_CODE);
+  return is === 'data' ? OBJECTS : ANYTHING;
 }
 
 const numberIn = ({ is, texts }: Value) => (is === 'number' && texts?.length === 1 ? Number(texts[0]) : NaN);

@@ -136,6 +136,6 @@ export const isTextMethod = (name: string) =>
  * pass for another.
  */
 export const isRisky = (property: string) =>
-  /^(targetsite|(implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|getfolder|getlink|psobject|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
+  /^(targetsite|implementingassembly|ast|typeid|typespecified|mycommand|(referenced|resolved)command|(static|output|implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|getfolder|getlink|ps(object|base|adapted|extended)|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
     property,
   );
