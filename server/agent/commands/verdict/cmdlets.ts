@@ -26,8 +26,8 @@ const SYSTEM_OBJECTS: Program = {
 /** Keys of the registry that tell of installed programs and of how Windows looks. */
 const SETTINGS = new RegExp(
   String.raw`^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\` +
-    String.raw`(currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\advanced)|` +
-    String.raw`shell\\associations\\urlassociations\\https?\\userchoice)|control panel\\(desktop|international))$`,
+    String.raw`(currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\(advanced|(user )?shell folders))|` +
+    String.raw`shell\\associations\\urlassociations\\https?\\userchoice)|control panel\\[\w \\]+)$`,
   'i',
 );
 

@@ -26,6 +26,7 @@ import {
   oneOf,
   TEXT,
   together,
+  UNKNOWN_NUMBER,
   type Value,
 } from './values.ts';
 import { environmentValue, isFree, Variables } from './variables.ts';
@@ -120,7 +121,7 @@ export abstract class Expressions {
   }
 
   #variable(node: Node): Value {
-    const name = node.get('VariablePath');
+    const name = plainVariable(node);
     if (node.get('Splatted') === 'True') throw new Unclear();
     const drive = /^env:(.*)$/is.exec(name);
     if (drive) return environmentValue(drive[1]!);
@@ -220,6 +221,7 @@ export abstract class Expressions {
       if (/^getfolderpath$/i.test(method)) return this.knownFolder(values[0]);
       if (/^gettemppath$/i.test(method)) return environmentValue('TEMP');
       if (/^fromimage$/i.test(method)) return LIST;
+      if (/math$/i.test(type)) return UNKNOWN_NUMBER;
       return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
     }
     const value = this.evaluate(owner);
@@ -247,6 +249,7 @@ export abstract class Expressions {
     const [first] = values;
     if (isPlainStatic(type, 'new') || (type.endsWith('[]') && isPlainType(type))) return LIST;
     if (/^(system\.)?io\.streamreader$/i.test(type) && first?.is === 'stream') return LIST;
+    if (/^(system\.)?drawing\.imaging\.encoderparameters$/i.test(type)) return PICTURE;
     if (/^(system\.)?drawing\.bitmap$/i.test(type) && first) {
       if (first.is === 'picture' || (values.length > 1 && values.every(isNumeric))) return PICTURE;
       if (values.length === 1) return this.useFile('drawing.image.fromfile', values);
@@ -306,7 +309,9 @@ export abstract class Expressions {
     const [one, other] = [this.evaluate(left), this.evaluate(right)];
     if (operator === 'DotDot') return range(numberIn(one), numberIn(other));
     const areNumbers = [one, other].every((value) => value.is === 'number' && !value.isList);
-    if (areNumbers && /^(Plus|Minus|Multiply)$/.test(operator)) return NUMBER;
+    if (areNumbers && /^(Plus|Minus|Multiply)$/.test(operator))
+      return one.texts && other.texts ? NUMBER : UNKNOWN_NUMBER;
+    if (/^(Minus|Divide|Rem)$/.test(operator)) return UNKNOWN_NUMBER;
     // Without a value on the left, the sum is what stands on the right.
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts)
       return isSimple(other) || !one.texts.includes('') ? joined([one, other]) : ANYTHING;
@@ -326,14 +331,14 @@ export abstract class Expressions {
       return NUMBER;
     }
     const value = this.evaluate(child);
-    return /Join|split/i.test(node.get('TokenKind')) ? TEXT : value.is === 'number' ? NUMBER : ANYTHING;
+    return /Join|split/i.test(node.get('TokenKind')) ? TEXT : value.is === 'number' ? UNKNOWN_NUMBER : ANYTHING;
   }
 
   /** Gives a value to a variable, or to a part of a table that is the command's own. */
   protected assign(target: Node, value: Value, isCertain: boolean) {
     const [owner] = target.children;
     if (target.kind === 'VariableExpression') {
-      const name = target.get('VariablePath');
+      const name = plainVariable(target);
       if (target.get('Splatted') === 'True' || !isFree(name)) throw new Unclear('改变 PowerShell 自己的变量');
       this.variables.add(name, value, isCertain);
     } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!)) && !makesObjects(typeOf(owner!))) {
@@ -348,6 +353,9 @@ export abstract class Expressions {
     } else throw new Unclear(UNKNOWN_CODE);
   }
 }
+
+/** The name of a variable: whichever part of the command has it, it counts as the same. */
+const plainVariable = (node: Node) => node.get('VariablePath').replace(/^(global|script|local):/i, '');
 
 /** The name of a type in brackets. */
 function typeOf(node: Node): string {
@@ -377,7 +385,8 @@ function isPlainTable({ kind, children }: Node): boolean {
 }
 
 /** Whether it is a number, or nothing. */
-const isNumeric = ({ texts }: Value) => texts?.every((text) => /^\d*$/.test(text.replaceAll(DIGITS, ''))) === true;
+const isNumeric = ({ is, texts }: Value) =>
+  is === 'number' || texts?.every((text) => /^\d*$/.test(text.replaceAll(DIGITS, ''))) === true;
 
 const isOwn = ({ is }: Value) => is === 'table' || is === 'list';
 
@@ -391,7 +400,8 @@ export function propertyOf(owner: Value, property: string): Value {
     if (/^(basename|extension|pschildname|line|filename|hash)$/.test(property)) return TEXT;
     return ANYTHING;
   }
-  if (owner.is === 'picture' && /^(width|height)$/.test(property)) return oneOf([NUMBER, known('')]);
+  if (owner.is === 'picture' && /^(width|height)$/.test(property)) return UNKNOWN_NUMBER;
+  if (owner.is === 'picture' && property === 'param') return LIST;
   if (owner.is === 'data' || (owner.is === 'objects' && property === 'name')) return DATA;
   return owner.is === 'objects' ? OBJECTS : ANYTHING;
 }

@@ -199,7 +199,8 @@ export class PowerShellReader extends Commands {
     const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
     if (before.isList || before.is === 'files') return together([before, value]);
     // A text may also be a list here, to which anything can be added.
-    return before.is === 'number' ? NUMBER : isSimple(before) && isSimple(value) ? TEXT : ANYTHING;
+    if (before.is === 'number') return before.texts ? NUMBER : before;
+    return isSimple(before) && isSimple(value) ? TEXT : ANYTHING;
   }
 
   #pipeline(node: Node): Value | undefined {

@@ -23,26 +23,19 @@ const plainName = (name: string): string =>
     .replace(/^system\./, '')
     .replace(/\[([\w.]+)\]$/, (all, item: string) => (isPlainType(item) ? '' : all));
 
-const NUMBER = 'maxvalue minvalue parse';
+/** Types of which all that belongs to the type itself only calculates, or tells of the computer. */
+const HARMLESS = new RegExp(
+  '^(math|bitconverter|char|guid|string|datetime|datetimeoffset|timespan|timezoneinfo|u?int(16|32|64)?|long|double|' +
+    'decimal|single|float|byte|bigint|numerics\\.biginteger|windows\\.forms\\.(systeminformation|screen)|' +
+    'drawing\\.(color|brushes|pens|fontstyle|rotatefliptype|drawing2d\\.\\w+|imaging\\.(\\w+format|encoder|imagecodecinfo)))$',
+);
 
-/** What belongs to a type itself, and only calculates or tells of the computer. */
+/** What else belongs to a type itself, and has no effect but its value. */
 const STATIC: Record<string, string> = {
-  datetime:
-    'new now utcnow today maxvalue minvalue unixepoch parse parseexact daysinmonth isleapyear compare fromfiletime fromoadate',
-  datetimeoffset: 'new now utcnow parse fromunixtimeseconds fromunixtimemilliseconds',
-  timespan: 'new zero parse fromdays fromhours fromminutes fromseconds frommilliseconds fromticks',
-  timezoneinfo:
-    'local utc getsystemtimezones findsystemtimezonebyid converttime converttimebysystemtimezoneid converttimefromutc',
-  string: 'new empty join format concat compare isnullorempty isnullorwhitespace',
   regex: 'match matches ismatch replace split escape unescape',
-  char: 'isletter isdigit isletterordigit isupper islower iswhitespace ispunctuation toupper tolower getnumericvalue',
-  guid: 'newguid empty parse',
-  ...each('int int32 int64 long double decimal single float uint32 uint64 byte', NUMBER),
-  ...each('bigint numerics.biginteger', 'parse pow add multiply one zero greatestcommondivisor'),
   convert:
     'tostring toint16 toint32 toint64 todouble todecimal toboolean tobyte tochar todatetime tobase64string ' +
     'frombase64string tohexstring fromhexstring',
-  bitconverter: 'tostring getbytes toint32 toint64',
   'io.path':
     'getextension getfilename getfilenamewithoutextension getdirectoryname gettemppath combine changeextension hasextension ' +
     'getinvalidfilenamechars directoryseparatorchar',
@@ -63,6 +56,7 @@ const STATIC: Record<string, string> = {
       'collections.stack text.stringbuilder text.utf8encoding ' +
       'diagnostics.stopwatch globalization.gregoriancalendar globalization.chineselunisolarcalendar ' +
       'drawing.rectangle drawing.point drawing.size drawing.font drawing.solidbrush drawing.pen ' +
+      'drawing.imaging.encoderparameter ' +
       'drawing.text.installedfontcollection',
     'new startnew',
   ),
@@ -74,15 +68,13 @@ const STATIC: Record<string, string> = {
   console: 'beep',
   'drawing.graphics': 'fromimage',
   'drawing.fontfamily': 'families',
-  'windows.forms.systeminformation': 'powerstatus',
-  'windows.forms.screen': 'primaryscreen allscreens',
+  'windows.forms.inputlanguage': 'installedinputlanguages currentinputlanguage',
 };
 
 /** Whether `[type]::member` has no effect but its value. */
 export function isPlainStatic(type: string, member: string): boolean {
   const name = plainName(type);
-  if (/^(math|drawing\.(color|brushes|pens|fontstyle|rotatefliptype|drawing2d\.\w+|imaging\.\w+format))$/.test(name))
-    return true;
+  if (HARMLESS.test(name)) return true;
   return Object.hasOwn(STATIC, name) && STATIC[name]!.split(' ').includes(member.toLowerCase());
 }
 

@@ -29,6 +29,7 @@ export interface Value {
 export const ANYTHING: Value = { is: 'anything' };
 export const TEXT: Value = { is: 'text' };
 export const NUMBER: Value = { is: 'number', texts: [DIGITS] };
+export const UNKNOWN_NUMBER: Value = { is: 'number' };
 export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
 export const DATA: Value = { is: 'data' };
