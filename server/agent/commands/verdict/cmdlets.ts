@@ -166,7 +166,7 @@ export const CMDLETS: Record<string, Program> = {
     operands: HOST,
     otherwise: PINGS,
   },
-  // Constructors of other types open files or start programs.
+  // With other types, it is judged like `[type]::new()`.
   'new-object': {
     options: '-TypeName@ -Property@ -ComObject=shell.application',
     operands: /^(ps(custom)?object|\{\}(?!.*(pstypename|\?)=).*)$/is,

@@ -347,8 +347,10 @@ export abstract class Expressions {
     } else if (target.kind === 'ArrayLiteral') target.children.forEach((child) => this.assign(child, ANYTHING, false));
     else if (/^(Index|Member)Expression$/.test(target.kind)) {
       const before = this.evaluate(owner!);
-      if (!isOwn(before) && !(before.isNew && isSimple(value)) && !(before.is === 'data' && isData(value)))
-        throw new Unclear('改变一个已有的对象，可能影响文件或设置');
+      // `foreach ($cell in $row.PSObject.Properties) { $cell.Value = 1 }`
+      const isCell = before.is === 'objects' && /\.value$/i.test(this.textOf(target));
+      const mayHold = before.is === 'data' ? isData(value) : (before.isNew || isCell) && isSimple(value);
+      if (!isOwn(before) && !mayHold) throw new Unclear('改变一个已有的对象，可能影响文件或设置');
       this.evaluate(target);
     } else throw new Unclear(UNKNOWN_CODE);
   }
