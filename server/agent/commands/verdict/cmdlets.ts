@@ -12,13 +12,15 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|win32_useraccount|antivirusproduct|softwarelicensingproduct|' +
-  'win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
+  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|win32_useraccount|softwarelicensingproduct|' +
+  'antivirusproduct|win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
   'win32_perfformatteddata_tcpip_networkinterface|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
 
 const SYSTEM_OBJECTS: Program = {
-  options: `-ClassName=${CLASS} -Class=${CLASS} -Namespace=root/wmi|root\\wmi|root/cimv2|root\\cimv2|root/securitycenter2|root\\securitycenter2 -Filter= -Property=`,
+  options:
+    `-ClassName=${CLASS} -Class=${CLASS} -Filter= -Property= -Namespace=` +
+    ['wmi', 'cimv2', 'securitycenter2'].map((name) => `root/${name}|root\\${name}`).join('|'),
   operands: new RegExp(`^(${CLASS})$`, 'i'),
   otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
 };

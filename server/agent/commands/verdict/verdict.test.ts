@@ -322,7 +322,8 @@ testPowerShell.for(lines`
   $i = New-Object Drawing.Bitmap "$PWD\a.png"; $b = New-Object Drawing.Bitmap($i, 90, $i.Height); $b.Save("$PWD\b.jpg")
   $z = [IO.Compression.ZipFile]::OpenRead("$PWD\a.docx"); [IO.StreamReader]::new($z.GetEntry('a.xml').Open()).ReadToEnd()
   $s = New-Object -ComObject Shell.Application; gci *.mp4 | % { $s.NameSpace($_.DirectoryName).ParseName($_.Name).Size }
-  netsh wlan show profiles | sls ' : (.+)$' | % { $_.Matches[0].Groups[1].Value }`)(
+  netsh wlan show profiles | sls ' : (.+)$' | % { $_.Matches[0].Groups[1].Value }
+  $k = 0; 1..9 | group { [math]::Floor($script:k++ / 3) } | % { $_.Group -join ' ' }`)(
   'PowerShell runs %s',
   async (command) => {
     expect(await dangersOf(command, windows)).toEqual([]);
@@ -496,6 +497,8 @@ testPowerShell.for(lines`
   New-Object -ArgumentList random -TypeName IO.StreamWriter
   New-Object -TypeName:IO.StreamWriter random
   New-Object random > ..\notes.txt
+  { 1 }.Ast.EndBlock.Statements[0].PipelineElements[0].Expression.StaticType -eq 'A, \\server\share\a'
+  $global:x = 'a.txt'; & { $script:x = '..\notes.txt' }; sc $x ''
   $p = 1; $p = '\\server\share\a.png'; New-Object Drawing.Bitmap($p, $true)
   $b = New-Object Drawing.Bitmap 5, 5; $b.Save("$PWD\..\notes.txt")
   $s = New-Object -ComObject Shell.Application; $s.NameSpace(0).ParseName('\\server\share')

@@ -122,12 +122,21 @@ export const isTextMethod = (name: string) =>
     name,
   );
 
-/**
- * Properties that may do harm. Some lead to a type: compared with a text, that looks for a type of this name, and may load
- * the library that the text names. Others show with which arguments and variables programs were started, or have an object
- * pass for another.
- */
-export const isRisky = (property: string) =>
-  /^(targetsite|implementingassembly|ast|typeid|typespecified|mycommand|(referenced|resolved)command|(static|output|implementing|declaring|reflected|property|parameter|field|element|return|base|underlyingsystem)type|getfolder|getlink|ps(object|base|adapted|extended)|members|(ps)?typenames|commandline|startinfo|environmentvariables)$/i.test(
-    property,
-  );
+/** Properties that may do harm. */
+const RISKY = new Set(
+  // These lead to a type. Compared with a text, that looks for a type of this name, and may load the library that the
+  // text names.
+  (
+    'targetsite ast typeid typespecified mycommand referencedcommand resolvedcommand implementingassembly ' +
+    'implementingtype declaringtype reflectedtype propertytype parametertype fieldtype elementtype returntype basetype ' +
+    'underlyingsystemtype statictype outputtype ' +
+    // These tell of all that an object has, or have it pass for another.
+    'psobject psbase psadapted psextended members typenames pstypenames ' +
+    // These show with which arguments and variables programs were started.
+    'commandline startinfo environmentvariables ' +
+    // These may lead to folders on other computers.
+    'getfolder getlink'
+  ).split(' '),
+);
+
+export const isRisky = (property: string) => RISKY.has(property.toLowerCase());
