@@ -27,7 +27,7 @@ if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
   $OutputEncoding = [Text.UTF8Encoding]::new($false)
   # A table from CSV may name any type as its own. By these, it would open files or ask other computers once it is shown.
   & {
-    $property = @{ MemberType = 'ScriptProperty'; Force = $true }
+    $property = @{ MemberType = 'ScriptProperty'; Force = $true; ErrorAction = 'Ignore' }
     Update-TypeData @property -TypeName System.IO.FileInfo -MemberName VersionInfo -Value {
       if ($this -is [IO.FileInfo]) { [Diagnostics.FileVersionInfo]::GetVersionInfo($this.FullName) }
     }
