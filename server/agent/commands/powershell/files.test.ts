@@ -165,10 +165,13 @@ aPowerShell('where PowerShell may call no methods, files are still written and r
 });
 
 aPowerShell('a table is no file, whatever type it names as its own', async () => {
-  const folder = folderWith({
-    'a.csv': ['#TYPE System.IO.FileInfo\nName,FullName\na,FILE\n', UTF_8],
-    FILE: ['', UTF_8],
-  });
-  const command = `(Import-Csv a.csv).VersionInfo.FileName; (Get-Item FILE).VersionInfo.FileName`;
-  expect(await linesOf(command, folder)).toEqual([join(folder, 'FILE')]);
+  const table = '#TYPE System.IO.FileInfo\nName,FullName\na,FILE\n';
+  const folder = folderWith({ 'a.csv': [table, UTF_8], FILE: ['', UTF_8] });
+  const command = `
+    Import-Csv a.csv | ForEach-Object { $_.Name; $_.VersionInfo.FileName }
+    Import\`-Csv a.csv | ForEach-Object { $_.VersionInfo.FileName }
+    Get-Content a.csv | ConvertFrom-Csv | ForEach-Object { $_.Name; $_.VersionInfo.FileName }
+    (ConvertFrom-Csv 'a;b', '1;2' -Delimiter ';').b
+    (Get-Item FILE).VersionInfo.FileName`;
+  expect(await linesOf(command, folder)).toEqual(['a', 'a', '2', join(folder, 'FILE')]);
 });

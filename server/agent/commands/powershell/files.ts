@@ -17,7 +17,10 @@ function Start-Files($command) {
   if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { return }
   $reading = ', $Encoding, $Stream, [switch]$AsByteStream, $Delimiter, [switch]$Raw, [switch]$Wait'
   if ($command -match '\b(Get-Content|gc|cat|type)\b') { Add-Front Get-Content Read $reading }
-  if ($command -match '\b(Import-Csv|ipcsv)\b') { Add-Front Import-Csv Read }
+  # However a command spells these names, they consist of the same letters.
+  $letters = $command -replace '\W'
+  if ($letters -match 'ImportCsv|ipcsv') { Add-Front Import-Csv Read }
+  if ($letters -match 'ConvertFromCsv') { Add-TypeFilter }
   if ($command -match '\b(Select-String|sls)\b') { Add-Front Select-String Read }
   # On these drives, cmdlets change what belongs to their caller, which a function can't.
   if ($command -match '\b(alias|function|variable):') { return }
@@ -31,6 +34,20 @@ function Start-Files($command) {
   if ($command -match '(?s)\b(Tee-Object|tee)\b(?!.*\s-v)') { Add-Tee }
 }
 
+# A table from CSV may name any type as its own, by which it would open files or ask other computers once it is shown.
+filter Clear-Type {
+  $_.PSObject.TypeNames.Clear()
+  $_.PSObject.TypeNames.Add('System.Management.Automation.PSCustomObject')
+  $_
+}
+
+function Add-TypeFilter {
+  $description = New-Object Management.Automation.CommandMetadata (Get-Command ConvertFrom-Csv -CommandType Cmdlet)
+  $body = [Management.Automation.ProxyCommand]::Create($description)
+  $body = $body.Replace('@PSBoundParameters }', '@PSBoundParameters | Clear-Type }')
+  Set-Item Function:global:ConvertFrom-Csv ([scriptblock]::Create($body))
+}
+
 # Makes a function with a cmdlet's parameters. Those that it has for files alone aren't in its description.
 function Add-Front($name, $verb, $fileParameters) {
   $cmdlet = Get-Command $name -CommandType Cmdlet
@@ -40,7 +57,9 @@ function Add-Front($name, $verb, $fileParameters) {
   $encoding = $description.Parameters['Encoding']
   if ($encoding) { $encoding.ParameterType = [object]; $encoding.Attributes.Clear() }
   $parameters = [Management.Automation.ProxyCommand]::GetParamBlock($description)
-  $body = (Get-Front).Replace('CMDLET', "$($cmdlet.ModuleName)\$name").Replace('NAME', $name).Replace('VERB', $verb)
+  $front = Get-Front
+  if ($name -eq 'Import-Csv') { $front = $front.Replace('@options }', '@options | Clear-Type }') }
+  $body = $front.Replace('CMDLET', "$($cmdlet.ModuleName)\$name").Replace('NAME', $name).Replace('VERB', $verb)
   Set-Item Function:global:$name ([scriptblock]::Create("$binding param($parameters$fileParameters) $body"))
 }
 

@@ -25,21 +25,6 @@ $FormatEnumerationLimit = 100
 # Where a company has restricted the language, only its simplest commands work.
 if ($ExecutionContext.SessionState.LanguageMode -eq 'FullLanguage') {
   $OutputEncoding = [Text.UTF8Encoding]::new($false)
-  # A table from CSV may name any type as its own. By these, it would open files or ask other computers once it is shown.
-  & {
-    $property = @{ MemberType = 'ScriptProperty'; Force = $true; ErrorAction = 'Ignore' }
-    Update-TypeData @property -TypeName System.IO.FileInfo -MemberName VersionInfo -Value {
-      if ($this -is [IO.FileInfo]) { [Diagnostics.FileVersionInfo]::GetVersionInfo($this.FullName) }
-    }
-    Update-TypeData @property -TypeName System.Management.Automation.ApplicationInfo -MemberName FileVersionInfo -Value {
-      if ($this -is [Management.Automation.ApplicationInfo]) { [Diagnostics.FileVersionInfo]::GetVersionInfo($this.Path) }
-    }
-    $kinds = 'System.Management.ManagementObject#root\\cimv2\\', 'Microsoft.Management.Infrastructure.CimInstance#root/cimv2/'
-    foreach ($type in $kinds -replace '$', 'Win32_PingStatus') {
-      Update-TypeData @property -TypeName $type -MemberName IPV4Address -Value { [Net.IPAddress]$this.ProtocolAddress }
-      Update-TypeData @property -TypeName $type -MemberName IPV6Address -Value { }
-    }
-  }
 }
 
 # Makes a function of the command: PowerShell reads its text alone, and tells of its lines by their own numbers.
