@@ -115,14 +115,16 @@ export function outputOf(
     case 'new-object':
       return LIST;
     case 'get-date':
-      if (args.length === 0) return { ...OBJECTS, isNow: true };
-      return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : OBJECTS;
+      if (args.length === 0) return { ...DATA, isNow: true };
+      return args.length === 2 && /^-format$/i.test(args[0]!.word?.text ?? '') ? now(values[0]) : DATA;
     case 'join-path':
       return joinPath(args);
     case 'split-path':
       return splitPath(args);
     case 'group-object':
-      return input.is === 'data' && areData(args) ? DATA : ANYTHING;
+      return input.is === 'data' && args.every((arg) => (arg.result ? isData(arg.result) : areData([arg])))
+        ? DATA
+        : ANYTHING;
     case 'select-object':
       return selected(args, input);
   }

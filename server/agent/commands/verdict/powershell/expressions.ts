@@ -222,7 +222,7 @@ export abstract class Expressions {
       if (/^gettemppath$/i.test(method)) return environmentValue('TEMP');
       if (/^fromimage$/i.test(method)) return LIST;
       if (/math$/i.test(type)) return UNKNOWN_NUMBER;
-      return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : ANYTHING;
+      return /string|path$/i.test(type) || /^to\w*string$/i.test(method) ? TEXT : isPlainType(type) ? DATA : ANYTHING;
     }
     const value = this.evaluate(owner);
     if (/^(where|foreach)$/i.test(method) && args.length === 1 && args[0]!.kind === 'ScriptBlockExpression') {
@@ -249,7 +249,7 @@ export abstract class Expressions {
     const [first] = values;
     if (isPlainStatic(type, 'new') || (type.endsWith('[]') && isPlainType(type))) return LIST;
     if (/^(system\.)?io\.streamreader$/i.test(type) && first?.is === 'stream') return LIST;
-    if (/^(system\.)?drawing\.imaging\.encoderparameters$/i.test(type)) return PICTURE;
+    if (/^(system\.)?drawing\.(rectangle|size|imaging\.encoderparameters)$/i.test(type)) return PICTURE;
     if (/^(system\.)?drawing\.bitmap$/i.test(type) && first) {
       if (first.is === 'picture' || (values.length > 1 && values.every(isNumeric))) return PICTURE;
       if (values.length === 1) return this.useFile('drawing.image.fromfile', values);
@@ -285,7 +285,7 @@ export abstract class Expressions {
     if (/(list|array|\])$/i.test(name)) return isOwn(value) ? LIST : isData(value) ? DATA : ANYTHING;
     if (/(object|hashtable|ordered)$/i.test(name)) return isOwn(value) ? value : ANYTHING;
     // If it fails, there is no value.
-    return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : OBJECTS;
+    return /int|double|decimal|long/i.test(name) ? oneOf([NUMBER, known('')]) : /xml/i.test(name) ? OBJECTS : DATA;
   }
 
   #binary(node: Node): Value {

@@ -27,7 +27,7 @@ const plainName = (name: string): string =>
 const HARMLESS = new RegExp(
   '^(math|bitconverter|char|guid|string|datetime|datetimeoffset|timespan|timezoneinfo|u?int(16|32|64)?|long|double|' +
     'decimal|single|float|byte|bigint|numerics\\.biginteger|windows\\.forms\\.(systeminformation|screen)|' +
-    'drawing\\.(color|brushes|pens|fontstyle|rotatefliptype|drawing2d\\.\\w+|imaging\\.(\\w+format|encoder|imagecodecinfo)))$',
+    'drawing\\.(color|brushes|pens|fontstyle|graphicsunit|rotatefliptype|drawing2d\\.\\w+|imaging\\.(\\w+format|encoder|imagecodecinfo)))$',
 );
 
 /** What else belongs to a type itself, and has no effect but its value. */
@@ -55,7 +55,7 @@ const STATIC: Record<string, string> = {
     'random collections.arraylist collections.generic.list collections.generic.hashset collections.queue ' +
       'collections.stack text.stringbuilder text.utf8encoding ' +
       'diagnostics.stopwatch globalization.gregoriancalendar globalization.chineselunisolarcalendar ' +
-      'drawing.rectangle drawing.point drawing.size drawing.font drawing.solidbrush drawing.pen ' +
+      'drawing.point drawing.font drawing.solidbrush drawing.pen ' +
       'drawing.imaging.encoderparameter ' +
       'drawing.text.installedfontcollection',
     'new startnew',
@@ -89,7 +89,7 @@ const METHODS = new Set(
     'match matches ismatch next nextdouble computehash ' +
     'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
     'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear todatetime ' +
-    'totitlecase read getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
+    'totitlecase getdayname getmonthname read getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
     'items extendedproperty getdetailsof'
   ).split(' '),
 );
