@@ -4,6 +4,13 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
+/** Cuts the middle of a text, for `max` code units in all: programs say at the end why they have failed. */
+export function cutMiddle(text: string, max: number, gap = '…'): string {
+  if (text.length <= max) return text;
+  const half = Math.floor((max - gap.length) / 2);
+  return cutText(text, half) + gap + text.slice(-half).replace(/^[\uDC00-\uDFFF]/, '');
+}
+
 /**
  * The text without the characters at its end that fit `character`. A pattern like `/\/+$/` would begin anew at each of
  * thousands that stand in the middle.

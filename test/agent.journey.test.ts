@@ -80,6 +80,26 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     expect([await readdir(workspace), await readFile(allowed, 'utf8')]).toEqual([['清单.md'], '牛奶\n面包']);
   });
 
+  test('a question that appears under the pointer takes no press that was meant for something else', async () => {
+    const page = await open('auto');
+    provider.answer(calls('run_command', { command: 'rm -f 旧.txt' }), speaks({ text: '删掉了。' }));
+    const isHit = page.evaluate(
+      () =>
+        new Promise((resolve) => {
+          const button = document.getElementById('customModalConfirmBtn')!;
+          const look = () => {
+            const { x, y, width, height } = button.getBoundingClientRect();
+            if (width > 0) resolve(document.elementFromPoint(x + width / 2, y + height / 2) === button);
+          };
+          new MutationObserver(look).observe(document.getElementById('customModal')!, { attributes: true });
+        }),
+    );
+    await say(page, '把旧的删掉');
+    expect(await isHit).toBe(false);
+    await page.getByText('允许这次').click();
+    await expect.poll(async () => (await said(page)).at(-1)).toBe('删掉了。');
+  });
+
   test('works by tags where the model knows no tools', async () => {
     const page = await open('auto');
     const path = join(shared.server.workspace, '诗 [一].md');

@@ -489,6 +489,15 @@ test('a failed tag is explained, with one retry', async () => {
   expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。', reason]);
 });
 
+test('however much a failed step has printed, she and the user read its end, which says why', async () => {
+  write.mockResolvedValue({ ok: false, text: `${'正在处理…\n'.repeat(2000)}磁盘满了` });
+  await act('好。[操作:保存文件 /a]', [], speaks({ text: '没有存成。' }));
+  expect(notices()[0]).toContain('磁盘满了');
+  const { result } = turnTrace(conversation.messages[0]!)!.tools[0]!;
+  expect(result).toMatch(/^正在处理[^]*…（已截断）\n[^]*磁盘满了$/);
+  expect(result.length).toBeLessThanOrEqual(4000);
+});
+
 test('the user doesn’t read which tags she could have written', async () => {
   const wrong = ['新建文件夹 诗', '修改文件 a|b', '浏览器点击那个'];
   for (const content of wrong) await act(`好。[操作:${content}]`, [], json({ error: { message: '余额不足' } }, 402));

@@ -1,7 +1,7 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
 import { pause } from '../base/pause.ts';
-import { cutText } from '../base/text.ts';
+import { cutMiddle } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
@@ -379,7 +379,7 @@ function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
 
 /** Has the persona explain the failures to the user. She may also try again, once after each success. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
-  const reasons = failures.map((failure) => ({ ...failure, text: cutText(failure.text, MAX_FAILURE) }));
+  const reasons = failures.map((failure) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) }));
   for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;
   const { mayRetry } = run;
   run.mayRetry = false;

@@ -1,7 +1,7 @@
 /** What the system says during a run: to the model between its steps, and to the user when the run ends early. */
 import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
-import { cutText, inOneLine } from '../base/text.ts';
+import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { AgentRun } from './run.ts';
 
@@ -91,7 +91,7 @@ export const stoppedNotice = ({ isStoppedElsewhere }: AgentRun) =>
 export const INTERRUPTED_NOTICE = `已中断：${HAS_COMPUTER ? '页面关闭或刷新' : '应用关闭'}时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
 export function failingNotice({ failures }: AgentRun): string {
-  const reasons = new Set(failures.map(({ text }) => cutText(inOneLine(text), MAX_REASON) || '没有说明原因'));
+  const reasons = new Set(failures.map(({ text }) => cutMiddle(inOneLine(text), MAX_REASON) || '没有说明原因'));
   const list = [...reasons].slice(-MAX_REASONS).map((reason) => `· ${reason}`);
   return `（连续 ${failures.length} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）\n没有做成的原因：\n${list.join('\n')}`;
 }

@@ -1,6 +1,6 @@
 /** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
 import { thrownMessage } from '../base/errors/thrown.ts';
-import { cutText, inOneLine } from '../base/text.ts';
+import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
@@ -16,6 +16,7 @@ import type { TagStep } from './tag-grammar.ts';
 const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
 const MAX_SHOWN = 4000;
+const CUT = '\n…（已截断）';
 
 /** Runs tool calls one after another. Each gets a result, so that the model sees an answer to every call. */
 export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): Promise<OperationResult[]> {
@@ -106,7 +107,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
   run.hasDoneSomething ||= result.ok && OstrelOps.resolve(name)?.risk !== 'safe';
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
-    result: shown(result.text),
+    result: result.ok ? shown(result.text) : cutMiddle(result.text, MAX_SHOWN, `${CUT}\n`),
   });
   return result;
 }
@@ -169,4 +170,4 @@ function summarizeToolArgs(args: Record<string, unknown>): string {
 const shownArgs = (args: Record<string, unknown>) =>
   JSON.stringify(args, (_, value) => (typeof value === 'string' ? shown(value) : value));
 
-const shown = (text: string) => (text.length > MAX_SHOWN ? `${cutText(text, MAX_SHOWN)}\n…（已截断）` : text);
+const shown = (text: string) => (text.length > MAX_SHOWN ? cutText(text, MAX_SHOWN) + CUT : text);

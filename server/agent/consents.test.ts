@@ -16,13 +16,11 @@ test('a consent counts once, and only for the question that the server has put',
 test('a token answers its own question alone, for half an hour', () => {
   let now = 0;
   const consents = openConsents(() => now);
-  const old = consents.ask(question);
+  // Two conversations want the same, and the user answers both.
+  const first = consents.ask(question);
   const token = consents.ask(question);
-  expect([old, token.length > 30, consents.redeem(question, old)]).toEqual([
-    expect.not.stringMatching(token),
-    true,
-    false,
-  ]);
+  expect([first === token, token.length > 30]).toEqual([false, true]);
+  expect([consents.redeem(question, first), consents.redeem(question, first)]).toEqual([true, false]);
   now = 30 * 60 * 1000 - 1;
   expect(consents.redeem(question, token)).toBe(true);
   const late = consents.ask(question);

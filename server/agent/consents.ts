@@ -21,21 +21,23 @@ export interface Consents {
 }
 
 export function openConsents(now = Date.now): Consents {
-  const asked = new Map<string, { token: string; until: number }>();
+  /** By token: two conversations may want the same at once, and the user answers each of them. */
+  const asked = new Map<string, { key: string; until: number }>();
   const keyOf = ({ login, kind, subject }: Question) => JSON.stringify([login, kind, subject]);
+  const forgetOld = () => asked.forEach(({ until }, token) => until <= now() && asked.delete(token));
 
   return {
     ask(question) {
-      for (const [key, { until }] of asked) if (until <= now()) asked.delete(key);
+      forgetOld();
       const token = randomBytes(24).toString('base64url');
-      asked.set(keyOf(question), { token, until: now() + GOOD_FOR_MS });
+      asked.set(token, { key: keyOf(question), until: now() + GOOD_FOR_MS });
       return token;
     },
     redeem(question, token) {
+      forgetOld();
       const key = keyOf(question);
-      const known = asked.get(key);
-      if (!known || known.until <= now() || (token !== undefined && token !== known.token)) return false;
-      return asked.delete(key);
+      const known = token ?? [...asked.keys()].find((each) => asked.get(each)!.key === key);
+      return known !== undefined && asked.get(known)?.key === key && asked.delete(known);
     },
   };
 }

@@ -1,7 +1,8 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { spawnSync } from 'cross-spawn';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { ROOT } from '../../scripts/install.mjs';
 import { commandEnvironment, userEnvironment } from './environment.ts';
 
@@ -30,6 +31,22 @@ test('a command finds what the user has set up, and nothing of this server', () 
   expect(given).toMatchObject({ ...own, PATH: '/usr/bin' });
   expect(Object.keys(given).filter((name) => name in servers)).toEqual([]);
 });
+
+test.skipIf(spawnSync('git', ['--version']).error)(
+  'git writes Chinese names as they are, and waits for no editor',
+  () => {
+    const cwd = mkdtempSync(join(tmpdir(), 'ostrel-git-'));
+    onTestFinished(() => rmSync(cwd, { recursive: true }));
+    writeFileSync(join(cwd, '清单.txt'), '');
+    const env = commandEnvironment(process.env);
+    const git = (...args: string[]) =>
+      spawnSync('git', ['-c', 'core.editor=sleep 99 #', ...args], { cwd, env, encoding: 'utf8' });
+    git('init');
+    expect(git('status', '--short').stdout).toBe('?? 清单.txt\n');
+    const me = ['-c', 'user.name=a', '-c', 'user.email=a@b.c'];
+    expect(git(...me, 'commit', '--allow-empty').stderr).toContain('empty commit message');
+  },
+);
 
 test("under `npm start`, the user's npm keeps to the user's settings", () => {
   const asStarted = {

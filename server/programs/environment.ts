@@ -24,6 +24,12 @@ const UNATTENDED = {
   PAGER: 'cat',
   GIT_PAGER: 'cat',
   GIT_TERMINAL_PROMPT: '0',
+  // The message stays as it is. An editor would wait for the user.
+  GIT_EDITOR: 'true',
+  // Chinese names of files would be written as numbers.
+  GIT_CONFIG_COUNT: '1',
+  GIT_CONFIG_KEY_0: 'core.quotePath',
+  GIT_CONFIG_VALUE_0: 'false',
   // Python would keep its output back, and lose it when the command is stopped.
   PYTHONUNBUFFERED: '1',
   PYTHONIOENCODING: 'utf-8',

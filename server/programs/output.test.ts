@@ -11,6 +11,17 @@ test('output reads as in a terminal, without colours', () => {
   expect(textOf('\x1b[1;31m红\x1b[0m\r\n', '10%\r', '100%\n\x07done')).toBe('红\n100%\ndone');
 });
 
+test.for([
+  ['a window’s title', '\x1b]0;我的 标题\x07正文', '正文'],
+  ['a link', '\x1b]8;;https://a.cn/文\x1b\\链接\x1b]8;;\x1b\\', '链接'],
+  ['a colour with colons', '\x1b[38:5:12m蓝\x1b[m', '蓝'],
+  ['a spinner', '⠋ 安装\x1b[1G\x1b[0K⠙ 安装\x1b[G✔ 好了', '✔ 好了'],
+  ['counted progress', ' 1%\b\b\b10%\b\b\b', '10%'],
+  ['bold and underlined letters', 'N\bNA\bA _\bx', 'NA x'],
+])('%s reads as in a terminal', ([, printed, shown]) => {
+  expect(textOf(printed!)).toBe(shown);
+});
+
 test('cells of a table stand below each other, however long one of them is', () => {
   const rows = ['Name\x1fSize', `${'a'.repeat(99)}\x1f1`, '照片\x1f20', '\x1f3', 'end'];
   const blanks = ' '.repeat(38);

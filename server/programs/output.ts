@@ -47,8 +47,16 @@ function characterStart(bytes: Buffer, at: number, step: 1 | -1): number {
   return at;
 }
 
+/** Titles of windows and addresses of links, which may hold Chinese; and all that begins like a colour. */
+// oxlint-disable-next-line no-control-regex
+const UNSEEN = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b\[[0-?]*[ -/]*[@-~]/g;
+/** The way of spinners to the beginning of their line. */
+// oxlint-disable-next-line no-control-regex
+const TO_START = /\x1b\[1?G/g;
+
 function readable(bytes: Buffer): string {
-  const lines = stripVTControlCharacters(decode(bytes)).replaceAll('\r\n', '\n').split('\n');
+  const text = decode(bytes).replace(TO_START, '\r').replace(UNSEEN, '');
+  const lines = stripVTControlCharacters(text).replaceAll('\r\n', '\n').split('\n');
   return layOut(lines.map(lastState)).join('\n').replace(CONTROL, '');
 }
 
@@ -76,7 +84,18 @@ const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 /** What a line shows in the end: progress bars return to its beginning to overwrite it. */
 function lastState(line: string): string {
   const shown = withoutEnd(line, /\r/);
-  return shown.slice(shown.lastIndexOf('\r') + 1).trimEnd();
+  return overwritten(shown.slice(shown.lastIndexOf('\r') + 1)).trimEnd();
+}
+
+/** What a line shows after steps back, by which progress is counted, and on Macs manuals print their bold letters. */
+function overwritten(line: string): string {
+  if (!line.includes('\b')) return line;
+  const cells: string[] = [];
+  let at = 0;
+  for (const character of line)
+    if (character === '\b') at = Math.max(0, at - 1);
+    else cells[at++] = character;
+  return cells.join('');
 }
 
 /** Between the cells of a row, as in ASCII. Only who has all rows of a table knows how wide its columns are. */

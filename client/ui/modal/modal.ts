@@ -49,6 +49,11 @@ interface ExtraControls {
 
 /** The delay before the field gets the focus. At once, a phone's keyboard would open while the dialog still moves. */
 const FOCUS_DELAY_MS = 50;
+/**
+ * For how long nobody can press the buttons below a literal. Such questions come by themselves, and may appear under the
+ * pointer of a user who is pressing something else.
+ */
+const UNPRESSED_MS = 500;
 const MIN_ROWS = 3;
 const DEFAULT_ROWS = 12;
 
@@ -104,6 +109,7 @@ async function ask(options: ModalOptions): Promise<{ answer: unknown; text: stri
   try {
     const field = fillModal(options);
     openOverlayPanel(modal);
+    if (options.literal) keepFromPresses(elements.customModalActions!, settled.signal);
     // The dialog may still be scrolled as for an earlier question.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
     // Only a long message is worth a Tab stop.
@@ -115,6 +121,16 @@ async function ask(options: ModalOptions): Promise<{ answer: unknown; text: stri
   } finally {
     settled.abort();
   }
+}
+
+function keepFromPresses(buttons: HTMLElement, settled: AbortSignal) {
+  const release = () => (buttons.inert = false);
+  buttons.inert = true;
+  const timer = setTimeout(release, UNPRESSED_MS);
+  settled.addEventListener('abort', () => {
+    clearTimeout(timer);
+    release();
+  });
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement;

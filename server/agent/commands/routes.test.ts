@@ -100,6 +100,18 @@ test('one command at a time: none changes what another one was judged by', async
   expect(await ask({ access, command: 'cat order' })).toEqual({ ok: true, text: 'a\nb\na\nb\n' });
 });
 
+test('a command whose page has gone while it waited for its turn never runs', async () => {
+  const access = 'auto';
+  const page = new AbortController();
+  const first = ask({ access, command: 'sleep 0.5' });
+  await wait(100);
+  const abandoned = ask({ access, command: 'echo > abandoned' }, { signal: page.signal }).catch(() => 'gone');
+  await wait(100);
+  page.abort();
+  expect([await abandoned, (await first).ok]).toEqual(['gone', true]);
+  expect(await ask({ access, command: 'ls abandoned' })).toMatchObject({ ok: false });
+});
+
 test('a failed command says what it printed and how it ended, and has no message', async () => {
   expect(await ask({ command: 'echo out; echo err >&2; echo more; exit 3' })).toEqual({
     ok: false,

@@ -170,6 +170,11 @@ test('the user sees a command to the letter', async () => {
   await result;
 });
 
+test('a command in pieces is neither run nor asked about', async () => {
+  const { ok, text } = await invoke('pc_command', { command: '[\n  "rm",\n  "a b"\n]' });
+  expect([ok, text, ask.mock.calls.length]).toEqual([false, expect.stringContaining('一整条命令'), 0]);
+});
+
 test('a stop ends the request, or withdraws the question and no other', async () => {
   ask.mockImplementationOnce(
     (_, { signal }) => new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason))),

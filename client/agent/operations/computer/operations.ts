@@ -10,6 +10,7 @@ import type {
   AgentWriteRequest,
 } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
+import { parseJson } from '../../../base/json.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
@@ -203,6 +204,8 @@ async function remove({ path }: Args, context: OperationContext) {
 }
 
 async function runCommand({ command }: Args, context: OperationContext) {
+  // Some models give a program and its arguments one by one. Only they know how the shell should read these.
+  if (Array.isArray(parseJson(command))) throw new Error('command 要写成一整条命令，不要分成几段，所以没有执行。');
   const send = async (consent: AgentCommandReply | null) => {
     const request = { command, approvalToken: consent?.approvalToken };
     const reply = await post<AgentCommandRequest, AgentCommandReply>(context.run, ROUTES.agentCommand, request);
