@@ -46,7 +46,10 @@ test.for(lines`
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
   tar -tzf a.tar.gz; unzip -l a.zip
-  git --version; ps -eo pid,comm,%mem --sort=-%mem; ip -4 addr; lsof -i:3000`)('sh runs %s', async (command) => {
+  git --version; ps -eo pid,comm,%mem --sort=-%mem; ip -4 addr; lsof -i:3000
+  ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
+  find sub -not -path '*/.*' -exec grep -l x {} +
+  realpath a.txt; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)('sh runs %s', async (command) => {
   expect(await dangers(command)).toEqual([]);
 });
 
@@ -101,7 +104,18 @@ test.for(lines`
   find links -print0 -type f | xargs -0 cat
   find . -type f -print0 | xargs -0 cat < a.txt
   find . -type f -printf '/x\0' -print0 | xargs -0 cat
+  find . -type f -print0 -o -print0 | xargs -0 cat
   ls | xargs cat
+  find ~/Desktop -type f -exec uniq {} +
+  find ~/Desktop -type f -print0 | xargs -0 xxd
+  uniq *.txt
+  cat ~/.ssh/id_rsa
+  cd ~/.ssh; cat work
+  while read -r x; do echo "$x"; done < .env
+  find ~/.ssh -type f -exec cat {} +
+  find sub -name .env -exec cat {} +
+  x='{.ostrel,a}'; cat ~/$x/config.json
+  realpath "/net/$(head -1 a.txt).example.com"
   diff -r links sub
   awk '{print > "/etc/x"}' a.txt
   awk '{print ($1) > $2}' a.txt
@@ -116,10 +130,13 @@ test.for(lines`
   sed -n '1p;r /etc/x' a.txt
   jq -n 'env'
   jq '"\($ENV)"' a.json
+  jq -n '$ ENV'
   date -f a.txt
   date -s 12:00
   file -f a.txt
   tar -tf example.com:a.tar
+  touch example.com:a.txt; tar -tf e*a.txt
+  find example.com:a.txt -exec tar -tf {} \;
   unzip a.zip -l
   ps -eo pid,args
   lsof -i@secret.example.com
