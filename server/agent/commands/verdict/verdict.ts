@@ -136,7 +136,8 @@ function dangerOfUse(
   const isHandedOn = searches || finds || /copy|move|rename/.test(writes ?? '');
   // Other programs open their files unless they say otherwise.
   const isShown = isHandedOn || !(isCmdlet || lists || enters || writes);
-  if (isShown && [...read, ...patterns].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
+  const shown = [...read, ...patterns, ...(finds && read.length === 0 ? ['.'] : [])];
+  if (isShown && shown.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow(read)) return REACHES_DATA;
   if (follows && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
