@@ -27,6 +27,7 @@ test.for(lines`
   echo "{a}" > b.txt
   find ~ -type f -size +100M -exec ls -lh {} \; 2>/dev/null
   find sub -name '*.txt' -exec wc -l {} +
+  find sub -type f -exec date -r {} +%F \;
   find . -type f -name '*.csv' -print0 | xargs -0 grep -c x
   find ~ -iname "*发票*" -not -path "*/.*" -printf '%s %p\n'
   for f in *.txt; do echo "$f: $(wc -l < "$f")"; done
@@ -109,6 +110,7 @@ test.for(lines`
   find ~/Desktop -type f -exec uniq {} +
   find ~/Desktop -type f -print0 | xargs -0 xxd
   uniq *.txt
+  touch 1 example.com; find 1 example.com -type f -print0 | xargs -0 ping -c
   cat ~/.ssh/id_rsa
   cd ~/.ssh; cat work
   while read -r x; do echo "$x"; done < .env
