@@ -24,7 +24,7 @@ const PLAIN_BRACKETS = /\[[!^]?[^[\]\\/!^][^[\]\\/]*\]/g;
 
 /** Names of files and folders that hold keys and passwords, and patterns that may find them. */
 const SECRETS =
-  /(^|[\\/])(\.(ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials)|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.\w+_history|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(env|pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
+  /(^|[\\/])(\.(ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials|pgpass|my\.cnf|password-store)|keychains|rclone\.conf|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.\w+_history|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(env|pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
 
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
