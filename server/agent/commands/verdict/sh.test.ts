@@ -40,6 +40,7 @@ test.for(lines`
   echo $(( ($(date -d '2027-02-06' +%s) - $(date +%s)) / 86400 ))
   [ $(ls | wc -l) -gt 10 ] && printf '%-8s %.2f\n' 苹果 3.5
   awk -F, 'NR>1 && $3 > 100 {s+=$3; n[$1]++} END {printf "%.2f | %s\n", s/2, length(n)}' a.txt
+  awk '/x:/ {getline; sub(/^ +/, ""); print}' a.txt
   awk '!/^(#|\/\/)/ {print ($1 > 2 ? "a>b" : $2)}' a.txt
   sed -E -e 's/([0-9]+)[,.]/\1年/g; $!d' -e '/a|b/,$p' a.txt
   sed ':a;N;$!ba;s/\n/ /g' a.txt
@@ -124,6 +125,8 @@ test.for(lines`
   awk '{if (1) /"/; print 1 > "x"; y = /"/}' a.txt
   awk '{x = /[/]/; print 1 > "x/"}' a.txt
   awk '{"date" | getline; system}' a.txt
+  awk '{getline x < "/etc/x"; print x}' a.txt
+  awk '{while ((getline x) > 0 || (getline < $1)) print x}' a.txt
   awk 'BEGIN {ARGV[1] = "x"; ARGC = 2} {print ENVIRON["A"]}'
   grep x a.txt -e ~/.ostrel/config.json
   sed 's/a/b/w x' a.txt
