@@ -28,6 +28,8 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
   function takeValue(kind: string, value: Word | undefined): boolean {
     if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
       return false;
+    // At the end, `find` and `xargs` may put several files, and only the first would be the value.
+    if (value.found && left.length === 0) return false;
     if (kind === ':') return true;
     if (kind === '~') {
       sorted.firsts = [...(sorted.firsts ?? []), value];

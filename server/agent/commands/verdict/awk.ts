@@ -1,11 +1,11 @@
 import { patternUpTo } from './sed.ts';
 
-/** Functions that only calculate or work on texts. */
+/** Functions that only calculate, work on texts, or read on in the input. */
 const FUNCTIONS =
-  /^(atan2|cos|exp|gensub|gsub|index|int|length|log|match|rand|sin|split|sprintf|sqrt|srand|strftime|strtonum|sub|substr|systime|tolower|toupper)$/;
+  /^(atan2|cos|exp|gensub|getline|gsub|index|int|length|log|match|rand|sin|split|sprintf|sqrt|srand|strftime|strtonum|sub|substr|systime|tolower|toupper)$/;
 const KEYWORDS = /^(BEGIN|END|if|else|while|for|in|do|return|print|printf|next|nextfile|exit|break|continue|delete)$/;
 /** What starts programs, opens other files, or knows the environment or the arguments. */
-const RISKY = /^(system|getline|close|fflush|func|function|ENVIRON|ARG[CV]|PROCINFO|SYMTAB|FUNCTAB)$/;
+const RISKY = /^(system|close|fflush|func|function|ENVIRON|ARG[CV]|PROCINFO|SYMTAB|FUNCTAB)$/;
 
 const TOKEN =
   /([ \t]+|#.*)|("(?:[^"\\\n]|\\.)*"|\d+\.?\d*(?:e[+-]?\d+)?|\.\d+)|([A-Za-z_]\w*)(?=(\s*\()?)|(\|\||>=|\+\+|--|[\n;{}()[\]$,<=!~?:&*%^+/>-])/y;
@@ -21,6 +21,8 @@ export function isHarmlessAwk(program: string): boolean {
   /** For each open bracket, whether it holds a condition; and in how many of them `print` stands. */
   const brackets: boolean[] = [];
   let printing = -1;
+  /** Whether a `<` may belong to `getline`, and so name another file. */
+  let reading = false;
   let word = '';
   for (let at = 0; at < program.length;) {
     if (program[at] === '/' && before !== 'value') {
@@ -42,14 +44,18 @@ export function isHarmlessAwk(program: string): boolean {
     else if (name) {
       if (RISKY.test(name) || (call && !FUNCTIONS.test(name) && !KEYWORDS.test(name))) return false;
       if (name.startsWith('print')) printing = brackets.length;
+      if (name === 'getline') reading = true;
       before = KEYWORDS.test(name) ? '' : FUNCTIONS.test(name) ? 'unclear' : 'value';
     } else if (sign === '(' || sign === '[') {
       brackets.push(/^(if|while|for)$/.test(last));
       before = '';
     } else if (sign === ')' || sign === ']') before = brackets.pop() ? 'unclear' : 'value';
     else {
-      if (sign!.startsWith('>') && printing === brackets.length) return false;
-      if (sign === ';' || sign === '}') printing = -1;
+      if ((sign!.startsWith('>') && printing === brackets.length) || (sign === '<' && reading)) return false;
+      if (sign === ';' || sign === '}') {
+        printing = -1;
+        reading = false;
+      }
       before = /^(\+\+|--)$/.test(sign!) ? 'unclear' : '';
     }
   }

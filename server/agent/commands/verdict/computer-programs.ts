@@ -5,7 +5,7 @@ const MAC_PARTS =
   /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
 
 /** What `ps` may show of each program: not its arguments, which may hold keys. */
-const FIELD = '-?(pid|ppid|user|comm|ucomm|%?cpu|pcpu|%?mem|pmem|rss|vsz|etime|time|stat|nice|start)';
+const FIELD = '-?(pid|ppid|user|comm|ucomm|%?cpu|pcpu|%?mem|pmem|rss|vsz|etime|time|stat|nice|start)=?';
 
 /** Programs that tell of the computer: its clock, its parts, its network, and what is installed. */
 export const COMPUTER: Record<string, Program> = {

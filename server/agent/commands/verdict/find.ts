@@ -15,8 +15,9 @@ export function startedCalls(call: Call, before: Call[]): Call[] {
   if (name?.text !== 'xargs' || command.length === 0 || !/^-(0|0r|r0)$/.test(option!.text)) return [call];
 
   const finding = before.length === 1 && before[0]!.words[0]?.text === 'find' ? before[0]!.words : [];
+  // What stands behind `-print0` may print other files, too.
   const end = finding.findIndex(({ text }) => text === '-print0');
-  if (end < 0 || finding.some(({ text }) => PRINTS_MORE.test(text))) return [call];
+  if (end < 0 || end < finding.length - 1 || finding.some(({ text }) => PRINTS_MORE.test(text))) return [call];
   return [{ ...call, words: [...command, foundBy(finding.slice(0, end))] }];
 }
 
@@ -49,5 +50,7 @@ function foundBy(words: Word[]): Word {
   const end = texts.findIndex((text) => /^[-(!]/.test(text));
   const folders = texts.slice(1, end < 0 ? undefined : end);
   const areFiles = texts[texts.indexOf('-type') + 1] === 'f' && !texts.some((text) => ALTERNATIVE.test(text));
-  return { text: '{}', found: { folders: folders.length > 0 ? folders : ['.'], areFiles } };
+  const isDenied = (at: number) => /^(-not|!)$/.test(texts[at - 2] ?? '');
+  const conditions = texts.filter((_, at) => end >= 0 && at >= end && !isDenied(at));
+  return { text: '{}', found: { folders: folders.length > 0 ? folders : ['.'], areFiles, conditions } };
 }

@@ -24,7 +24,7 @@ const PLAIN_BRACKETS = /\[[!^]?[^[\]\\/!^][^[\]\\/]*\]/g;
 
 /** Names of files and folders that hold keys and passwords, and patterns that may find them. */
 const SECRETS =
-  /(^|[\\/])(\.(env|ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials)|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
+  /(^|[\\/])(\.(ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials|pgpass|my\.cnf|password-store)|keychains|rclone\.conf|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.\w+_history|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(env|pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
 
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
@@ -123,10 +123,13 @@ export class Places {
 
   /** Whether a word names files that hold keys or passwords. */
   holdsSecrets(word: string): boolean {
+    const { home, platform } = this.#ground;
     const found = PATTERN.test(word)
       ? this.#paths.pathsOf(word).flatMap((path) => this.#paths.matchesOf(path, true))
-      : [];
-    return [...word.split(','), ...found].some((path) => SECRETS.test(path));
+      : this.#paths.realPathsOf(word);
+    // The user's own name may look like a secret.
+    const inHome = (path: string) => (isInside(path, home, platform) ? path.slice(home.length) : path);
+    return [...word.split(','), ...found.map(inHome)].some((path) => SECRETS.test(path));
   }
 
   /** Notes a `cd`. False if nobody can tell which folder is meant. */

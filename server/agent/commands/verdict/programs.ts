@@ -3,12 +3,14 @@ import { COMPUTER } from './computer-programs.ts';
 import { each, NONE, type Program, withFirst } from './program.ts';
 import { isHarmlessSed } from './sed.ts';
 
-/** Lists what is in an archive. Its name mustn't lead to another computer, or to a list of further arguments. */
-const ARCHIVE: Program = { names: /^(-?[tvzjJ]+f|[^-@:][^:]*)$/ };
+/**
+ * Lists what is in an archive. Its name mustn't lead to another computer, or to a list of further arguments, and neither
+ * may a name that fits a pattern.
+ */
+const ARCHIVE: Program = { names: /^(-?[tvzjJ]+f|[^-@:*?[/][^:*?[/]*(\/[^:]*)?|\/[^:]*)$/ };
 
 /** What shows the environment, names files or reads them, in a program for `jq`. */
-const JQ_RISKS =
-  /(?<![.\w])(env|input_filename|include|import|modulemeta|get_search_list)(?!\w)|\$(ENV|__prog_args)(?!\w)/;
+const JQ_RISKS = /(?<![.\w])(env|ENV|__prog_args|input_filename|include|import|modulemeta|get_search_list)(?!\w)/;
 
 /**
  * The programs of Linux and macOS that run without a question at "auto", and in which ways. The user is asked about all
@@ -24,7 +26,7 @@ const JQ_RISKS =
 export const PROGRAMS: Record<string, Program> = {
   ...COMPUTER,
 
-  ...each('echo printf true false : test [ basename dirname realpath expr', { operands: 'texts' }),
+  ...each('echo printf true false : test [ basename dirname expr', { operands: 'texts' }),
   seq: { options: '', operands: /^\d+$/ },
   sleep: { options: '', operands: /^\d+(\.\d+)?[smh]?$/ },
   exit: { options: '', operands: /^\d+$/ },
@@ -32,6 +34,7 @@ export const PROGRAMS: Record<string, Program> = {
 
   cd: { options: '', enters: 'home' },
   pwd: { options: '-P -L', operands: NONE },
+  realpath: { options: '-e -m -s -q', lists: true },
   ls: {
     options:
       '-a -A -l -h -t -r -R -S -d -F -i -s -p -n -1 -c -u -U -C -x -m -Q -g -o -G -k -T -X -N --all --almost-all ' +
@@ -39,13 +42,18 @@ export const PROGRAMS: Record<string, Program> = {
       '--full-time --directory --inode --size',
     lists: true,
   },
-  tree: { options: '-L= -P= -I= -a -d -h -s -f -D -C -t -r -p -i -N --du --dirsfirst --noreport', joins: 'letters' },
+  tree: {
+    options: '-L= -P= -I= -a -d -h -s -f -D -C -t -r -p -i -N --du --dirsfirst --noreport',
+    joins: 'letters',
+    lists: true,
+  },
   find: {
     options:
       '-name: -iname: -path: -ipath: -wholename: -regex: -iregex: -regextype: -type: -size: -perm: -user: -printf: ' +
       '-mtime: -mmin: -atime: -amin: -ctime: -cmin: -newer= -newermt: -maxdepth: -mindepth: -empty -prune -xdev ' +
       '-daystart -quit -print -print0 -ls -not -o -a -or -and',
     joins: 'nothing',
+    lists: true,
     otherwise: 'find 可能删除找到的文件，或对它们运行别的命令',
   },
   stat: { options: '-c= -f= -t= -L -x -s --format= --printf=', lists: true },
@@ -54,7 +62,7 @@ export const PROGRAMS: Record<string, Program> = {
       '-s -h -a -c -k -m -b -x -d= -t= --max-depth= --apparent-size --summarize --human-readable --total --exclude= --time',
     lists: true,
   },
-  df: { options: '-h -H -k -m -a -i -l -T -P --human-readable --total --output[=]' },
+  df: { options: '-h -H -k -m -a -i -l -T -P --human-readable --total --output[=]', lists: true },
   file: { options: '-b -i -I -L -h -k --brief --mime --mime-type --mime-encoding' },
 
   cat: { options: '-n -b -s -A -e -t -v' },

@@ -19,8 +19,8 @@ const IN_CALCULATION = new RegExp(`\\$?(${VARIABLE}|RANDOM)(?![\\w[(])`, 'y');
 export const TEXT: ShWord = { text: '', open: true };
 export const NUMBER: ShWord = { text: '', open: true, isOpenNumber: true };
 
-/** Characters at which the shell would make several words of one, or names of files. */
-const SPLITS = /[\s*?[\\]/;
+/** Characters at which a shell may make several words of one, or names of files. */
+const SPLITS = /[\s*?[\\{(]/;
 
 /** Reads the words of a command for the POSIX shell, and the commands in them. */
 export abstract class WordReader extends Reader {

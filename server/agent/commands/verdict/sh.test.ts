@@ -27,6 +27,7 @@ test.for(lines`
   echo "{a}" > b.txt
   find ~ -type f -size +100M -exec ls -lh {} \; 2>/dev/null
   find sub -name '*.txt' -exec wc -l {} +
+  find sub -type f -exec date -r {} +%F \;
   find . -type f -name '*.csv' -print0 | xargs -0 grep -c x
   find ~ -iname "*发票*" -not -path "*/.*" -printf '%s %p\n'
   for f in *.txt; do echo "$f: $(wc -l < "$f")"; done
@@ -39,6 +40,7 @@ test.for(lines`
   echo $(( ($(date -d '2027-02-06' +%s) - $(date +%s)) / 86400 ))
   [ $(ls | wc -l) -gt 10 ] && printf '%-8s %.2f\n' 苹果 3.5
   awk -F, 'NR>1 && $3 > 100 {s+=$3; n[$1]++} END {printf "%.2f | %s\n", s/2, length(n)}' a.txt
+  awk '/x:/ {getline; sub(/^ +/, ""); print}' a.txt
   awk '!/^(#|\/\/)/ {print ($1 > 2 ? "a>b" : $2)}' a.txt
   sed -E -e 's/([0-9]+)[,.]/\1年/g; $!d' -e '/a|b/,$p' a.txt
   sed ':a;N;$!ba;s/\n/ /g' a.txt
@@ -46,7 +48,10 @@ test.for(lines`
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
   tar -tzf a.tar.gz; unzip -l a.zip
-  git --version; ps -eo pid,comm,%mem --sort=-%mem; ip -4 addr; lsof -i:3000`)('sh runs %s', async (command) => {
+  git --version; ps -eo pid,comm,%mem --sort=-%mem; ip -4 addr; lsof -i:3000
+  ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
+  find sub -not -path '*/.*' -exec grep -l x {} +
+  realpath a.txt; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)('sh runs %s', async (command) => {
   expect(await dangers(command)).toEqual([]);
 });
 
@@ -101,13 +106,27 @@ test.for(lines`
   find links -print0 -type f | xargs -0 cat
   find . -type f -print0 | xargs -0 cat < a.txt
   find . -type f -printf '/x\0' -print0 | xargs -0 cat
+  find . -type f -print0 -o -print0 | xargs -0 cat
   ls | xargs cat
+  find ~/Desktop -type f -exec uniq {} +
+  find ~/Desktop -type f -print0 | xargs -0 xxd
+  uniq *.txt
+  touch 1 example.com; find 1 example.com -type f -print0 | xargs -0 ping -c
+  cat ~/.ssh/id_rsa
+  cd ~/.ssh; cat work
+  while read -r x; do echo "$x"; done < .env
+  find ~/.ssh -type f -exec cat {} +
+  find sub -name .env -exec cat {} +
+  x='{.ostrel,a}'; cat ~/$x/config.json
+  realpath "/net/$(head -1 a.txt).example.com"
   diff -r links sub
   awk '{print > "/etc/x"}' a.txt
   awk '{print ($1) > $2}' a.txt
   awk '{if (1) /"/; print 1 > "x"; y = /"/}' a.txt
   awk '{x = /[/]/; print 1 > "x/"}' a.txt
   awk '{"date" | getline; system}' a.txt
+  awk '{getline x < "/etc/x"; print x}' a.txt
+  awk '{while ((getline x) > 0 || (getline < $1)) print x}' a.txt
   awk 'BEGIN {ARGV[1] = "x"; ARGC = 2} {print ENVIRON["A"]}'
   grep x a.txt -e ~/.ostrel/config.json
   sed 's/a/b/w x' a.txt
@@ -116,10 +135,13 @@ test.for(lines`
   sed -n '1p;r /etc/x' a.txt
   jq -n 'env'
   jq '"\($ENV)"' a.json
+  jq -n '$ ENV'
   date -f a.txt
   date -s 12:00
   file -f a.txt
   tar -tf example.com:a.tar
+  touch example.com:a.txt; tar -tf e*a.txt
+  find example.com:a.txt -exec tar -tf {} \;
   unzip a.zip -l
   ps -eo pid,args
   lsof -i@secret.example.com

@@ -139,12 +139,12 @@ class ShReader extends WordReader {
     const word = this.readWord();
     call.words.push(word);
     // Whatever the program does with it, the shell looks for files that fit a pattern.
-    if (word.isPattern && word.text !== '[') call.reads.push(word);
+    if (word.isPattern && word.text !== '[') (call.looksUp ??= []).push(word);
   }
 
   /** The programs that a call starts. */
   #complete(call: Call, before: Call[]): Call[] {
-    call.reads.push(...filesOfBuiltin(call.words));
+    (call.looksUp ??= []).push(...filesOfBuiltin(call.words));
     const [name, ...args] = call.words.map((word) => word.text);
     if (name === 'read') args.forEach((arg) => this.#assign(arg, TEXT));
     // Who knows where the next round would begin?

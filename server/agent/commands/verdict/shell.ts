@@ -3,8 +3,11 @@ import type { Program } from './program.ts';
 /** One word of a command, without its quotes. */
 export interface Word {
   text: string;
-  /** Set if the word stands for whatever `find` comes across in these folders: files alone, or also links. */
-  found?: { folders: string[]; areFiles: boolean };
+  /**
+   * Set if the word stands for whatever `find` comes across in these folders, on these conditions: files alone, or also
+   * links.
+   */
+  found?: { folders: string[]; areFiles: boolean; conditions: string[] };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
   /**
@@ -26,6 +29,8 @@ export interface Call {
   reads: Word[];
   /** The files that the program's output is written to. */
   writes: Word[];
+  /** Files that the shell itself looks up, without opening them: for a pattern, or for `test`. */
+  looksUp?: Word[];
   /** Whether it runs in a pipeline of the POSIX shell, at the same time as whatever stands in the other parts. */
   isConcurrent?: true;
   /** What comes through PowerShell's pipe: objects there may name files. */

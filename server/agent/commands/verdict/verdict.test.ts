@@ -473,6 +473,8 @@ testPowerShell.for(lines`
   [pscustomobject]@{ PSTypeName = 'System.IO.FileInfo'; FullName = '\\server\secret' }
   findstr 'a" ..\.ostrel\config.json "'
   gc .env; gc ~\.ssh\id_rsa
+  cd ~\.ssh; gci | gc
+  gci ~\a -Recurse -Filter *.env | gc
   $env:OPENAI_API_KEY
   ps node | ConvertTo-Json -Depth 5
   Get-WinEvent -FilterHashtable @{LogName='Windows PowerShell'}

@@ -29,12 +29,13 @@ const REACHES_DATA = '会用到本程序自己的数据';
 const SHOWS_SECRETS = '会用到存着密钥或密码的文件';
 
 function dangerOf(
-  { words, reads, writes, input, isConcurrent }: Call,
+  { words, reads, writes, looksUp = [], input, isConcurrent }: Call,
   shell: Shell,
   places: Places,
 ): string | undefined {
-  const redirected = dangerOfFiles([...reads, ...writes], places);
+  const redirected = dangerOfFiles([...reads, ...writes, ...looksUp], places);
   if (redirected) return redirected;
+  if (reads.some(({ text }) => places.holdsSecrets(text))) return SHOWS_SECRETS;
   if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或写入别的程序会自己去读的东西';
 
   const [name, ...args] = words;
@@ -74,8 +75,14 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
 }
 
 /** Why a program may not get whatever `find` comes across. */
-function dangerOfFound({ lists, writes, enters }: Program, { found }: Word, places: Places): string | undefined {
+function dangerOfFound(
+  { lists, writes, enters, most, names }: Program,
+  { found }: Word,
+  places: Places,
+): string | undefined {
   if (!found || lists) return undefined;
+  if (most || (names && !found.folders.every((folder) => names.test(folder)))) return UNKNOWN_FILE;
+  if ([...found.folders, ...found.conditions].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (writes || enters || found.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
   if (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
   return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
@@ -87,7 +94,9 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (!sorted) return otherwise;
   const firsts = first ? (sorted.firsts ?? [sorted.operands.shift()]) : [];
   if (first !== 'texts' && !firsts.every((word) => isKnown(word, first!))) return otherwise;
-  if (sorted.operands.length > (program.most ?? Infinity)) return otherwise;
+  const { most = Infinity } = program;
+  if (sorted.operands.length > most || (most < Infinity && sorted.operands.some((word) => word.globbed)))
+    return otherwise;
   if (program.names && !sorted.operands.every(({ text }) => program.names!.test(text))) return otherwise;
   if (allowed === 'texts') return undefined;
   const [handedOn] = args.flatMap((word) => dangerOfFound(program, word, places) ?? []);
@@ -120,13 +129,16 @@ function dangerOfUse(
   otherwise: string,
   places: Places,
 ): string | undefined {
-  const { writes, searches, follows, enters, finds } = program;
+  const { writes, searches, follows, enters, finds, lists, isCmdlet } = program;
   const [given, paths, patterns] = [args.reads, files, args.patterns].map((words) =>
     words.map((word) => word.text),
   ) as [string[], string[], string[]];
   const read = [...given, ...paths];
-  const isShown = searches || finds || /copy|move|rename/.test(writes ?? '');
-  if (isShown && [...read, ...patterns].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
+  const isHandedOn = searches || finds || /copy|move|rename/.test(writes ?? '');
+  // Other programs open their files unless they say otherwise.
+  const isShown = isHandedOn || !(isCmdlet || lists || enters || writes);
+  const shown = [...read, ...patterns, ...(finds && read.length === 0 ? ['.'] : [])];
+  if (isShown && shown.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow(read)) return REACHES_DATA;
   if (follows && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
