@@ -80,8 +80,8 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
 }
 
 /** Why a program may not get whatever `find` comes across. */
-function dangerOfFound({ lists, writes, enters }: Program, { found }: Word, places: Places): string | undefined {
-  if (!found || lists) return undefined;
+function dangerOfFound({ onlyLists, writes, enters }: Program, { found }: Word, places: Places): string | undefined {
+  if (!found || onlyLists) return undefined;
   if (writes || enters || found.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
   if (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
   return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
@@ -108,10 +108,10 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
-const areOperandsKnown = ({ first, most = Infinity, names }: Program, { firsts, operands }: Arguments) =>
+const areOperandsKnown = ({ first, mostOperands = Infinity, fileNames }: Program, { firsts, operands }: Arguments) =>
   (!first || (firsts.length > 0 && firsts.every((word) => isKnown(word, first)))) &&
-  operands.length <= most &&
-  (!names || operands.every(({ text }) => names.test(text)));
+  operands.length <= mostOperands &&
+  (!fileNames || operands.every(({ text }) => fileNames.test(text)));
 
 const isKnown = ({ text, open, globbed, found }: Word, pattern: Pick<RegExp, 'test'>) =>
   !open && !globbed && !found && pattern.test(text);
