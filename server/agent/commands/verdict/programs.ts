@@ -1,10 +1,10 @@
 import { isHarmlessAwk } from './awk.ts';
 import { COMPUTER } from './computer-programs.ts';
-import { calledWith, each, NONE, type Program } from './program.ts';
+import { each, NONE, type Program, withFirst } from './program.ts';
 import { isHarmlessSed } from './sed.ts';
 
 /** Lists what is in an archive. Its name mustn't lead to another computer, or to a list of further arguments. */
-const ARCHIVE: Program = { fileNames: /^(-?[tvzjJ]+f|[^-@:][^:]*)$/ };
+const ARCHIVE: Program = { names: /^(-?[tvzjJ]+f|[^-@:][^:]*)$/ };
 
 /** What shows the environment, names files or reads them, in a program for `jq`. */
 const JQ_RISKS =
@@ -37,7 +37,7 @@ export const PROGRAMS: Record<string, Program> = {
       '-a -A -l -h -t -r -R -S -d -F -i -s -p -n -1 -c -u -U -C -x -m -Q -g -o -G -k -T -X -N --all --almost-all ' +
       '--human-readable --reverse --recursive --color[=] --sort= --time= --time-style= --group-directories-first ' +
       '--full-time --directory --inode --size',
-    onlyLists: true,
+    lists: true,
   },
   tree: { options: '-L= -P= -I= -a -d -h -s -f -D -C -t -r -p -i -N --du --dirsfirst --noreport', joins: 'letters' },
   find: {
@@ -48,11 +48,11 @@ export const PROGRAMS: Record<string, Program> = {
     joins: 'nothing',
     otherwise: 'find 可能删除找到的文件，或对它们运行别的命令',
   },
-  stat: { options: '-c= -f= -t= -L -x -s --format= --printf=', onlyLists: true },
+  stat: { options: '-c= -f= -t= -L -x -s --format= --printf=', lists: true },
   du: {
     options:
       '-s -h -a -c -k -m -b -x -d= -t= --max-depth= --apparent-size --summarize --human-readable --total --exclude= --time',
-    onlyLists: true,
+    lists: true,
   },
   df: { options: '-h -H -k -m -a -i -l -T -P --human-readable --total --output[=]' },
   file: { options: '-b -i -I -L -h -k --brief --mime --mime-type --mime-encoding' },
@@ -67,8 +67,8 @@ export const PROGRAMS: Record<string, Program> = {
       '--key= --field-separator=',
   },
   // A second file would be written.
-  uniq: { options: '-c -d -D -u -i -f= -s= -w= --count --repeated', mostOperands: 1 },
-  xxd: { options: '-p -u -b -c= -g= -l= -s=', joins: 'letters', mostOperands: 1 },
+  uniq: { options: '-c -d -D -u -i -f= -s= -w= --count --repeated', most: 1 },
+  xxd: { options: '-p -u -b -c= -g= -l= -s=', joins: 'letters', most: 1 },
   cut: { options: '-d= -f= -c= -b= -s --delimiter= --fields= --output-delimiter= --complement' },
   tr: { options: '-d -s -c', operands: 'texts' },
   ...each('tac rev factor', { options: '' }),
@@ -95,7 +95,7 @@ export const PROGRAMS: Record<string, Program> = {
   iconv: { options: '-f= -t= -c -l --from-code= --to-code=' },
   od: { options: '-c -x -b -d -v -A= -t= -N= -j= -w=' },
   hexdump: { options: '-C -c -b -x -v -n= -s=' },
-  base64: { options: '-d -D -w= --decode --wrap=', mostOperands: 1 },
+  base64: { options: '-d -D -w= --decode --wrap=', most: 1 },
   bc: { options: '-l -q' },
   grep: {
     options:
@@ -120,11 +120,11 @@ export const PROGRAMS: Record<string, Program> = {
     otherwise: 'jq 的这种用法可能读取别的文件或环境变量',
   },
 
-  ...calledWith('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
-  ...calledWith('7z 7za 7zz unrar', 'l', ARCHIVE),
-  ...calledWith('unzip', '-l -v -Z -Z1 -lq', { options: '-l -v -q -Z -1' }),
+  ...withFirst('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
+  ...withFirst('7z 7za 7zz unrar', 'l', ARCHIVE),
+  ...withFirst('unzip', '-l -v -Z -Z1 -lq', { options: '-l -v -q -Z -1' }),
   zipinfo: { options: '-1 -l -s -m -h -t' },
-  ...calledWith('gzip', '-l', { options: '-l' }),
+  ...withFirst('gzip', '-l', { options: '-l' }),
 
   command: { options: '-v=', joins: 'nothing', operands: NONE },
   which: { options: '-a', operands: /^[\w.+-]+$/ },

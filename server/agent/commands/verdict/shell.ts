@@ -1,9 +1,9 @@
 import type { Program } from './program.ts';
 
-/** One word of a command, without its quotes. `~`, `HERE` and `DIGITS` stand for what the shell puts in. */
+/** One word of a command, without its quotes. */
 export interface Word {
   text: string;
-  /** The folders, if the word stands for whatever `find` comes across there: files alone, or also links. */
+  /** Set if the word stands for whatever `find` comes across in these folders: files alone, or also links. */
   found?: { folders: string[]; areFiles: boolean };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
@@ -26,13 +26,13 @@ export interface Call {
   reads: Word[];
   /** The files that the program's output is written to. */
   writes: Word[];
-  /** Whether other parts of the command run at the same time, as in a pipeline, or in turns with it. */
+  /** Whether it runs in a pipeline of the POSIX shell, at the same time as whatever stands in the other parts. */
   isConcurrent?: true;
   /** What comes through PowerShell's pipe: objects there may name files. */
   input?: 'files' | 'lines' | 'anything';
 }
 
-/** What the verdict has to know of a shell. */
+/** What the verdict has to know of a shell. All spell the user's home folder `~`, and the current one `HERE`. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
   read(command: string, home: string, documents: readonly string[]): Call[] | Promise<Call[]>;
@@ -80,7 +80,7 @@ export class Reader {
   }
 }
 
-/** The current folder. Like `~` for the user's home folder, it begins a path; no command can contain it. */
+/** The current folder, as a character that no command can contain. */
 export const HERE = '\0';
 
 /** In the name of a file, a number that is only known when the command runs. */
