@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest';
-import { reachesOut } from './tree.ts';
+import { readTree } from './tree.ts';
 
-test('texts for which the parser would open files or reach other computers are left alone', () => {
+/** Whether PowerShell gets to see a text. */
+async function isParsed(text: string): Promise<boolean> {
+  let isAsked = false;
+  const ask = async () => void (isAsked = true);
+  await readTree(text, { ask });
+  return isAsked;
+}
+
+test('texts for which the parser would open files or reach other computers are left alone', async () => {
   for (const text of [
     'using module .\\a.psm1',
     'if (1) { USING  module \\\\server\\a }',
@@ -15,10 +23,10 @@ test('texts for which the parser would open files or reach other computers are l
     '"$([A[], \\\\server\\a])"',
     '[中,\\\\server\\a]1',
   ])
-    expect(reachesOut(text), text).toBe(true);
+    expect(await isParsed(text), text).toBe(false);
 });
 
-test('lists, patterns and ordinary types are no such texts', () => {
+test('lists, patterns and ordinary types are no such texts', async () => {
   for (const text of [
     '[math]::Round($_.Length / 1MB, 2)',
     '$a[0, 1], [string[]]$b, [Collections.Generic.List[string]]::new()',
@@ -26,5 +34,5 @@ test('lists, patterns and ordinary types are no such texts', () => {
     "$a -match '[a-z]{2,3}[^,]'",
     "Set-Content 待办.md '- [ ] 牛奶, 鸡蛋'",
   ])
-    expect(reachesOut(text), text).toBe(false);
+    expect(await isParsed(text), text).toBe(true);
 });

@@ -99,7 +99,7 @@ export async function readTree(command: string, powerShell: Answerer | undefined
  * `configuration`, and for a type's name with a comma, behind which a library may stand. Letters that only resemble
  * others, and escaped ones, don't make these words. This is about the text alone, so it also finds them in quotes.
  */
-export function reachesOut(text: string): boolean {
+function reachesOut(text: string): boolean {
   if (/\busing\b[^]*\bmodule\b|\bconfiguration\b/i.test(text)) return true;
   // Names in brackets are harmless without a comma. What is left may hold others, or comments.
   let rest = text;

@@ -76,9 +76,12 @@ export const HOST = new RegExp(`^(www\\.)?(${HOSTS.replaceAll('.', '\\.').replac
 /** Why the user is asked about any other host. */
 export const PINGS = '联系别的电脑，可能泄露信息';
 
-/** Gives all names in a text the same value. */
-export const each = <T>(names: string, value: T): Record<string, T> =>
-  Object.fromEntries(names.split(/\s+/).map((name) => [name, value]));
+/** Gives all names in a text the same value. Were its type left open, nobody would notice a misspelt property. */
+export function each(names: string, value: Program): Record<string, Program>;
+export function each(names: string, value: string): Record<string, string>;
+export function each(names: string, value: Program | string) {
+  return Object.fromEntries(names.split(/\s+/).map((name) => [name, value]));
+}
 
 /** Describes the calls of programs that begin with one of these arguments. */
 export const withFirst = (names: string, firsts: string, program: Program): Record<string, Program> =>

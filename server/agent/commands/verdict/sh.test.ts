@@ -9,7 +9,7 @@ const home = mkdtempSync(join(tmpdir(), 'ostrel-sh-'));
 const at = (name: string) => join(home, name);
 const [workspace, dataDir, programDir] = [at('work'), at('.ostrel'), at('program')];
 const documents = [at('Desktop'), at('Documents')];
-const linux: Folders = { platform: 'linux', home, documents, workspace, dataDir, programDir, programs: ['/usr/bin'] };
+const linux: Folders = { platform: 'linux', home, documents, workspace, dataDir, programDir, programs: [] };
 afterAll(() => rmSync(home, { recursive: true }));
 
 for (const name of ['work/links', 'work/sub', 'work/a', 'work/b', '.ostrel', 'Desktop', 'Documents'])

@@ -36,7 +36,7 @@ const linux: Folders = {
   workspace: join(home, 'work'),
   dataDir: join(home, '.ostrel'),
   programDir: join(home, 'program'),
-  programs: [join(home, 'bin'), '/usr/bin'],
+  programs: [join(home, 'bin')],
 };
 const windows: Folders = {
   platform: 'win32',
