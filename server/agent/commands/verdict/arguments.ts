@@ -1,11 +1,12 @@
 import type { Program } from './program.ts';
 import type { Word } from './shell.ts';
 
+/** A program's arguments, by what they are for. */
 export interface Arguments {
-  /** The arguments that are neither options nor their values. */
+  /** What stands for the program's `first`: the first operand, or the values of options in its place. */
+  firsts: Word[];
+  /** The other arguments that are neither options nor their values. */
   operands: Word[];
-  /** The values of options that stand in the place of the first of them. */
-  firsts?: Word[];
   /** The values of options that aren't said to name files. */
   values: Word[];
   /** Patterns for the names of files. */
@@ -17,38 +18,13 @@ export interface Arguments {
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
-  const { options, operands, writes, most, isCmdlet, joins } = program;
-  const sorted: Arguments = { operands: [], values: [], patterns: [], reads: [], writes: [] };
-  if (options === undefined) return { ...sorted, operands: args };
-  const listed = readOptions(options, isCmdlet);
+  const { options, first, operands, writes, most, isCmdlet, joins } = program;
+  const sorted: Arguments = { firsts: [], operands: [], values: [], patterns: [], reads: [], writes: [] };
+  const listed = readOptions(options ?? '', isCmdlet);
   const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
   const left = [...args];
 
-  /** Notes an option's value. `kind` is what the list has after the option's name. */
-  function takeValue(kind: string, value: Word | undefined): boolean {
-    if (!value || (value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text)))
-      return false;
-    // At the end, `find` and `xargs` may put several files, and only the first would be the value.
-    if (value.found && left.length === 0) return false;
-    if (kind === ':') return true;
-    if (kind === '~') {
-      sorted.firsts = [...(sorted.firsts ?? []), value];
-      // Some systems take it for a file if it comes late.
-      return isCmdlet || sorted.operands.length === 0;
-    }
-    if (kind === '@') {
-      sorted.operands.push(value);
-      return true;
-    }
-    if (kind === '*') {
-      sorted.patterns.push(value);
-      return !value.open && !/[\\/:]/.test(value.text);
-    }
-    sorted[kind === '<' ? 'reads' : kind === '>' ? 'writes' : 'values'].push(value);
-    return !/^=./.test(kind) || kind.slice(1).split('|').includes(value.text.toLowerCase());
-  }
-
-  while (left.length > 0) {
+  while (options !== undefined && left.length > 0) {
     // `printf '%s' "$(date)"`
     if (operands === 'texts' && !isCmdlet && sorted.operands.length > 0) break;
     const word = left.shift()!;
@@ -68,12 +44,44 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
-    if (kind === '!') required.delete(word.text.toLowerCase());
+    required.delete(word.text.toLowerCase());
     const isComplete = kind === '' || kind === '!' || (kind === '[=]' && value === undefined);
-    if (!isComplete && !takeValue(kind, value === undefined ? left.shift() : { text: value })) return undefined;
+    if (isComplete) continue;
+    const next = value === undefined ? left.shift() : { text: value };
+    // At the end, `find` and `xargs` may put several files, and only the first would be the value.
+    if (!next || (next.found && left.length === 0) || !sortValue(next, kind, sorted, isCmdlet)) return undefined;
   }
   sorted.operands.push(...left);
+  if (first && sorted.firsts.length === 0) sorted.firsts = sorted.operands.splice(0, 1);
   return required.size > 0 ? undefined : sorted;
+}
+
+/** Notes an option's value. False if it isn't one that the list allows. */
+function sortValue(value: Word, kind: string, sorted: Arguments, isCmdlet = false): boolean {
+  if ((value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text))) return false;
+  switch (kind) {
+    case ':':
+      return true;
+    case '~':
+      sorted.firsts.push(value);
+      // Some systems take it for a file if it comes late.
+      return isCmdlet || sorted.operands.length === 0;
+    case '@':
+      sorted.operands.push(value);
+      return true;
+    case '*':
+      sorted.patterns.push(value);
+      return !value.open && !/[\\/:]/.test(value.text);
+    case '<':
+      sorted.reads.push(value);
+      return true;
+    case '>':
+      sorted.writes.push(value);
+      return true;
+  }
+  sorted.values.push(value);
+  const allowed = /^=(.+)/.exec(kind)?.[1]!.split('|');
+  return !allowed || allowed.includes(value.text.toLowerCase());
 }
 
 /** What the last option in a word takes, and the value if that stands in the same word. */

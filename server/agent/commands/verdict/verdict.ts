@@ -28,6 +28,7 @@ const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
 const SHOWS_SECRETS = '会用到存着密钥或密码的文件';
 
+/** Why one of the programs that a command runs is dangerous. */
 function dangerOf(
   { words, reads, writes, looksUp = [], input, isConcurrent }: Call,
   shell: Shell,
@@ -45,20 +46,14 @@ function dangerOf(
   if (/^\w+\+?=/.test(name.text)) return '改变环境变量，可能影响接下来运行的程序';
   const program = shell.program(name.text, args[0]);
   if (!program) return riskOf(shell.nameOf(name.text));
-  const files = program.isCmdlet && !program.isLoadedLate ? [] : places.programFiles(name.text);
-  if (program.isLoadedLate && files.length > 0) return `有一个名叫 ${name.text} 的脚本会抢先运行`;
-  if (files.some((file) => places.isReplaceable(file))) return `${name.text} 装在用户目录里，可能被改过`;
-  // BusyBox follows the links in a folder that it searches.
-  if (
-    program.searches &&
-    files.some((file) => file.endsWith('/busybox')) &&
-    args.some(({ text }) => /^-\w*r/.test(text))
-  )
-    return UNKNOWN_FILE;
-  if (input && program.isCmdlet && program.takes !== 'anything' && !program.takes?.includes(input)) return UNKNOWN_FILE;
+  const replaced = dangerOfOrigin(name.text, program, args, places);
+  if (replaced) return replaced;
+
+  const { isCmdlet, takes } = program;
+  if (input && isCmdlet && takes !== 'anything' && !takes?.includes(input)) return UNKNOWN_FILE;
   if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
-  if (!program.isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
+  if (!isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
   return dangerOfArguments(program, args, otherwise, places);
 }
 
@@ -66,6 +61,17 @@ function riskOf(name: string): string {
   if (Object.hasOwn(RISKS, name)) return RISKS[name]!;
   // The user reads this name: it mustn't be what somebody wants to tell them.
   return `不认识${/^[\w.+-]{1,40}$/.test(name) ? ` ${name}` : '这个程序'}，无法确定它会做什么`;
+}
+
+/** Why the file that runs under a program's name may do something else than the program that we know. */
+function dangerOfOrigin(name: string, program: Program, args: Word[], places: Places): string | undefined {
+  const { isCmdlet, isLoadedLate, searches } = program;
+  const files = isCmdlet && !isLoadedLate ? [] : places.programFiles(name);
+  if (isLoadedLate && files.length > 0) return `有一个名叫 ${name} 的脚本会抢先运行`;
+  if (files.some((file) => places.isReplaceable(file))) return `${name} 装在用户目录里，可能被改过`;
+  // BusyBox follows the links in a folder that it searches.
+  const followsLinks = searches && files.some((file) => file.endsWith('/busybox'));
+  return followsLinks && args.some(({ text }) => /^-\w*r/.test(text)) ? UNKNOWN_FILE : undefined;
 }
 
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
@@ -88,16 +94,11 @@ function dangerOfFound(
   return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
 }
 
+/** Why a program may not be called with these arguments. `otherwise` is the answer to all that isn't known. */
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
-  const { first, operands: allowed, isCmdlet, takes, elsewhere } = program;
+  const { operands: allowed, isCmdlet, takes, elsewhere } = program;
   const sorted = sortArguments(program, args);
-  if (!sorted) return otherwise;
-  const firsts = first ? (sorted.firsts ?? [sorted.operands.shift()]) : [];
-  if (first !== 'texts' && !firsts.every((word) => isKnown(word, first!))) return otherwise;
-  const { most = Infinity } = program;
-  if (sorted.operands.length > most || (most < Infinity && sorted.operands.some((word) => word.globbed)))
-    return otherwise;
-  if (program.names && !sorted.operands.every(({ text }) => program.names!.test(text))) return otherwise;
+  if (!sorted || !areOperandsKnown(program, sorted)) return otherwise;
   if (allowed === 'texts') return undefined;
   const [handedOn] = args.flatMap((word) => dangerOfFound(program, word, places) ?? []);
   if (handedOn) return handedOn;
@@ -114,10 +115,16 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
-const isKnown = (word: Word | undefined, pattern: Pick<RegExp, 'test'>) =>
-  Boolean(word && !word.open && !word.globbed && !word.found && pattern.test(word.text));
+function areOperandsKnown({ first, most, names }: Program, { firsts, operands }: Arguments): boolean {
+  if (first && first !== 'texts' && !(firsts.length > 0 && firsts.every((word) => isKnown(word, first)))) return false;
+  if (most !== undefined && (operands.length > most || operands.some((word) => word.globbed))) return false;
+  return !names || operands.every(({ text }) => names.test(text));
+}
 
-/** The files that a program writes, for `Set-Content a.txt text` as for `Set-Content text -Path a.txt`. */
+const isKnown = ({ text, open, globbed, found }: Word, pattern: Pick<RegExp, 'test'>) =>
+  !open && !globbed && !found && pattern.test(text);
+
+/** The files that a program gets, without the text in `Set-Content a.txt text` and `Set-Content text -Path a.txt`. */
 const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
   writes === 'first' ? operands.slice(0, named.length > 0 ? 0 : 1) : operands;
 
@@ -130,14 +137,12 @@ function dangerOfUse(
   places: Places,
 ): string | undefined {
   const { writes, searches, follows, enters, finds, lists, isCmdlet } = program;
-  const [given, paths, patterns] = [args.reads, files, args.patterns].map((words) =>
-    words.map((word) => word.text),
-  ) as [string[], string[], string[]];
-  const read = [...given, ...paths];
+  const paths = textsOf(files);
+  const read = [...textsOf(args.reads), ...paths];
   const isHandedOn = searches || finds || /copy|move|rename/.test(writes ?? '');
   // Other programs open their files unless they say otherwise.
   const isShown = isHandedOn || !(isCmdlet || lists || enters || writes);
-  const shown = [...read, ...patterns, ...(finds && read.length === 0 ? ['.'] : [])];
+  const shown = [...read, ...textsOf(args.patterns), ...(finds && read.length === 0 ? ['.'] : [])];
   if (isShown && shown.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
   if (searches && places.data.isBelow(read)) return REACHES_DATA;
   if (follows && read.some((path) => places.holdsLinks(path))) return otherwise;
@@ -152,28 +157,27 @@ function dangerOfUse(
     // In some shells, `cd a b` puts b in the place of a.
     if (others.length > 0 || !places.enter(folder)) return otherwise;
   }
-  return !writes || mayWrite(writes, args, given, paths, places) ? undefined : otherwise;
+  return !writes || mayWrite(writes, args, paths, places) ? undefined : otherwise;
 }
 
-/** Whether a program may write what it is told to. `given` are files that options name, `paths` all others. */
-function mayWrite(
-  writes: NonNullable<Program['writes']>,
-  { writes: named, values }: Arguments,
-  given: string[],
-  paths: string[],
-  places: Places,
-): boolean {
-  const targets = named.map((word) => word.text);
+/** Whether a program may write what it is told to. `paths` are the files that stand behind no option. */
+function mayWrite(writes: NonNullable<Program['writes']>, args: Arguments, paths: string[], places: Places): boolean {
+  const targets = textsOf(args.writes);
   if (writes === 'copy' || writes === 'move' || writes === 'rename') {
-    const sources = [...given, ...paths];
+    const sources = [...textsOf(args.reads), ...paths];
     const target = targets[0] ?? sources.pop();
     if (!target || sources.length === 0) return false;
-    if (writes !== 'rename') return places.isFreeFor(target, sources, writes);
-    const [file, ...others] = sources as [string, ...string[]];
-    const renamed = file.replace(/[^\\/]*$/, () => target);
-    return others.length === 0 && !/[\\/]/.test(target) && places.isFreeFor(renamed, [file], 'move');
+    return writes === 'rename' ? mayRename(sources, target, places) : places.isFreeFor(target, sources, writes);
   }
   const written = [...targets, ...paths];
-  const isFolder = writes === 'folders' || (writes === 'items' && values.some(({ text }) => /^directory$/i.test(text)));
+  const isFolder =
+    writes === 'folders' || (writes === 'items' && args.values.some(({ text }) => /^directory$/i.test(text)));
   return written.length > 0 && written.every((path) => places.isFree(path, isFolder ? 'folder' : 'file'));
 }
+
+function mayRename([file, ...others]: string[], name: string, places: Places): boolean {
+  const renamed = file!.replace(/[^\\/]*$/, () => name);
+  return others.length === 0 && !/[\\/]/.test(name) && places.isFreeFor(renamed, [file!], 'move');
+}
+
+const textsOf = (words: Word[]) => words.map(({ text }) => text);
