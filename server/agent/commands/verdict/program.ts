@@ -1,11 +1,15 @@
 /** The ways to call a program that need no question. */
 export interface Program {
   /**
-   * The options that the program may have. `-a` stands alone and `-a=` has a value, `-a=x|y` one of these;
-   * `--a[=]` has one only behind a `=`. `-a<` names a file that the program reads, and `-a>` one that it writes. `-#` is
-   * any number. `-a:` has a text that is never taken for a file, and `-a~` one that stands in the place of `first`.
-   * `-a@` has a value that may also stand alone, among the other arguments; `-a*` has a pattern for names, not paths;
-   * `-a!` has to be there. Without a list, the program has no options: it prints them.
+   * The options that the program may have. What stands behind a name says what its value is:
+   *
+   * - `-a` has none, `-a!` neither, and has to be there. `-#` is any number, as in `head -5`.
+   * - `-a=` has any, `-a=x|y` one of these. `--a[=]` has any or none, and never in the next word.
+   * - `-a<` has a file that the program reads, `-a>` one that it writes.
+   * - `-a*` has a pattern for names of files, `-a:` a text that no system takes for a file.
+   * - `-a~` has what would otherwise be the `first` operand, `-a@` what would be one of the others.
+   *
+   * Without a list, the program has no options: all arguments are operands.
    */
   options?: string;
   /**
@@ -14,35 +18,40 @@ export interface Program {
    */
   joins?: 'letters' | 'nothing';
   /**
-   * What the first other argument must look like if it names no file: the script of `sed`, the pattern of `grep`. With
-   * `texts`, it may be anything.
+   * What the first operand must look like if it names no file: the script of `sed`, the pattern of `grep`. With `texts`, it
+   * may be anything.
    */
   first?: Pick<RegExp, 'test'> | 'texts';
-  /** What the remaining arguments must look like if they name no files. With `texts`, they may be anything. */
+  /** The same for all others. */
   operands?: RegExp | 'texts';
-  /** What the names of its files must look like. */
+  /** What the operands must look like if they do name files. */
   names?: RegExp;
-  /** How many files it may be given at most. */
+  /** How many operands it may have at most. */
   most?: number;
+
   /** The program tells of files without opening them. */
   lists?: true;
+  /** The program opens all files in a folder, or all that come through PowerShell's pipe. */
+  searches?: true;
+  /** The program also opens what links in a folder lead to. */
+  follows?: true;
+  /** The program may hand on the files in the folders that it names, to others that open them. */
+  finds?: true;
   /**
    * Which of the files in its arguments the program writes: all, or the first. `copy` and `move` end in the target,
    * `rename` in a new name. `items` are folders if an option's value is `directory`.
    */
   writes?: 'files' | 'folders' | 'items' | 'first' | 'copy' | 'move' | 'rename';
-  /** The program opens all files in a folder. */
-  searches?: true;
-  /** The program also opens what links in a folder lead to. */
-  follows?: true;
   /**
    * Like `cd`: what follows works in the folder that the program names, if it is there; without one, `home` is meant.
    */
   enters?: true | 'home';
-  /** The program may hand on the files in the folders that it names. */
-  finds?: true;
+  /** What else than files its paths may name, such as keys of the registry. */
+  elsewhere?: RegExp;
+
   /** Why the user is asked when the program is called in any other way. */
   otherwise?: string;
+
   /** Set for all of `CMDLETS`: their options are written in any case, and never joined. */
   isCmdlet?: true;
   /**
@@ -50,15 +59,16 @@ export interface Program {
    * also takes them as arguments.
    */
   takes?: 'files' | 'files or lines' | 'anything';
-  /** What a cmdlet hands on through the pipe: `input` is what it was given. Others give objects of the system. */
+  /**
+   * What a cmdlet hands on through the pipe: `data` are texts and numbers that it reads, `input` is what it was given.
+   * Without this, it gives objects of the system if it gets no files, and otherwise anything.
+   */
   gives?: 'files' | 'lines' | 'data' | 'objects' | 'input';
   /**
    * The cmdlet's module is loaded when it is first used. Until then, a script of its name in a folder of PATH would run in
    * its place.
    */
   isLoadedLate?: true;
-  /** What else than files its paths may name. */
-  elsewhere?: RegExp;
 }
 
 export const NONE = /(?!)/;

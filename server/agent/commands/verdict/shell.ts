@@ -1,6 +1,6 @@
 import type { Program } from './program.ts';
 
-/** One word of a command, without its quotes. */
+/** One word of a command, without its quotes. `~`, `HERE` and `DIGITS` stand for what the shell puts in. */
 export interface Word {
   text: string;
   /**
@@ -31,13 +31,13 @@ export interface Call {
   writes: Word[];
   /** Files that the shell itself looks up, without opening them: for a pattern, or for `test`. */
   looksUp?: Word[];
-  /** Whether it runs in a pipeline of the POSIX shell, at the same time as whatever stands in the other parts. */
+  /** Whether other parts of the command run at the same time, as in a pipeline, or in turns with it. */
   isConcurrent?: true;
   /** What comes through PowerShell's pipe: objects there may name files. */
   input?: 'files' | 'lines' | 'anything';
 }
 
-/** What the verdict has to know of a shell. All spell the user's home folder `~`, and the current one `HERE`. */
+/** What the verdict has to know of a shell. */
 export interface Shell {
   /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
   read(command: string, home: string, documents: readonly string[]): Call[] | Promise<Call[]>;
@@ -85,7 +85,7 @@ export class Reader {
   }
 }
 
-/** The current folder, as a character that no command can contain. */
+/** The current folder. Like `~` for the user's home folder, it begins a path; no command can contain it. */
 export const HERE = '\0';
 
 /** In the name of a file, a number that is only known when the command runs. */
