@@ -54,8 +54,9 @@ export class Places {
     const known = this.#programs.get(name);
     if (known) return known;
     const { programs, workspace } = this.#ground;
+    const endings = this.#paths.isWindows ? ENDINGS : [''];
     const found = programs
-      .flatMap((folder) => ENDINGS.map((ending) => this.#paths.syntax.resolve(workspace, folder, name + ending)))
+      .flatMap((folder) => endings.map((ending) => this.#paths.syntax.resolve(workspace, folder, name + ending)))
       .find((file) => existsSync(file));
     const files = found === undefined ? [] : this.#paths.spellings(found);
     this.#programs.set(name, files);

@@ -17,6 +17,7 @@ for (const file of [
   '.ostrel/config.json',
   'bin/uptime',
   'bin/node',
+  'bin/date.py',
   'tools/busybox',
 ])
   writeFileSync(join(home, file), '');
