@@ -22,7 +22,7 @@ export interface Program {
    * may be anything.
    */
   first?: Pick<RegExp, 'test'> | 'texts';
-  /** The same for all others. */
+  /** The same for the other operands. */
   operands?: RegExp | 'texts';
   /** What the operands must look like if they do name files. */
   names?: RegExp;

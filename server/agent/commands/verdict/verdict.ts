@@ -104,7 +104,7 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (handedOn) return handedOn;
   if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
-  // Some systems take all that follows the first file for more files.
+  // Some systems take options behind the first file for more files, and so their values, too.
   const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
   const words = [...sorted.reads, ...sorted.writes, ...values, ...files]
