@@ -12,7 +12,7 @@ export const CLASS =
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
   'win32_sounddevice|win32_networkadapter|win32_networkadapterconfiguration|win32_battery|win32_portablebattery|' +
   'win32_timezone|win32_localtime|win32_quickfixengineering|win32_pnpentity|win32_usbcontroller|win32_usbhub|' +
-  'win32_printer|win32_printjob|win32_keyboard|win32_pointingdevice|win32_useraccount|softwarelicensingproduct|' +
+  'win32_printer|win32_printjob|win32_share|win32_keyboard|win32_pointingdevice|win32_useraccount|softwarelicensingproduct|' +
   'antivirusproduct|win32_perfformatteddata_perfproc_process|win32_perfformatteddata_perfos_processor|' +
   'win32_perfformatteddata_tcpip_networkinterface|wmimonitorid|wmimonitorbrightness|wmimonitorbasicdisplayparams|' +
   'batterystatus|batterystaticdata|batteryfullchargedcapacity|msacpi_thermalzonetemperature';
@@ -307,9 +307,15 @@ export const CMDLETS: Record<string, Program> = {
       options: '-State= -LocalPort= -RemotePort= -LocalAddress= -OwningProcess=',
       operands: 'texts',
     }),
-    ...each('get-netconnectionprofile get-netfirewallprofile get-netadapterstatistics', {
+    ...each('get-netconnectionprofile get-netfirewallprofile', {
       options: '-Name= -InterfaceAlias=',
       operands: 'texts',
+    }),
+    ...each('get-netadapterstatistics get-storagereliabilitycounter', {
+      options: '-Name=',
+      operands: 'texts',
+      takes: 'objects',
+      gives: 'objects',
     }),
     ...each('test-netconnection resolve-dnsname', {
       options: '-ComputerName@ -Name@ -Port= -InformationLevel= -Type=',

@@ -55,10 +55,10 @@ export interface Program {
   /** Set for all of `CMDLETS`: their options are written in any case, and never joined. */
   isCmdlet?: true;
   /**
-   * For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't. One that takes files there
-   * also takes them as arguments.
+   * For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't, and those of the system name
+   * its parts. One that takes files there also takes them as arguments.
    */
-  takes?: 'files' | 'files or lines' | 'anything';
+  takes?: 'files' | 'files or lines' | 'objects' | 'anything';
   /**
    * What a cmdlet hands on through the pipe: `data` are texts and numbers that it reads, `input` is what it was given.
    * Without this, it gives objects of the system if it gets no files, and otherwise anything.

@@ -34,7 +34,7 @@ export interface Call {
   /** Whether other parts of the command run at the same time, as in a pipeline, or in turns with it. */
   isConcurrent?: true;
   /** What comes through PowerShell's pipe: objects there may name files. */
-  input?: 'files' | 'lines' | 'anything';
+  input?: 'files' | 'lines' | 'objects' | 'anything';
 }
 
 /** What the verdict has to know of a shell. */

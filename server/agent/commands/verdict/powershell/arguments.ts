@@ -91,7 +91,7 @@ export function wordsFor(value: Value, program?: Program): Word[] {
 
 /** What the verdict has to know of objects in the pipe. */
 export const inputOf = (value: Value): Call['input'] =>
-  value.is === 'files' ? 'files' : isSimple(value) ? 'lines' : 'anything';
+  value.is === 'files' || value.is === 'objects' ? value.is : isSimple(value) ? 'lines' : 'anything';
 
 /** Whether no argument is code or holds a file. */
 export const areData = (args: readonly Argument[]) =>

@@ -39,7 +39,7 @@ const STATIC: Record<string, string> = {
   'io.path':
     'getextension getfilename getfilenamewithoutextension getdirectoryname gettemppath combine changeextension hasextension ' +
     'getinvalidfilenamechars directoryseparatorchar',
-  'io.driveinfo': 'getdrives',
+  'io.driveinfo': 'getdrives new',
   'io.fileattributes': 'hidden readonly system directory archive reparsepoint',
   'text.encoding': 'utf8 unicode ascii default getencoding',
   environment:
