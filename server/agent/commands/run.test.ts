@@ -17,6 +17,13 @@ test('a search that finds nothing is an answer', async () => {
   expect((await runCommand('echo a | grep -Z', tmpdir(), never)).ok).toBe(false);
 });
 
+test('that files differ is an answer', async () => {
+  const outcome = (command: string) => runCommand(command, tmpdir(), never);
+  expect(await outcome('echo a | diff - /dev/null')).toEqual({ ok: true, text: '1d0\n< a\n' });
+  expect((await outcome('diff /no-such-file /dev/null')).ok).toBe(false);
+  expect((await outcome('diff /dev/null /dev/null; ls /no-such-file | grep a; (exit 1)')).ok).toBe(false);
+});
+
 test('endless output takes little memory and leaves the server time for others', async () => {
   const before = process.memoryUsage().rss;
   let turns = 0;

@@ -53,6 +53,7 @@ export async function runCommand(
     const text = output.text();
     if (code === 0) return { ok: true, text };
     if (code === 1 && /^0?\s*$/.test(text) && SEARCH.test(command)) return { ok: true, text: '（没有找到）' };
+    if (code === 1 && text && COMPARISON.test(command)) return { ok: true, text };
     const how = late
       ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
       : code === null
@@ -69,6 +70,9 @@ export async function runCommand(
 
 /** Programs that exit with 1 when they find nothing, and print no word, or the number 0. */
 const SEARCH = /\b(findstr|[efz]?grep|rg)\b/i;
+
+/** Ends with a program that exits with 1 when two files differ, and with 2 when it can't tell. */
+const COMPARISON = /(^|[;|\n])\s*(diff|cmp|fc\.exe)\s[^;&|\n]*$/i;
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 
