@@ -14,6 +14,7 @@ test('when the time is up, the command ends with what it has printed', async () 
 
 test('a search that finds nothing is an answer', async () => {
   expect(await runCommand('echo a | grep b', tmpdir(), never)).toEqual({ ok: true, text: '（没有找到）' });
+  expect((await runCommand('command -v no-such-program', tmpdir(), never)).text).toBe('（没有找到）');
   expect((await runCommand('echo a | grep -Z', tmpdir(), never)).ok).toBe(false);
 });
 

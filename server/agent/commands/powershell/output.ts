@@ -41,7 +41,7 @@ function Out-Default {
 }
 
 # Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed folder.
-$Answers = '^(No(Process|Service)FoundForGiven|CmdletizationQuery_NotFound|NoMatch(ingEvents)?Found|Get\w+NoEntriesFound' +
+$Answers = '^(No(Process|Service)FoundForGiven|CmdletizationQuery_NotFound.*,Get-|NoMatch(ingEvents)?Found|Get\w+NoEntriesFound' +
   '|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
 
 function Write-Problem($problem) {
