@@ -91,6 +91,11 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     expect(text).not.toMatch(/Out-Default|Ostrel/);
   });
 
+  test('a loop that always fails in the same way says so once', async () => {
+    const { text } = await run("1..3 | ForEach-Object { Write-Error bad }; 'after'; Write-Error bad");
+    expect(text.match(/bad|after/g)).toEqual(['bad', 'after', 'bad']);
+  });
+
   test('when the time is up, what was found until then is shown', async () => {
     expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 4000)).text).toBe(
       'Name\n----\na.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止）',

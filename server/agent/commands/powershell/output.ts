@@ -48,7 +48,10 @@ function Write-Problem($problem) {
   $id = $problem.FullyQualifiedErrorId
   # Windows PowerShell makes errors of what a program writes to stderr, if that is redirected.
   if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
-  Write-Text (($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: ')
+  $text = ($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: '
+  # A loop may fail a thousand times in the same way.
+  if ($text -ne $OutputState.Problem) { Write-Text $text }
+  $OutputState.Problem = $text
   if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
   elseif ($id -notmatch $Answers) { $OutputState.HasFailed = $true }
 }
@@ -139,7 +142,7 @@ function Write-Heading($table) {
 # Leaves a line blank behind a table or a list.
 function Write-End {
   if ($OutputState.Heading) { Write-Host '' }
-  $OutputState.Heading = ''
+  $OutputState.Heading = $OutputState.Problem = ''
 }
 
 function Write-Text($text) {
