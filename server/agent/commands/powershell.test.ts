@@ -67,6 +67,10 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     ['1, 2, 3 | ForEach-Object { if ($_ -eq 2) { break } }', 0],
     [`${node('process.exitCode = 4')}; 'after'`, 0],
     [node('process.exitCode = 4'), 4],
+    [`${node('process.exitCode = 3')} # robocopy`, 0],
+    [`${node('process.exitCode = 8')} # robocopy`, 8],
+    ['Write-Error none -ErrorId "NoMatchingEventsFound,Microsoft.PowerShell.Commands.GetWinEventCommand"', 0],
+    ['Write-Error none -ErrorId "CmdletizationQuery_NotFound_LocalPort,Get-NetTCPConnection"', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError; Get-Item a.txt', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError', 1],
     ["Get-Item gone; 'after'", 1],
@@ -85,6 +89,11 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     expect(text).toMatch(/gone[^]*bad/);
     expect(text).toMatch(/\b2\b/);
     expect(text).not.toMatch(/Out-Default|Ostrel/);
+  });
+
+  test('a loop that always fails in the same way says so once', async () => {
+    const { text } = await run("1..3 | ForEach-Object { Write-Error bad }; 'after'; Write-Error bad");
+    expect(text.match(/bad|after/g)).toEqual(['bad', 'after', 'bad']);
   });
 
   test('when the time is up, what was found until then is shown', async () => {

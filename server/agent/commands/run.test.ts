@@ -14,7 +14,15 @@ test('when the time is up, the command ends with what it has printed', async () 
 
 test('a search that finds nothing is an answer', async () => {
   expect(await runCommand('echo a | grep b', tmpdir(), never)).toEqual({ ok: true, text: '（没有找到）' });
+  expect((await runCommand('command -v no-such-program', tmpdir(), never)).text).toBe('（没有找到）');
   expect((await runCommand('echo a | grep -Z', tmpdir(), never)).ok).toBe(false);
+});
+
+test('that files differ is an answer', async () => {
+  const outcome = (command: string) => runCommand(command, tmpdir(), never);
+  expect(await outcome('echo a | diff - /dev/null')).toEqual({ ok: true, text: '1d0\n< a\n' });
+  expect((await outcome('diff /no-such-file /dev/null')).ok).toBe(false);
+  expect((await outcome('diff /dev/null /dev/null; ls /no-such-file | grep a; (exit 1)')).ok).toBe(false);
 });
 
 test('endless output takes little memory and leaves the server time for others', async () => {

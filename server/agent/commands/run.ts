@@ -52,7 +52,9 @@ export async function runCommand(
     await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
     const text = output.text();
     if (code === 0) return { ok: true, text };
-    if (code === 1 && /^0?\s*$/.test(text) && SEARCH.test(command)) return { ok: true, text: '（没有找到）' };
+    if ((code === 1 || code === 127) && /^0?\s*$/.test(text) && SEARCH.test(command))
+      return { ok: true, text: '（没有找到）' };
+    if (code === 1 && text && SAYS_NO.test(command)) return { ok: true, text };
     const how = late
       ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
       : code === null
@@ -67,8 +69,14 @@ export async function runCommand(
   }
 }
 
-/** Programs that exit with 1 when they find nothing, and print no word, or the number 0. */
-const SEARCH = /\b(findstr|[efz]?grep|rg)\b/i;
+/**
+ * Programs that exit with 1 when they find nothing, and print no word, or the number 0. `command -v` exits with 127 in some
+ * shells; of a program that doesn't exist, these print a word.
+ */
+const SEARCH = /\b(findstr|[efpz]?grep|rg|which|command -v)\b/i;
+
+/** Ends with a program that exits with 1 to say no in its own words: files differ, or there is none of that name. */
+const SAYS_NO = /(^|[;|\n])\s*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 

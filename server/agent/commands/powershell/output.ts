@@ -12,7 +12,9 @@ $null = New-Module -Name Output {
 $OutputState = @{ Tables = @{}; Formatted = @{}; Heading = '' }
 
 # Forgets how whatever came before the command has ended.
-function Reset-OstrelOutcome {
+function Reset-OstrelOutcome($command) {
+  # Up to 7, robocopy's codes tell what it has copied.
+  $OutputState.GoodCodes = @(if ($command -match '\brobocopy\b') { 0..7 } else { 0 })
   $OutputState.ExitCode = 0
   $OutputState.HasFailed = $OutputState.HasClosedFolder = $OutputState.HasFound = $false
 }
@@ -35,17 +37,21 @@ function Out-Default {
     }
   }
   # $? still tells of the command's last statement. After an error that was silenced on purpose, it is false, too.
-  end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE) { $LASTEXITCODE } else { 0 } }
+  end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE -notin $OutputState.GoodCodes) { $LASTEXITCODE } }
 }
 
 # Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed folder.
-$Answers = '^(No(Process|Service)FoundForGiven|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
+$Answers = '^(No(Process|Service)FoundForGiven|CmdletizationQuery_NotFound.*,Get-|NoMatch(ingEvents)?Found|Get\w+NoEntriesFound' +
+  '|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
 
 function Write-Problem($problem) {
   $id = $problem.FullyQualifiedErrorId
   # Windows PowerShell makes errors of what a program writes to stderr, if that is redirected.
   if ($id -like 'NativeCommandError*') { return Write-Text "$problem" }
-  Write-Text (($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: ')
+  $text = ($problem | Out-String -Width 4096).Trim() -replace '^Ostrel-Command ?: '
+  # A loop may fail a thousand times in the same way.
+  if ($text -ne $OutputState.Problem) { Write-Text $text }
+  $OutputState.Problem = $text
   if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
   elseif ($id -notmatch $Answers) { $OutputState.HasFailed = $true }
 }
@@ -95,7 +101,10 @@ function Write-Record($record, $table) {
   elseif ($entry.formatPropertyField) { Write-Row $entry.formatPropertyField $table }
   elseif ($entry.listViewFieldList) { Write-List $entry.listViewFieldList $table }
   elseif ($record.outOfBand) { Write-Block ($record | Out-String -Width 4096) }
-  elseif ($entry) { Write-Block ($table.Start, $table.Group, $record | Out-String -Width 4096) }
+  elseif ($record.PSTypeNames[0] -like '*.FormatEntryData') {
+    # Some of these would fill the whole width with blanks.
+    Write-Block (($table.Start, $table.Group, $record | Out-String -Width 4096) -replace ' {20,}', '  ')
+  }
   elseif ($record.PSTypeNames[0] -like '*.FormatStartData') {
     $table.Start = $record
     $table.Columns = @($record.shapeInfo.tableColumnInfoList | ForEach-Object { Get-Label $_ })
@@ -133,7 +142,7 @@ function Write-Heading($table) {
 # Leaves a line blank behind a table or a list.
 function Write-End {
   if ($OutputState.Heading) { Write-Host '' }
-  $OutputState.Heading = ''
+  $OutputState.Heading = $OutputState.Problem = ''
 }
 
 function Write-Text($text) {
@@ -148,7 +157,7 @@ function Write-Block($text) {
   if ($text -match '\n') { $OutputState.Heading = 'block' }
 }
 
-function Write-Cells($cells) { Write-Host ($cells -replace '\s*[\r\n]+\s*', ' ' -join [char]31) }
+function Write-Cells($cells) { Write-Host ($cells -join [char]31 -replace '\s*[\r\n]+\s*', ' ') }
 
 function Get-Label($column) { if ($column.label) { $column.label } else { $column.propertyName } }
 

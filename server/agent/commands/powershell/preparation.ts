@@ -11,8 +11,11 @@ export const LOAD_MODULES =
   `$env:PSModulePath = "$PSHOME${sep}Modules${delimiter}$env:PSModulePath"; ` +
   'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
 
-/** Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command. */
-export const RUN = `Clear-History; do { . Ostrel-Command 2>&1 3>&1 | Out-Default } while ($false); Close-BrokenWrites; exit (Get-OstrelExitCode)`;
+/**
+ * Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command.
+ * Errors reach `Out-Default` by themselves. With `2>&1`, version 5.1 could make errors of all that programs write to stderr.
+ */
+export const RUN = `Clear-History; do { . Ostrel-Command 3>&1 | Out-Default } while ($false); Close-BrokenWrites; exit (Get-OstrelExitCode)`;
 
 /** Our own functions, and how PowerShell behaves for every command. */
 export const PREPARATION = `
@@ -36,8 +39,9 @@ function Set-Command($folder, $text) {
     $Global:SyntaxError = $_.Exception.Message
     Set-Item Function:Global:Ostrel-Command { Write-Output $SyntaxError; exit 1 }
   }
-  Start-Files $text
-  Reset-OstrelOutcome
+  # Without these functions, the cmdlets still work.
+  try { Start-Files $text } catch { }
+  Reset-OstrelOutcome $text
   'ready'
 }
 ${FILES}

@@ -8,8 +8,8 @@ import { type Family, startFamily } from '../../../programs/family.ts';
 import { LOAD_MODULES, PREPARATION, RUN } from './preparation.ts';
 import { findPowerShell } from './program.ts';
 
-/** How long a PowerShell may take to start and answer. */
-const LONGEST_ANSWER_MS = 15_000;
+/** How long a PowerShell may take to start and answer: right after the computer's own start, that is half a minute. */
+const LONGEST_ANSWER_MS = 60_000;
 /** How long one waits for a command before it ends: the user may be reading what they are asked. */
 const IDLE_MS = 60_000;
 
@@ -51,7 +51,8 @@ class WaitingShell {
     const late = setTimeout(this.#end, LONGEST_ANSWER_MS);
     const answer = await new Promise<string | undefined>((resolve) => {
       this.#asking.push(resolve);
-      const mark = quoted(this.#mark);
+      // In pieces, so that the line itself doesn't hold it.
+      const mark = `('${this.#mark.replaceAll('-', "' + '-")}')`;
       const call = `${name} ${texts.map(quoted).join(' ')}`;
       this.#send(`try { Write-Host (${mark} + "$(${call})") } catch { Write-Host ${mark} }`);
     });
@@ -126,7 +127,7 @@ export function takePowerShell(): WaitingShell | undefined {
 
 /** Starts PowerShell. Errors and all other output share one channel, so that they come in order. */
 function start(program: string, env: NodeJS.ProcessEnv): ChildProcess {
-  const options = '-NoLogo -NoProfile -NonInteractive -ExecutionPolicy RemoteSigned -Command -';
+  const options = '-NoLogo -NoProfile -NonInteractive -ExecutionPolicy RemoteSigned -OutputFormat Text -Command -';
   const stdio: ['pipe', 'pipe', 'ignore'] = ['pipe', 'pipe', 'ignore'];
   if (process.platform !== 'win32') {
     const line = `exec "$0" ${options} 2>&1`;
@@ -144,6 +145,9 @@ function start(program: string, env: NodeJS.ProcessEnv): ChildProcess {
   });
 }
 
-/** A text in quotes, in the few characters that every code page has. */
+/**
+ * A text in quotes on one line, in the characters that every code page has. These stay readable: programs against viruses
+ * are wary of texts that hide what they say.
+ */
 const quoted = (text: string) =>
-  `([regex]::Unescape('${text.replace(/[^\w ]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`)}'))`;
+  `([regex]::Unescape('${text.replace(/[^ -~]|['\\]/g, (char) => `\\u${char.charCodeAt(0).toString(16).padStart(4, '0')}`)}'))`;
