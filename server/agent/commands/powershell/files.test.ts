@@ -156,7 +156,7 @@ aPowerShell('where PowerShell may call no methods, files are still written and r
   const command = `
     $ExecutionContext.SessionState.LanguageMode = 'ConstrainedLanguage'
     ${FILES}
-    Start-Files 'Set-Content Get-Content >'
+    Add-FileProxies 'Set-Content Get-Content >'
     Set-Content a.txt '你好'; '再见' >> a.txt
     (Get-Content a.txt) -join ' ' -eq '你好 再见'
     $error.Count`;

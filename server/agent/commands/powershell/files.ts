@@ -3,7 +3,7 @@
  * only with a byte order mark, on which many programs that read JSON fail, and reads files without one in the system's
  * code page.
  *
- * The cmdlets still do the work. `Start-Files` puts functions of the same names in front of those that a command names.
+ * The cmdlets still do the work. `Add-FileProxies` puts functions of the same names in front of those that a command names.
  * Before a cmdlet reads, they find out how the file is written; what it has written, they change if need be.
  */
 export const FILES = String.raw`
@@ -13,24 +13,24 @@ $PSDefaultParameterValues['*:Encoding'] = 'utf8'
 Set-Variable OstrelWrites @{} -Scope Global -Option Constant
 
 # Puts functions in front of the cmdlets that a command names.
-function Start-Files($command) {
+function Add-FileProxies($command) {
   if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { return }
   $reading = ', $Encoding, $Stream, [switch]$AsByteStream, $Delimiter, [switch]$Raw, [switch]$Wait'
-  if ($command -match '\b(Get-Content|gc|cat|type)\b') { Add-Front Get-Content Read $reading }
+  if ($command -match '\b(Get-Content|gc|cat|type)\b') { Add-Proxy Get-Content Read $reading }
   # However a command spells these names, they consist of the same letters.
   $letters = $command -replace '\W'
-  if ($letters -match 'ImportCsv|ipcsv') { Add-Front Import-Csv Read }
+  if ($letters -match 'ImportCsv|ipcsv') { Add-Proxy Import-Csv Read }
   if ($letters -match 'ConvertFromCsv') { Add-TypeFilter }
-  if ($command -match '\b(Select-String|sls)\b') { Add-Front Select-String Read }
+  if ($command -match '\b(Select-String|sls)\b') { Add-Proxy Select-String Read }
   # On these drives, cmdlets change what belongs to their caller, which a function can't.
   if ($command -match '\b(alias|function|variable):') { return }
   $writing = ', $Encoding, $Stream, [switch]$AsByteStream, [switch]$NoNewline'
-  if ($command -match '\b(Set-Content|sc)\b') { Add-Front Set-Content Write $writing }
-  if ($command -match '\b(Add-Content|ac)\b') { Add-Front Add-Content Write $writing }
-  if ($command -match '\b(Export-Csv|epcsv)\b') { Add-Front Export-Csv Write }
-  if ($command -match '(?s)\b(New-Item|ni)\b.*\s-v') { Add-Front New-Item Write }
+  if ($command -match '\b(Set-Content|sc)\b') { Add-Proxy Set-Content Write $writing }
+  if ($command -match '\b(Add-Content|ac)\b') { Add-Proxy Add-Content Write $writing }
+  if ($command -match '\b(Export-Csv|epcsv)\b') { Add-Proxy Export-Csv Write }
+  if ($command -match '(?s)\b(New-Item|ni)\b.*\s-v') { Add-Proxy New-Item Write }
   # PowerShell runs Out-File for a redirection, too.
-  if ($command -match '\b(Out-File|Tee-Object|tee)\b|>') { Add-Front Out-File Write }
+  if ($command -match '\b(Out-File|Tee-Object|tee)\b|>') { Add-Proxy Out-File Write }
   if ($command -match '(?s)\b(Tee-Object|tee)\b(?!.*\s-v)') { Add-Tee }
 }
 
@@ -49,7 +49,7 @@ function Add-TypeFilter {
 }
 
 # Makes a function with a cmdlet's parameters. Those that it has for files alone aren't in its description.
-function Add-Front($name, $verb, $fileParameters) {
+function Add-Proxy($name, $verb, $fileParameters) {
   $cmdlet = Get-Command $name -CommandType Cmdlet
   $description = New-Object Management.Automation.CommandMetadata $cmdlet
   $binding = [Management.Automation.ProxyCommand]::GetCmdletBindingAttribute($description)
@@ -57,7 +57,7 @@ function Add-Front($name, $verb, $fileParameters) {
   $encoding = $description.Parameters['Encoding']
   if ($encoding) { $encoding.ParameterType = [object]; $encoding.Attributes.Clear() }
   $parameters = [Management.Automation.ProxyCommand]::GetParamBlock($description)
-  $front = Get-Front
+  $front = Get-ProxyBody
   if ($name -eq 'Import-Csv') { $front = $front.Replace('@options }', '@options | Clear-Type }') }
   $body = $front.Replace('CMDLET', "$($cmdlet.ModuleName)\$name").Replace('NAME', $name).Replace('VERB', $verb)
   Set-Item Function:global:$name ([scriptblock]::Create("$binding param($parameters$fileParameters) $body"))
@@ -65,7 +65,7 @@ function Add-Front($name, $verb, $fileParameters) {
 
 # The body of these functions. The pipe brings either what one call of the cmdlet works on, or files, which get a call each.
 # GetSteppablePipeline stands here, since errors then name the command's line and not one of ours.
-function Get-Front {
+function Get-ProxyBody {
   @'
 begin {
   try {

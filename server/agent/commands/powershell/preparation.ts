@@ -40,7 +40,7 @@ function Set-Command($folder, $text) {
     Set-Item Function:Global:Ostrel-Command { Write-Output $SyntaxError; exit 1 }
   }
   # Without these functions, the cmdlets still work.
-  try { Start-Files $text } catch { }
+  try { Add-FileProxies $text } catch { }
   Reset-OstrelOutcome $text
   'ready'
 }

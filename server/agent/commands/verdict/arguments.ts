@@ -18,7 +18,7 @@ export interface Arguments {
 
 /** Sorts a program's arguments. Undefined if there is an option that its list doesn't have. */
 export function sortArguments(program: Program, args: Word[]): Arguments | undefined {
-  const { options, first, operands, writes, most, isCmdlet, joins } = program;
+  const { options, first, operands, writes, mostOperands, isCmdlet, joins } = program;
   const sorted: Arguments = { firsts: [], operands: [], values: [], patterns: [], reads: [], writes: [] };
   const listed = readOptions(options ?? '', isCmdlet);
   const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
@@ -40,7 +40,7 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
       continue;
     }
     // Some systems take an option behind the first file for another file.
-    if ((writes || most) && !isCmdlet && sorted.operands.length > 0) return undefined;
+    if ((writes || mostOperands) && !isCmdlet && sorted.operands.length > 0) return undefined;
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
@@ -49,7 +49,7 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     if (isComplete) continue;
     const next = value === undefined ? left.shift() : { text: value };
     // At the end, `find` and `xargs` may put several files, and only the first would be the value.
-    if (!next || (next.found && left.length === 0) || !sortValue(next, kind, sorted, isCmdlet)) return undefined;
+    if (!next || (next.foundIn && left.length === 0) || !sortValue(next, kind, sorted, isCmdlet)) return undefined;
   }
   sorted.operands.push(...left);
   if (first && sorted.firsts.length === 0) sorted.firsts = sorted.operands.splice(0, 1);

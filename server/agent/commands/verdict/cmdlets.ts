@@ -6,7 +6,7 @@ const FILES = '-Path< -LiteralPath<';
  * CIM classes that only tell of the computer. Others start a repair of installed software, or show keys on command
  * lines.
  */
-export const CLASS =
+export const CIM_CLASS =
   'win32_operatingsystem|win32_computersystem|win32_computersystemproduct|win32_systemenclosure|win32_baseboard|' +
   'win32_bios|win32_processor|win32_cachememory|win32_physicalmemory|win32_physicalmemoryarray|win32_logicaldisk|' +
   'win32_diskdrive|win32_diskpartition|win32_volume|win32_cdromdrive|win32_videocontroller|win32_desktopmonitor|' +
@@ -19,14 +19,14 @@ export const CLASS =
 
 const SYSTEM_OBJECTS: Program = {
   options:
-    `-ClassName=${CLASS} -Class=${CLASS} -Filter= -Property= -Namespace=` +
+    `-ClassName=${CIM_CLASS} -Class=${CIM_CLASS} -Filter= -Property= -Namespace=` +
     ['wmi', 'cimv2', 'securitycenter2'].map((name) => `root/${name}|root\\${name}`).join('|'),
-  operands: new RegExp(`^(${CLASS})$`, 'i'),
+  operands: new RegExp(`^(${CIM_CLASS})$`, 'i'),
   otherwise: '查询这一类系统信息，可能看到密钥或触发修复',
 };
 
 /** Keys of the registry that tell of installed programs and of how Windows looks. */
-const SETTINGS = new RegExp(
+const REGISTRY_KEYS = new RegExp(
   String.raw`^hk(lm|cu):\\(software\\(wow6432node\\)?microsoft\\windows\\` +
     String.raw`(currentversion\\(uninstall\\\*|internet settings|themes\\personalize|explorer\\(advanced|(user )?shell folders))|` +
     String.raw`shell\\associations\\urlassociations\\https?\\userchoice)|control panel\\[\w \\]+)$`,
@@ -34,19 +34,19 @@ const SETTINGS = new RegExp(
 );
 
 /** Logs that hold no commands, whose arguments may be keys. */
-const LOG =
+const EVENT_LOG =
   /^(system|application|(?=.*[{};]logname=(system|application);)\{\}((logname|level|id|providername|starttime|endtime)=[^;]*;)+)$/i;
 
 const COMPARED = '-eq -ne -gt -ge -lt -le -like -notlike -match -notmatch -contains -notcontains -in -notin';
 
 /** Marks cmdlets whose module is loaded at their first use. */
-const late = (programs: Record<string, Program>): Record<string, Program> =>
+const autoloaded = (programs: Record<string, Program>): Record<string, Program> =>
   Object.fromEntries(Object.entries(programs).map(([name, program]) => [name, { ...program, isLoadedLate: true }]));
 
 /**
- * The cmdlets that run without a question at "auto", chosen as in `programs.ts`. Names in small letters. Options are written
- * in full, but for a few short forms that everybody uses. Code in braces
- * has been checked when the command was read.
+ * The cmdlets that run without a question at "auto", chosen as in `sh/programs.ts`. Names in small letters. Options are
+ * written in full, but for a few short forms that everybody uses. Code in braces, which stands here as `{}`, was checked
+ * when the command was read.
  */
 export const CMDLETS: Record<string, Program> = {
   // These cmdlets take what they are given, and print it.
@@ -54,85 +54,90 @@ export const CMDLETS: Record<string, Program> = {
   'write-host': {
     options: '-Object= -Separator= -NoNewline -ForegroundColor= -BackgroundColor=',
     operands: 'texts',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
   ...each('write-warning write-error write-verbose', { options: '-Message=', operands: 'texts' }),
   'select-object': {
     options: '-Property= -ExpandProperty= -Expand= -ExcludeProperty= -First= -Last= -Skip= -Index= -Unique',
     operands: 'texts',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
   'where-object': {
     options: `-Property= -Value= -FilterScript= ${COMPARED}`,
     operands: 'texts',
-    takes: 'anything',
-    gives: 'input',
+    pipeInput: 'anything',
+    pipeOutput: 'input',
   },
   'sort-object': {
     options: '-Property= -Descending -Desc -Unique -CaseSensitive -Culture=',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'input',
+    pipeInput: 'anything',
+    pipeOutput: 'input',
   },
   // Only for tables from CSV and JSON: on files, it would change where they lead.
   'add-member': {
     options: '-NotePropertyName= -NotePropertyValue= -PassThru -Force',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'input',
+    pipeInput: 'anything',
+    pipeOutput: 'input',
   },
-  'get-unique': { options: '-AsString', operands: NONE, takes: 'anything', gives: 'input' },
-  'group-object': { options: '-Property= -NoElement -AsHashTable -AsString', operands: 'texts', takes: 'anything' },
+  'get-unique': { options: '-AsString', operands: NONE, pipeInput: 'anything', pipeOutput: 'input' },
+  'group-object': { options: '-Property= -NoElement -AsHashTable -AsString', operands: 'texts', pipeInput: 'anything' },
   'measure-object': {
     options: '-Property= -Sum -Average -Maximum -Minimum -Line -Word -Character -IgnoreWhiteSpace',
     operands: 'texts',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
   'compare-object': {
     options: '-ReferenceObject= -DifferenceObject= -Property= -IncludeEqual -ExcludeDifferent -SyncWindow=',
     operands: 'texts',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
   'format-table': {
     options: '-Property= -AutoSize -Auto -Wrap -HideTableHeaders -GroupBy=',
     operands: 'texts',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
-  'format-list': { options: '-Property= -GroupBy=', operands: 'texts', takes: 'anything' },
-  'format-wide': { options: '-Property= -Column= -AutoSize', operands: 'texts', takes: 'anything' },
-  ...each('out-null out-host out-default', { options: '', operands: NONE, takes: 'anything' }),
-  'out-string': { options: '-Width= -Stream', operands: NONE, takes: 'anything', gives: 'lines' },
+  'format-list': { options: '-Property= -GroupBy=', operands: 'texts', pipeInput: 'anything' },
+  'format-wide': { options: '-Property= -Column= -AutoSize', operands: 'texts', pipeInput: 'anything' },
+  ...each('out-null out-host out-default', { options: '', operands: NONE, pipeInput: 'anything' }),
+  'out-string': { options: '-Width= -Stream', operands: NONE, pipeInput: 'anything', pipeOutput: 'lines' },
   'convertto-json': {
     options: '-InputObject= -Depth= -Compress',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'lines',
+    pipeInput: 'anything',
+    pipeOutput: 'lines',
   },
-  'convertfrom-json': { options: '-InputObject= -Depth=', operands: 'texts', takes: 'anything', gives: 'data' },
+  'convertfrom-json': {
+    options: '-InputObject= -Depth=',
+    operands: 'texts',
+    pipeInput: 'anything',
+    pipeOutput: 'data',
+  },
   'convertto-csv': {
     options: '-InputObject= -Delimiter= -NoTypeInformation',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'lines',
+    pipeInput: 'anything',
+    pipeOutput: 'lines',
   },
   'convertfrom-csv': {
     options: '-InputObject= -Delimiter= -Header=',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'data',
+    pipeInput: 'anything',
+    pipeOutput: 'data',
   },
   'convertto-html': {
     options: '-Property= -Title= -Head= -Body= -PreContent= -PostContent= -Fragment -As=',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'lines',
+    pipeInput: 'anything',
+    pipeOutput: 'lines',
   },
-  'get-member': { options: '-Name= -MemberType= -Static', operands: 'texts', takes: 'anything' },
+  'get-member': { options: '-Name= -MemberType= -Static', operands: 'texts', pipeInput: 'anything' },
   // `ForEach-Object Delete` would delete.
   'foreach-object': {
     options: '-Process@ -Begin@ -End@',
     operands: /^\{\}$/,
-    takes: 'anything',
+    pipeInput: 'anything',
     otherwise: '对每一项运行一段代码，无法确定它会做什么',
   },
   'measure-command': { options: '-Expression@', operands: /^\{\}$/, otherwise: '运行一段代码，无法确定它会做什么' },
@@ -140,15 +145,15 @@ export const CMDLETS: Record<string, Program> = {
   'get-date': {
     options: '-Format= -UFormat= -Date= -Year= -Month= -Day= -Hour= -Minute= -Second= -DisplayHint=',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'objects',
+    pipeInput: 'anything',
+    pipeOutput: 'objects',
   },
   'new-timespan': { options: '-Start= -End= -Days= -Hours= -Minutes= -Seconds=', operands: 'texts' },
   'get-random': {
     options: '-InputObject= -Minimum= -Maximum= -Count= -SetSeed=',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'input',
+    pipeInput: 'anything',
+    pipeOutput: 'input',
   },
   ...each('new-guid get-culture get-uiculture get-hotfix', CALLED_WITH_NOTHING),
   'get-timezone': { options: '-Id= -Name= -ListAvailable', operands: 'texts' },
@@ -159,7 +164,7 @@ export const CMDLETS: Record<string, Program> = {
   'get-psdrive': { options: '-PSProvider= -Name=', operands: 'texts' },
   'get-eventlog': {
     options: '-LogName@ -Newest= -EntryType= -Source= -After= -Before= -InstanceId= -Message=',
-    operands: LOG,
+    operands: EVENT_LOG,
   },
   'start-sleep': { options: '-Seconds= -Milliseconds=', operands: /^\d+$/ },
   exit: { options: '', operands: /^\d+$/ },
@@ -187,26 +192,26 @@ export const CMDLETS: Record<string, Program> = {
   'split-path': {
     options: '-Path= -LiteralPath= -Parent -Leaf -Qualifier -NoQualifier -IsAbsolute',
     operands: 'texts',
-    takes: 'anything',
-    gives: 'lines',
+    pipeInput: 'anything',
+    pipeOutput: 'lines',
   },
-  'test-path': { options: `${FILES} -PathType=`, takes: 'files', elsewhere: /^(hk(lm|cu)|env):/i },
+  'test-path': { options: `${FILES} -PathType=`, pipeInput: 'files', otherPaths: /^(hk(lm|cu)|env):/i },
   // What these cmdlets find may go to those below, which open the files.
   'get-childitem': {
     options:
       `${FILES} -Filter* -Include* -Exclude* -Depth= -Recurse -Force -File -Directory -Hidden -ReadOnly -System ` +
       '-Attributes= -Name',
-    takes: 'files',
-    gives: 'files',
+    pipeInput: 'files',
+    pipeOutput: 'files',
     finds: true,
   },
   ...each('get-item resolve-path convert-path', {
     options: `${FILES} -Force`,
-    takes: 'files',
-    gives: 'files',
+    pipeInput: 'files',
+    pipeOutput: 'files',
     finds: true,
   }),
-  'get-itemproperty': { options: `${FILES} -Name=`, elsewhere: SETTINGS },
+  'get-itemproperty': { options: `${FILES} -Name=`, otherPaths: REGISTRY_KEYS },
   // Beside these stands the key of Windows.
   'get-itempropertyvalue': {
     options: '-Path@ -LiteralPath@ -Name@',
@@ -215,26 +220,26 @@ export const CMDLETS: Record<string, Program> = {
   },
   'get-content': {
     options: `${FILES} -TotalCount= -Head= -First= -Tail= -Last= -ReadCount= -Encoding= -Raw`,
-    takes: 'files',
-    gives: 'lines',
-    searches: true,
+    pipeInput: 'files',
+    pipeOutput: 'lines',
+    opensFound: true,
   },
   'import-csv': {
     options: `${FILES} -Delimiter= -Header= -Encoding=`,
-    takes: 'files',
-    gives: 'data',
-    searches: true,
+    pipeInput: 'files',
+    pipeOutput: 'data',
+    opensFound: true,
   },
-  'get-filehash': { options: `${FILES} -Algorithm=`, takes: 'files', gives: 'files', searches: true },
-  'format-hex': { options: `${FILES} -Encoding=`, takes: 'files', searches: true },
+  'get-filehash': { options: `${FILES} -Algorithm=`, pipeInput: 'files', pipeOutput: 'files', opensFound: true },
+  'format-hex': { options: `${FILES} -Encoding=`, pipeInput: 'files', opensFound: true },
   'select-string': {
     options:
       `${FILES} -Pattern~ -SimpleMatch -CaseSensitive -Context= -List -Quiet -AllMatches -NotMatch -Encoding= ` +
       '-Include* -Exclude*',
     first: 'texts',
-    takes: 'files or lines',
-    gives: 'files',
-    searches: true,
+    pipeInput: 'files or lines',
+    pipeOutput: 'files',
+    opensFound: true,
   },
 
   'new-item': {
@@ -245,18 +250,23 @@ export const CMDLETS: Record<string, Program> = {
   ...each('set-content add-content', {
     options: '-Path> -LiteralPath> -Value= -Encoding= -NoNewline -Force',
     writes: 'first',
-    takes: 'anything',
+    pipeInput: 'anything',
   }),
   'out-file': {
     options: '-FilePath> -LiteralPath> -InputObject= -Encoding= -Width= -Append -NoClobber -NoNewline -Force',
     writes: 'first',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
-  'tee-object': { options: '-FilePath> -LiteralPath> -Append', writes: 'first', takes: 'anything', gives: 'input' },
+  'tee-object': {
+    options: '-FilePath> -LiteralPath> -Append',
+    writes: 'first',
+    pipeInput: 'anything',
+    pipeOutput: 'input',
+  },
   'export-csv': {
     options: '-Path> -LiteralPath> -Encoding= -Delimiter= -NoTypeInformation -Append -NoClobber -Force',
     writes: 'first',
-    takes: 'anything',
+    pipeInput: 'anything',
   },
   'copy-item': {
     options: `${FILES} -Destination> -Force -PassThru`,
@@ -276,16 +286,16 @@ export const CMDLETS: Record<string, Program> = {
   // With `-WhatIf`, it only tells what it would delete.
   'remove-item': {
     options: `${FILES} -Filter* -Include* -Exclude* -Recurse -Force -WhatIf!`,
-    takes: 'anything',
+    pipeInput: 'anything',
     otherwise: '删除文件',
   },
 
-  ...late({
+  ...autoloaded({
     'get-ciminstance': SYSTEM_OBJECTS,
     'compress-archive': {
       options: `${FILES} -DestinationPath> -CompressionLevel= -Update -Force`,
-      searches: true,
-      follows: true,
+      opensFound: true,
+      followsLinks: true,
       writes: 'copy',
       otherwise: '打包的文件里可能有别处的内容，或会覆盖已有的文件',
     },
@@ -294,7 +304,7 @@ export const CMDLETS: Record<string, Program> = {
       options: '-Counter@ -SampleInterval= -MaxSamples=',
       operands: /^\\[^\\]+\\[^\\]+$/,
     },
-    'get-winevent': { options: '-FilterHashtable@ -LogName@ -MaxEvents= -Oldest', operands: LOG },
+    'get-winevent': { options: '-FilterHashtable@ -LogName@ -MaxEvents= -Oldest', operands: EVENT_LOG },
     ...each('get-volume get-disk get-physicaldisk get-partition', {
       options: '-DriveLetter= -Number= -DiskNumber= -FriendlyName=',
       operands: 'texts',
@@ -314,8 +324,8 @@ export const CMDLETS: Record<string, Program> = {
     ...each('get-netadapterstatistics get-storagereliabilitycounter', {
       options: '-Name=',
       operands: 'texts',
-      takes: 'objects',
-      gives: 'objects',
+      pipeInput: 'objects',
+      pipeOutput: 'objects',
     }),
     ...each('test-netconnection resolve-dnsname', {
       options: '-ComputerName@ -Name@ -Port= -InformationLevel= -Type=',
@@ -329,7 +339,7 @@ export const CMDLETS: Record<string, Program> = {
     'get-pnpdevice': { options: '-Class= -Status= -FriendlyName= -PresentOnly', operands: 'texts' },
     'get-localuser': { options: '-Name=', operands: 'texts' },
     'get-executionpolicy': { options: '-List -Scope=', operands: 'texts' },
-    'get-acl': { options: FILES, takes: 'files' },
+    'get-acl': { options: FILES, pipeInput: 'files' },
     ...each(
       'get-tpm confirm-securebootuefi get-mpcomputerstatus get-winsystemlocale get-winuserlanguagelist',
       CALLED_WITH_NOTHING,

@@ -1,4 +1,4 @@
-import { each, HOST, NONE, PINGS, type Program, withFirst } from './program.ts';
+import { calledWith, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 /** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
 const MAC_PARTS =
@@ -12,7 +12,7 @@ export const COMPUTER: Record<string, Program> = {
   // BusyBox and macOS set the clock by a second operand, `+1` among them, but never by one with a placeholder.
   date: { options: '-u -R -I -d: -v: -r= --date: --iso-8601[=] --rfc-3339: --utc', operands: /^\+.*%/ },
   // With `-j`, a Mac only calculates. Others don't know that, and refuse the call.
-  ...withFirst('date', '-j', { options: '-j -u -f: -v:', operands: 'texts' }),
+  ...calledWith('date', '-j', { options: '-j -u -f: -v:', operands: 'texts' }),
   numfmt: { options: '--to: --from: --suffix: --format:', operands: /^\d+\w?$/ },
   ...each('cal ncal', { options: '-# -y -m -j -h -w -M -S', operands: /^\w+$/ }),
 
@@ -37,10 +37,10 @@ export const COMPUTER: Record<string, Program> = {
   'nvidia-smi': { options: '-L --query-gpu: --format:', operands: NONE },
   acpi: { options: '-b -a -t -i -V', operands: NONE },
   'fc-list': { options: '', operands: /^:?[\w=:-]*$/ },
-  ...withFirst('openssl', 'rand', { options: '-base64 -hex', joins: 'nothing', operands: /^(rand|\d+)$/ }),
+  ...calledWith('openssl', 'rand', { options: '-base64 -hex', joins: 'nothing', operands: /^(rand|\d+)$/ }),
   upower: { options: '-e -d -i=', operands: NONE },
   dpkg: { options: '-l -s -L', operands: /^[\w.+*-]+$/ },
-  ...withFirst(
+  ...calledWith(
     'git gcc g++ clang cmake make docker ffmpeg bash python python3 node ruby perl sqlite3 jq java',
     '--version',
     {
@@ -48,15 +48,15 @@ export const COMPUTER: Record<string, Program> = {
       operands: NONE,
     },
   ),
-  ...withFirst('java ffmpeg', '-version', { options: '-version', joins: 'nothing', operands: NONE }),
-  ...withFirst('node', '-v', { options: '-v', operands: NONE }),
-  ...withFirst('python python3', '-V', { options: '-V', operands: NONE }),
-  ...withFirst('ps', '-eo -Ao -axo', {
+  ...calledWith('java ffmpeg', '-version', { options: '-version', joins: 'nothing', operands: NONE }),
+  ...calledWith('node', '-v', { options: '-v', operands: NONE }),
+  ...calledWith('python python3', '-V', { options: '-V', operands: NONE }),
+  ...calledWith('ps', '-eo -Ao -axo', {
     operands: new RegExp(`^(-eo|-Ao|-axo|(--sort=)?${FIELD}(,${FIELD})*|-r|-m)$`),
   }),
   pgrep: { options: '-l -x -c -i', operands: /^[\w.+-]+$/ },
 
-  ifconfig: { options: '-a', operands: /^(en|eth|wl|lo)\w*$/, most: 1 },
+  ifconfig: { options: '-a', operands: /^(en|eth|wl|lo)\w*$/, mostOperands: 1 },
   ip: {
     options: '-4 -6 -s -o -c -br -brief -color',
     joins: 'nothing',
@@ -71,22 +71,22 @@ export const COMPUTER: Record<string, Program> = {
   ping: { options: '-c= -W= -4 -6 -n -q', operands: HOST, otherwise: PINGS },
   ...each('nslookup host traceroute', { options: '', operands: HOST, otherwise: PINGS }),
 
-  ...withFirst('sw_vers', '-productName -productVersion -buildVersion --productVersion', { operands: /^-/ }),
+  ...calledWith('sw_vers', '-productName -productVersion -buildVersion --productVersion', { operands: /^-/ }),
   system_profiler: { options: '-json -xml', joins: 'nothing', first: MAC_PARTS, operands: MAC_PARTS },
   sysctl: { options: '-n -a', operands: /^[\w.]+$/ },
   diskutil: { operands: /^(list|info|internal|external|physical|\/|(\/dev\/)?disk\w+)$/ },
-  ...withFirst('pmset', '-g', { operands: /^(-g|batt|ps|stats|custom|cap|sched|assertions|therm|log)$/ }),
-  ...withFirst('ipconfig', 'getifaddr getsummary', { operands: /^\w+$/ }),
-  ...withFirst('scutil', '--get --dns --nwi', { operands: /^(--(get|dns|nwi)|ComputerName|LocalHostName|HostName)$/ }),
-  ...withFirst(
+  ...calledWith('pmset', '-g', { operands: /^(-g|batt|ps|stats|custom|cap|sched|assertions|therm|log)$/ }),
+  ...calledWith('ipconfig', 'getifaddr getsummary', { operands: /^\w+$/ }),
+  ...calledWith('scutil', '--get --dns --nwi', { operands: /^(--(get|dns|nwi)|ComputerName|LocalHostName|HostName)$/ }),
+  ...calledWith(
     'networksetup',
     '-listallhardwareports -listallnetworkservices -getairportnetwork -getinfo -getdnsservers -getcomputername',
     { operands: /^(-(list|get)\w+|[\w][\w -]*)$/ },
   ),
   mdfind: { options: '-name: -onlyin< -count -literal: -interpret', joins: 'nothing', operands: /^/ },
   mdls: { options: '-name= -raw', joins: 'nothing' },
-  ...withFirst('sips', '-g', { options: '-g=', joins: 'nothing' }),
-  ...withFirst('plutil', '-p', { options: '-p', joins: 'nothing' }),
+  ...calledWith('sips', '-g', { options: '-g=', joins: 'nothing' }),
+  ...calledWith('plutil', '-p', { options: '-p', joins: 'nothing' }),
   md5: { options: '-q -r -s=' },
   shasum: { options: '-a= -b -t' },
 };

@@ -52,5 +52,5 @@ function foundBy(words: Word[]): Word {
   const areFiles = texts[texts.indexOf('-type') + 1] === 'f' && !texts.some((text) => ALTERNATIVE.test(text));
   const isDenied = (at: number) => /^(-not|!)$/.test(texts[at - 2] ?? '');
   const conditions = texts.filter((_, at) => end >= 0 && at >= end && !isDenied(at));
-  return { text: '{}', found: { folders: folders.length > 0 ? folders : ['.'], areFiles, conditions } };
+  return { text: '{}', foundIn: { folders: folders.length > 0 ? folders : ['.'], areFiles, conditions } };
 }

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
 import { Paths, PATTERN } from './paths.ts';
-import { DIGITS, HERE } from './shell.ts';
+import { HERE, SOME_NUMBER } from './shell.ts';
 
 /** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
@@ -146,7 +146,7 @@ export class Places {
     if (word === '/dev/null') return true;
     // The word may mean several files.
     if (/[*?[,]/.test(word)) return false;
-    if (word.includes(DIGITS)) return kind === 'file' && this.#areFree(word);
+    if (word.includes(SOME_NUMBER)) return kind === 'file' && this.#areNumberedFree(word);
     // `mkdir -p .git/../a` makes both folders.
     if (kind === 'folder' && /[^.\\/][^\\/]*[\\/](.*[\\/])?\.\.([\\/]|$)/.test(word)) return false;
     if (kind === 'folder') this.#paths.namesIn(word).forEach((name) => this.#made.add(name));
@@ -154,11 +154,11 @@ export class Places {
   }
 
   /** Whether it needs no question to write any file with a number in this name. */
-  #areFree(word: string): boolean {
+  #areNumberedFree(word: string): boolean {
     this.#hasNumbers = true;
-    const pattern = word.replaceAll(DIGITS, '*');
+    const pattern = word.replaceAll(SOME_NUMBER, '*');
     const found = this.#paths.pathsOf(pattern).flatMap((path) => this.#paths.matchesOf(path, true));
-    return [word.replaceAll(DIGITS, '1'), ...found].every((path) => this.isFree(path));
+    return [word.replaceAll(SOME_NUMBER, '1'), ...found].every((path) => this.isFree(path));
   }
 
   /** Whether copying or moving files to `target` needs no question. */

@@ -25,16 +25,16 @@ export interface Program {
   /** The same for the other operands. */
   operands?: RegExp | 'texts';
   /** What the operands must look like if they do name files. */
-  names?: RegExp;
+  fileNames?: RegExp;
   /** How many operands it may have at most. */
-  most?: number;
+  mostOperands?: number;
 
   /** The program tells of files without opening them. */
-  lists?: true;
+  onlyLists?: true;
   /** The program opens all files in a folder, or all that come through PowerShell's pipe. */
-  searches?: true;
+  opensFound?: true;
   /** The program also opens what links in a folder lead to. */
-  follows?: true;
+  followsLinks?: true;
   /** The program may hand on the files in the folders that it names, to others that open them. */
   finds?: true;
   /**
@@ -47,7 +47,7 @@ export interface Program {
    */
   enters?: true | 'home';
   /** What else than files its paths may name, such as keys of the registry. */
-  elsewhere?: RegExp;
+  otherPaths?: RegExp;
 
   /** Why the user is asked when the program is called in any other way. */
   otherwise?: string;
@@ -58,17 +58,17 @@ export interface Program {
    * For a cmdlet, what may come through the pipe. Objects can name files, lines of text can't, and those of the system name
    * its parts. One that takes files there also takes them as arguments.
    */
-  takes?: 'files' | 'files or lines' | 'objects' | 'anything';
+  pipeInput?: 'files' | 'files or lines' | 'objects' | 'anything';
   /**
    * What a cmdlet hands on through the pipe: `data` are texts and numbers that it reads, `input` is what it was given.
    * Without this, it gives objects of the system if it gets no files, and otherwise anything.
    */
-  gives?: 'files' | 'lines' | 'data' | 'objects' | 'input';
+  pipeOutput?: 'files' | 'lines' | 'data' | 'objects' | 'input';
   /**
    * The cmdlet's module is loaded when it is first used. Until then, a script of its name in a folder of PATH would run in
    * its place.
    */
-  isLoadedLate?: true;
+  isAutoloaded?: true;
 }
 
 export const NONE = /(?!)/;
@@ -94,7 +94,7 @@ export function each(names: string, value: Program | string) {
 }
 
 /** Describes the calls of programs that begin with one of these arguments. */
-export const withFirst = (names: string, firsts: string, program: Program): Record<string, Program> =>
+export const calledWith = (names: string, firsts: string, program: Program): Record<string, Program> =>
   Object.fromEntries(
     names.split(' ').flatMap((name) => firsts.split(' ').map((first) => [`${name} ${first}`, program])),
   );

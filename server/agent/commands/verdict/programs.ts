@@ -1,13 +1,13 @@
 import { isHarmlessAwk } from './awk.ts';
 import { COMPUTER } from './computer-programs.ts';
-import { each, NONE, type Program, withFirst } from './program.ts';
+import { calledWith, each, NONE, type Program } from './program.ts';
 import { isHarmlessSed } from './sed.ts';
 
 /**
  * Lists what is in an archive. Its name mustn't lead to another computer, or to a list of further arguments, and neither
  * may a name that fits a pattern.
  */
-const ARCHIVE: Program = { names: /^(-?[tvzjJ]+f|[^-@:*?[/][^:*?[/]*(\/[^:]*)?|\/[^:]*)$/ };
+const ARCHIVE: Program = { fileNames: /^(-?[tvzjJ]+f|[^-@:*?[/][^:*?[/]*(\/[^:]*)?|\/[^:]*)$/ };
 
 /** What shows the environment, names files or reads them, in a program for `jq`. */
 const JQ_RISKS = /(?<![.\w])(env|ENV|__prog_args|input_filename|include|import|modulemeta|get_search_list)(?!\w)/;
@@ -34,18 +34,18 @@ export const PROGRAMS: Record<string, Program> = {
 
   cd: { options: '', enters: 'home' },
   pwd: { options: '-P -L', operands: NONE },
-  realpath: { options: '-e -m -s -q', lists: true },
+  realpath: { options: '-e -m -s -q', onlyLists: true },
   ls: {
     options:
       '-a -A -l -h -t -r -R -S -d -F -i -s -p -n -1 -c -u -U -C -x -m -Q -g -o -G -k -T -X -N --all --almost-all ' +
       '--human-readable --reverse --recursive --color[=] --sort= --time= --time-style= --group-directories-first ' +
       '--full-time --directory --inode --size',
-    lists: true,
+    onlyLists: true,
   },
   tree: {
     options: '-L= -P= -I= -a -d -h -s -f -D -C -t -r -p -i -N --du --dirsfirst --noreport',
     joins: 'letters',
-    lists: true,
+    onlyLists: true,
   },
   find: {
     options:
@@ -53,16 +53,16 @@ export const PROGRAMS: Record<string, Program> = {
       '-mtime: -mmin: -atime: -amin: -ctime: -cmin: -newer= -newermt: -maxdepth: -mindepth: -empty -prune -xdev ' +
       '-daystart -quit -print -print0 -ls -not -o -a -or -and',
     joins: 'nothing',
-    lists: true,
+    onlyLists: true,
     otherwise: 'find 可能删除找到的文件，或对它们运行别的命令',
   },
-  stat: { options: '-c= -f= -t= -L -x -s --format= --printf=', lists: true },
+  stat: { options: '-c= -f= -t= -L -x -s --format= --printf=', onlyLists: true },
   du: {
     options:
       '-s -h -a -c -k -m -b -x -d= -t= --max-depth= --apparent-size --summarize --human-readable --total --exclude= --time',
-    lists: true,
+    onlyLists: true,
   },
-  df: { options: '-h -H -k -m -a -i -l -T -P --human-readable --total --output[=]', lists: true },
+  df: { options: '-h -H -k -m -a -i -l -T -P --human-readable --total --output[=]', onlyLists: true },
   file: { options: '-b -i -I -L -h -k --brief --mime --mime-type --mime-encoding' },
 
   cat: { options: '-n -b -s -A -e -t -v' },
@@ -75,8 +75,8 @@ export const PROGRAMS: Record<string, Program> = {
       '--key= --field-separator=',
   },
   // A second file would be written.
-  uniq: { options: '-c -d -D -u -i -f= -s= -w= --count --repeated', most: 1 },
-  xxd: { options: '-p -u -b -c= -g= -l= -s=', joins: 'letters', most: 1 },
+  uniq: { options: '-c -d -D -u -i -f= -s= -w= --count --repeated', mostOperands: 1 },
+  xxd: { options: '-p -u -b -c= -g= -l= -s=', joins: 'letters', mostOperands: 1 },
   cut: { options: '-d= -f= -c= -b= -s --delimiter= --fields= --output-delimiter= --complement' },
   tr: { options: '-d -s -c', operands: 'texts' },
   ...each('tac rev factor', { options: '' }),
@@ -96,21 +96,21 @@ export const PROGRAMS: Record<string, Program> = {
       '-u -c -r -q -s -y -i -w -b -B -a -N -E -t -U= -C= -W= -x= --brief --recursive --side-by-side --color[=] ' +
       '--suppress-common-lines --unified[=] --ignore-case --ignore-all-space --ignore-space-change ' +
       '--ignore-blank-lines --strip-trailing-cr',
-    searches: true,
-    follows: true,
+    opensFound: true,
+    followsLinks: true,
   },
   shuf: { options: '-e -r -n= -i=' },
   iconv: { options: '-f= -t= -c -l --from-code= --to-code=' },
   od: { options: '-c -x -b -d -v -A= -t= -N= -j= -w=' },
   hexdump: { options: '-C -c -b -x -v -n= -s=' },
-  base64: { options: '-d -D -w= --decode --wrap=', most: 1 },
+  base64: { options: '-d -D -w= --decode --wrap=', mostOperands: 1 },
   bc: { options: '-l -q' },
   grep: {
     options:
       '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -a -b -z -I -E -F -G -P -A= -B= -C= -m= -e~ --count --ignore-case ' +
       '--line-number --files-with-matches --only-matching --color[=] --include= --exclude= --exclude-dir=',
     first: /^/,
-    searches: true,
+    opensFound: true,
   },
   sed: {
     options: '-n -E -r -e~ --quiet --expression~',
@@ -128,11 +128,11 @@ export const PROGRAMS: Record<string, Program> = {
     otherwise: 'jq 的这种用法可能读取别的文件或环境变量',
   },
 
-  ...withFirst('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
-  ...withFirst('7z 7za 7zz unrar', 'l', ARCHIVE),
-  ...withFirst('unzip', '-l -v -Z -Z1 -lq', { options: '-l -v -q -Z -1' }),
+  ...calledWith('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
+  ...calledWith('7z 7za 7zz unrar', 'l', ARCHIVE),
+  ...calledWith('unzip', '-l -v -Z -Z1 -lq', { options: '-l -v -q -Z -1' }),
   zipinfo: { options: '-1 -l -s -m -h -t' },
-  ...withFirst('gzip', '-l', { options: '-l' }),
+  ...calledWith('gzip', '-l', { options: '-l' }),
 
   command: { options: '-v=', joins: 'nothing', operands: NONE },
   which: { options: '-a', operands: /^[\w.+-]+$/ },

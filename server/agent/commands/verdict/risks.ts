@@ -7,11 +7,11 @@ export const RISKS: Record<string, string> = {
   ...each('node python python3 py java ruby perl deno php gcc g++ clang ffmpeg', '运行一段程序，无法确定它会做什么'),
   ...each('make cmake pytest gradle mvn go cargo rustc dotnet mshta rundll32', '运行一个脚本，无法确定它会做什么'),
   ...each('docker podman kubectl', '改变容器，或连接别的电脑'),
-  ...each('ps top htop pgrep', '会看到别的程序启动时的参数，里面可能有密钥'),
+  ...each('ps top htop', '会看到别的程序启动时的参数，里面可能有密钥'),
   'get-clipboard': '会看到剪贴板里的内容，里面可能有密码',
   ...each('env printenv', '会列出环境变量，里面可能有密钥'),
 
-  ...each('rm rmdir unlink shred truncate del erase rd remove-item clear-content clear-recyclebin', '删除文件'),
+  ...each('rm rmdir unlink shred truncate del erase rd clear-content clear-recyclebin', '删除文件'),
   ...each('tar zip unzip gzip gunzip 7z 7za unrar xz expand-archive', '打包或解压，可能覆盖文件或运行别的程序'),
   ...each('ln', '建立链接，以后写到那里的内容可能落在别处'),
   ...each('dd mkfs fdisk parted wipefs diskpart format mkswap format-volume clear-disk', '格式化或改写磁盘'),
@@ -24,11 +24,11 @@ export const RISKS: Record<string, string> = {
     '改变会自己启动的程序',
   ),
   ...each(
-    'sh bash zsh dash ksh fish cmd powershell pwsh eval source . exec invoke-expression invoke-command new-object ' +
-      'add-type start-job import-module',
+    'sh bash zsh dash ksh fish cmd powershell pwsh eval source . exec invoke-expression invoke-command ' +
+      'start-job import-module',
     '运行另一段命令，无法确定它会做什么',
   ),
-  ...each('xargs parallel nohup time timeout nice watch busybox arch wsl ssh', '运行另一个程序，无法确定它会做什么'),
+  ...each('xargs parallel nohup time timeout nice watch busybox wsl ssh', '运行另一个程序，无法确定它会做什么'),
   ...each(
     'curl wget nc ncat telnet ftp scp rsync bitsadmin certutil invoke-webrequest invoke-restmethod',
     '访问网络，也可能访问本机的服务',
@@ -38,7 +38,6 @@ export const RISKS: Record<string, string> = {
   ...each('reg regedit regsvr32 set-itemproperty new-itemproperty remove-itemproperty', '查看或修改注册表'),
   ...each('open xdg-open start explorer notepad start-process invoke-item', '打开别的程序'),
   ...each('vssadmin wbadmin bcdedit wmic net netsh', '改变系统设置'),
-  'rename-item': '重命名文件，可能覆盖已有的文件',
   // These two load the module that has the command, and so run it.
   ...each('get-command get-help', '可能运行装在用户目录里的模块'),
 };

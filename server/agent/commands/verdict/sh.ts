@@ -37,11 +37,11 @@ class ShReader extends WordReader {
   /** The texts that `<<` has announced, which begin on the next line. */
   readonly #documents: { end: string; isLiteral: boolean; tabs: boolean }[] = [];
   /** Calls whose input is a file or a text, and not what the pipeline hands on. */
-  readonly #fed = new Set<Call>();
+  readonly #withOwnInput = new Set<Call>();
   /** How many brackets are open. */
   #depth = 0;
   /** How often errors go where all other output goes. They may quote any text. */
-  #joined = 0;
+  #mergedErrors = 0;
 
   read(): Call[] {
     this.#readWhole();
@@ -51,7 +51,7 @@ class ShReader extends WordReader {
   #readWhole(): Output {
     if (BROKEN.test(this.source)) throw new Unclear();
     const { output } = this.#readList('');
-    return this.#joined > 0 ? 'text' : output;
+    return this.#mergedErrors > 0 ? 'text' : output;
   }
 
   protected readInner(command: string): Output {
@@ -65,11 +65,11 @@ class ShReader extends WordReader {
   /** With two brackets, some shells calculate, and may change variables. */
   protected readBrackets(): Output {
     if (this.peek() === '(') throw new Unclear();
-    const joined = this.#joined;
+    const before = this.#mergedErrors;
     this.#depth++;
     const { output } = this.#readList(')');
     this.#depth--;
-    return this.#joined > joined ? 'text' : output;
+    return this.#mergedErrors > before ? 'text' : output;
   }
 
   /** Reads commands, up to the bracket or one of the words that may end them; '' is the end of the text. */
@@ -99,14 +99,13 @@ class ShReader extends WordReader {
       const from = this.at;
       const char = this.peek();
       const isFirst = call.words.length + call.reads.length + call.writes.length === 0;
-      const keyword = char === undefined || char === ')' ? (char ?? '') : isFirst && this.match(KEYWORD)?.[0];
-      if (typeof keyword === 'string') {
+      const keyword = this.#readKeyword(isFirst);
+      if (keyword !== undefined) {
         if (!ends.includes(keyword)) {
           this.#readCompound(keyword);
           continue;
         }
         if (this.#documents.length > 0) throw new Unclear();
-        if (keyword === ')') this.at++;
         next();
         return { end: keyword, output: outputOf(printing) };
       }
@@ -135,6 +134,12 @@ class ShReader extends WordReader {
     }
   }
 
+  /** Takes what may end commands, or begin some that hold others: a bracket, a word, or the end of the text, as ''. */
+  #readKeyword(isFirst: boolean): string | undefined {
+    if (this.peek() === undefined) return '';
+    return this.match(/\)/y)?.[0] ?? (isFirst ? this.match(KEYWORD)?.[0] : undefined);
+  }
+
   #addWord(call: Call) {
     const word = this.readWord();
     call.words.push(word);
@@ -149,7 +154,7 @@ class ShReader extends WordReader {
     if (name === 'read') args.forEach((arg) => this.#assign(arg, TEXT));
     // Who knows where the next round would begin?
     if (name === 'cd' && this.scope.loops > 0) throw new Unclear();
-    return startedCalls(call, this.#fed.has(call) ? [] : before);
+    return startedCalls(call, this.#withOwnInput.has(call) ? [] : before);
   }
 
   /** Reads what begins with a keyword. All of it is judged, as if every condition held. */
@@ -225,9 +230,9 @@ class ShReader extends WordReader {
   }
 
   #readRedirection(operator: string, call: Call) {
-    if (operator.startsWith('<')) this.#fed.add(call);
+    if (operator.startsWith('<')) this.#withOwnInput.add(call);
     if (operator.endsWith('&')) {
-      this.#joined++;
+      this.#mergedErrors++;
       // Where a file is named, some shells look for commands in it twice, also between quotes.
       if (!this.match(/(\d|-)(?=[ \t\n;&|)<>]|$)/y)) throw new Unclear();
       return;

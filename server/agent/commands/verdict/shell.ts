@@ -7,7 +7,7 @@ export interface Word {
    * Set if the word stands for whatever `find` comes across in these folders, on these conditions: files alone, or also
    * links.
    */
-  found?: { folders: string[]; areFiles: boolean; conditions: string[] };
+  foundIn?: { folders: string[]; areFiles: boolean; conditions: string[] };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
   /**
@@ -18,7 +18,7 @@ export interface Word {
   /** In PowerShell, whether the word can't be an option, as it is in quotes or calculated. */
   isValue?: boolean;
   /** Whether the word names files that the command itself has found, in places that were judged there. */
-  isFound?: boolean;
+  isJudged?: boolean;
 }
 
 /** One program that a command runs. */
@@ -89,7 +89,7 @@ export class Reader {
 export const HERE = '\0';
 
 /** In the name of a file, a number that is only known when the command runs. */
-export const DIGITS = '\x01';
+export const SOME_NUMBER = '\x01';
 
 const FOLDERS = new Map([
   ['HOME', '~'],

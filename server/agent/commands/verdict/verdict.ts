@@ -5,7 +5,7 @@ import { POWERSHELL } from './powershell.ts';
 import type { Program } from './program.ts';
 import { RISKS } from './risks.ts';
 import { SH } from './sh.ts';
-import { type Call, DIGITS, type Shell, Unclear, type Word } from './shell.ts';
+import { type Call, type Shell, SOME_NUMBER, Unclear, type Word } from './shell.ts';
 
 /**
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
@@ -49,8 +49,8 @@ function dangerOf(
   const replaced = dangerOfOrigin(name.text, program, args, places);
   if (replaced) return replaced;
 
-  const { isCmdlet, takes } = program;
-  if (input && isCmdlet && takes !== 'anything' && !takes?.includes(input)) return UNKNOWN_FILE;
+  const { isCmdlet, pipeInput } = program;
+  if (input && isCmdlet && pipeInput !== 'anything' && !pipeInput?.includes(input)) return UNKNOWN_FILE;
   if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
   const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
   if (!isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
@@ -65,38 +65,38 @@ function riskOf(name: string): string {
 
 /** Why the file that runs under a program's name may do something else than the program that we know. */
 function dangerOfOrigin(name: string, program: Program, args: Word[], places: Places): string | undefined {
-  const { isCmdlet, isLoadedLate, searches } = program;
-  const files = isCmdlet && !isLoadedLate ? [] : places.programFiles(name);
-  if (isLoadedLate && files.length > 0) return `有一个名叫 ${name} 的脚本会抢先运行`;
+  const { isCmdlet, isAutoloaded, opensFound } = program;
+  const files = isCmdlet && !isAutoloaded ? [] : places.programFiles(name);
+  if (isAutoloaded && files.length > 0) return `有一个名叫 ${name} 的脚本会抢先运行`;
   if (files.some((file) => places.isReplaceable(file))) return `${name} 装在用户目录里，可能被改过`;
   // BusyBox follows the links in a folder that it searches.
-  const followsLinks = searches && files.some((file) => file.endsWith('/busybox'));
+  const followsLinks = opensFound && files.some((file) => file.endsWith('/busybox'));
   return followsLinks && args.some(({ text }) => /^-\w*r/.test(text)) ? UNKNOWN_FILE : undefined;
 }
 
 function dangerOfFiles(words: Word[], places: Places): string | undefined {
-  const names = words.map((word) => word.text.replaceAll(DIGITS, '*'));
+  const names = words.map((word) => word.text.replaceAll(SOME_NUMBER, '*'));
   if (words.some((word) => word.open) || names.some((name) => places.isOdd(name))) return UNKNOWN_FILE;
   return names.some((name) => places.data.isReachedBy(name)) ? REACHES_DATA : undefined;
 }
 
 /** Why a program may not get whatever `find` comes across. */
 function dangerOfFound(
-  { lists, writes, enters, most, names }: Program,
-  { found }: Word,
+  { onlyLists, writes, enters, mostOperands, fileNames }: Program,
+  { foundIn }: Word,
   places: Places,
 ): string | undefined {
-  if (!found || lists) return undefined;
-  if (most || (names && !found.folders.every((folder) => names.test(folder)))) return UNKNOWN_FILE;
-  if ([...found.folders, ...found.conditions].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
-  if (writes || enters || found.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
-  if (!found.areFiles && found.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
-  return places.data.isBelow(found.folders) ? REACHES_DATA : undefined;
+  if (!foundIn || onlyLists) return undefined;
+  if (mostOperands || (fileNames && !foundIn.folders.every((folder) => fileNames.test(folder)))) return UNKNOWN_FILE;
+  if ([...foundIn.folders, ...foundIn.conditions].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
+  if (writes || enters || foundIn.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
+  if (!foundIn.areFiles && foundIn.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
+  return places.data.isBelow(foundIn.folders) ? REACHES_DATA : undefined;
 }
 
 /** Why a program may not be called with these arguments. `otherwise` is the answer to all that isn't known. */
 function dangerOfArguments(program: Program, args: Word[], otherwise: string, places: Places): string | undefined {
-  const { operands: allowed, isCmdlet, takes, elsewhere } = program;
+  const { operands: allowed, isCmdlet, pipeInput, otherPaths } = program;
   const sorted = sortArguments(program, args);
   if (!sorted || !areOperandsKnown(program, sorted)) return otherwise;
   if (allowed === 'texts') return undefined;
@@ -108,21 +108,22 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   const values = isCmdlet ? [] : sorted.values;
   const files = allowed ? [] : filesOf(program, sorted);
   const words = [...sorted.reads, ...sorted.writes, ...values, ...files]
-    .filter(({ text }) => !text.split(',').every((path) => elsewhere?.test(path)))
+    .filter(({ text }) => !text.split(',').every((path) => otherPaths?.test(path)))
     // What was found has been judged there. As a text, it may also mean a file of this name in the current folder.
-    .map((word) => (word.isFound && takes?.includes('files') ? { text: word.text } : word));
+    .map((word) => (word.isJudged && pipeInput?.includes('files') ? { text: word.text } : word));
   const danger = dangerOfFiles(words, places);
   return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
 }
 
-function areOperandsKnown({ first, most, names }: Program, { firsts, operands }: Arguments): boolean {
+function areOperandsKnown({ first, mostOperands, fileNames }: Program, { firsts, operands }: Arguments): boolean {
   if (first && first !== 'texts' && !(firsts.length > 0 && firsts.every((word) => isKnown(word, first)))) return false;
-  if (most !== undefined && (operands.length > most || operands.some((word) => word.globbed))) return false;
-  return !names || operands.every(({ text }) => names.test(text));
+  if (mostOperands !== undefined && (operands.length > mostOperands || operands.some((word) => word.globbed)))
+    return false;
+  return !fileNames || operands.every(({ text }) => fileNames.test(text));
 }
 
-const isKnown = ({ text, open, globbed, found }: Word, pattern: Pick<RegExp, 'test'>) =>
-  !open && !globbed && !found && pattern.test(text);
+const isKnown = ({ text, open, globbed, foundIn }: Word, pattern: Pick<RegExp, 'test'>) =>
+  !open && !globbed && !foundIn && pattern.test(text);
 
 /** The files that a program gets, without the text in `Set-Content a.txt text` and `Set-Content text -Path a.txt`. */
 const filesOf = ({ writes }: Program, { operands, writes: named }: Arguments) =>
@@ -136,16 +137,16 @@ function dangerOfUse(
   otherwise: string,
   places: Places,
 ): string | undefined {
-  const { writes, searches, follows, enters, finds, lists, isCmdlet } = program;
+  const { writes, opensFound, followsLinks, enters, finds, onlyLists, isCmdlet } = program;
   const paths = textsOf(files);
   const read = [...textsOf(args.reads), ...paths];
-  const isHandedOn = searches || finds || /copy|move|rename/.test(writes ?? '');
+  const isHandedOn = opensFound || finds || /copy|move|rename/.test(writes ?? '');
   // Other programs open their files unless they say otherwise.
-  const isShown = isHandedOn || !(isCmdlet || lists || enters || writes);
+  const isShown = isHandedOn || !(isCmdlet || onlyLists || enters || writes);
   const shown = [...read, ...textsOf(args.patterns), ...(finds && read.length === 0 ? ['.'] : [])];
   if (isShown && shown.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
-  if (searches && places.data.isBelow(read)) return REACHES_DATA;
-  if (follows && read.some((path) => places.holdsLinks(path))) return otherwise;
+  if (opensFound && places.data.isBelow(read)) return REACHES_DATA;
+  if (followsLinks && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
     // The second is a pattern for names. With a slash, it would lead to another folder.
     if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;

@@ -1,4 +1,4 @@
-import { CLASS, CMDLETS } from './cmdlets.ts';
+import { CIM_CLASS, CMDLETS } from './cmdlets.ts';
 import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 /** The programs of Windows that run without a question, without their ending. */
@@ -34,7 +34,7 @@ const WINDOWS_PROGRAMS: Record<string, Program> = {
   wmic: {
     options: '',
     first: /^(path|os|cpu|bios|baseboard|diskdrive|logicaldisk|memorychip|computersystem|csproduct|nic)$/i,
-    operands: new RegExp(`^(${CLASS}|(?!(call|create|delete|set|where|assoc|commandline)$)[a-z]+(,[a-z]+)*)$`, 'i'),
+    operands: new RegExp(`^(${CIM_CLASS}|(?!(call|create|delete|set|where|assoc|commandline)$)[a-z]+(,[a-z]+)*)$`, 'i'),
     otherwise: '改变系统设置，或看到别的程序的参数',
   },
   certutil: { options: '-hashfile<', joins: 'nothing', operands: /^(md5|sha1|sha256|sha384|sha512)$/i },

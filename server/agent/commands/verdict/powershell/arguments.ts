@@ -1,15 +1,16 @@
-import { nameOf, programOf } from '../windows.ts';
 import type { Program } from '../program.ts';
-import { type Call, DIGITS, HERE, newCall, Unclear, type Word } from '../shell.ts';
+import { type Call, HERE, newCall, SOME_NUMBER, Unclear, type Word } from '../shell.ts';
+import { nameOf, programOf } from '../windows.ts';
 import { propertyOf, unknownProperty } from './expressions.ts';
 import {
   ANYTHING,
+  concatenated,
   DATA,
   FILES,
+  flattened,
   isData,
   isSimple,
   itemOf,
-  joined,
   known,
   LINES,
   LIST,
@@ -17,7 +18,6 @@ import {
   OBJECTS,
   oneOf,
   TEXT,
-  together,
   type Value,
 } from './values.ts';
 
@@ -51,7 +51,7 @@ function withWholePath(args: readonly Argument[]): readonly Argument[] {
     known('\\'),
     args[name + 1]?.value ?? TEXT,
   ];
-  return [...others, { word: { text: '-Path' } }, { value: joined(parts) }];
+  return [...others, { word: { text: '-Path' } }, { value: concatenated(parts) }];
 }
 
 /** All calls that a command with these arguments may stand for. */
@@ -69,7 +69,7 @@ export function callsOf(name: string, args: readonly Argument[]): Call[] {
 /** The words that a value may be as an argument. */
 export function wordsFor(value: Value, program?: Program): Word[] {
   const isValue = true;
-  if (value.is === 'files') return [{ text: '*', open: true, isFound: true, isValue }];
+  if (value.is === 'files') return [{ text: '*', open: true, isJudged: true, isValue }];
   const { texts, isList } = value;
   // Windows PowerShell hands quotes to programs in a way that makes other arguments of them.
   const isSplit = !program?.isCmdlet && texts?.some((text) => /"|\s.*\\$/s.test(text));
@@ -84,7 +84,7 @@ export function wordsFor(value: Value, program?: Program): Word[] {
   const isJoined = isList && !program!.writes && !texts.some((text) => text.includes(','));
   const writes = !program || /^(first|items|files)$/.test(program.writes ?? '');
   return (isJoined ? [texts.join(',')] : texts).map((text) => ({
-    text: writes ? text : text.replaceAll(DIGITS, '*'),
+    text: writes ? text : text.replaceAll(SOME_NUMBER, '*'),
     isValue,
   }));
 }
@@ -107,9 +107,9 @@ export function outputOf(
   const values = args.flatMap(({ value }) => value ?? []);
   switch (name) {
     case 'write-output':
-      return together(values);
+      return flattened(values);
     case 'foreach-object':
-      return together(args.flatMap(({ result }) => result ?? []));
+      return flattened(args.flatMap(({ result }) => result ?? []));
     case 'get-location':
       return known(HERE);
     case 'new-object':
@@ -129,18 +129,18 @@ export function outputOf(
       return selected(args, input);
   }
   if (!program?.isCmdlet) return TEXT;
-  const { gives, takes } = program;
-  if (gives === 'input') return input;
-  if (gives) return { files: FILES, lines: LINES, data: DATA, objects: OBJECTS }[gives];
+  const { pipeOutput, pipeInput } = program;
+  if (pipeOutput === 'input') return input;
+  if (pipeOutput) return { files: FILES, lines: LINES, data: DATA, objects: OBJECTS }[pipeOutput];
   // What names files may give them.
-  return takes || !program.operands ? ANYTHING : OBJECTS;
+  return pipeInput || !program.operands ? ANYTHING : OBJECTS;
 }
 
 function joinPath(args: readonly Argument[]): Value {
   const order = args.map(({ word }) => word?.text ?? 'value').join(' ');
   if (!/^(-path:? )?value (-childpath:? )?value$/i.test(order)) return TEXT;
   const [folder, name] = args.flatMap(({ value }) => value ?? []);
-  const path = joined([folder!, known('\\'), name!]);
+  const path = concatenated([folder!, known('\\'), name!]);
   // Without that drive, there is no path at all.
   return path.texts?.some((text) => text.includes(':')) ? oneOf([path, known('')]) : path;
 }

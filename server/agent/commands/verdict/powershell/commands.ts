@@ -1,7 +1,7 @@
 import type { Node } from '../../powershell/tree.ts';
-import { nameOf, programOf } from '../windows.ts';
 import { type Call, newCall, Unclear } from '../shell.ts';
-import { type Argument, areData, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
+import { nameOf, programOf } from '../windows.ts';
+import { areData, type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
 import { isRisky } from './types.ts';
 import { ANYTHING, isData, known, listOf, PICTURE, TEXT, type Value } from './values.ts';

@@ -1,39 +1,43 @@
 import type { Node } from '../../powershell/tree.ts';
-import { DIGITS, HERE, Unclear } from '../shell.ts';
+import { HERE, SOME_NUMBER, Unclear } from '../shell.ts';
 import { isPlainMethod, isPlainStatic, isPlainType, isRisky, isTextMethod } from './types.ts';
 import {
   ANYTHING,
+  concatenated,
   DATA,
   FILES,
+  flattened,
   formatted,
   handedOn,
   hasMark,
   isData,
   isSimple,
   itemOf,
-  joined,
   known,
   LINES,
-  listOf,
   LIST,
-  TABLE,
+  listOf,
   many,
   now,
   NUMBER,
   OBJECTS,
+  oneOf,
   PICTURE,
   range,
-  oneOf,
+  TABLE,
   TEXT,
-  together,
   UNKNOWN_NUMBER,
   type Value,
 } from './values.ts';
-import { environmentValue, isFree, Variables } from './variables.ts';
+import { environmentValue, mayAssign, Variables } from './variables.ts';
 
 export const UNKNOWN_CODE = '包含一段代码，无法确定它会做什么';
 
-/** Reads what calculates, and finds out what is known of its value. Throws `Unclear` at all that might do more. */
+/**
+ * Goes through a command as if it ran, with what is known of each value in its place: an abstract interpreter. Expressions
+ * hold commands, commands hold expressions, and statements hold both, so it is one class in three files: this, `Commands`,
+ * and `PowerShellReader` for statements. Throws `Unclear` at all that might do more than it knows.
+ */
 export abstract class Expressions {
   protected readonly source: string;
   protected readonly variables = new Variables();
@@ -117,7 +121,7 @@ export abstract class Expressions {
       const written = texts?.[0] ?? '';
       return index % 2 === 1 || (!/[`'"\u2018-\u201e]/.test(written) && !hasMark(written));
     });
-    return isPlain ? joined(pieces) : TEXT;
+    return isPlain ? concatenated(pieces) : TEXT;
   }
 
   #variable(node: Node): Value {
@@ -185,7 +189,7 @@ export abstract class Expressions {
         return oneOf(texts.map((text) => propertyOf(value, text.toLowerCase())));
       return unknownProperty(value);
     }
-    const property = nameOf(name);
+    const property = memberName(name);
     // It tells of all properties, whatever their names.
     if (/^psobject$/i.test(property) && node.get('Static') !== 'True') return unknownProperty(this.evaluate(owner));
     if (isRisky(property)) throw new Unclear();
@@ -194,7 +198,7 @@ export abstract class Expressions {
       return /encoding|culture/i.test(typeOf(owner)) ? ANYTHING : OBJECTS;
     }
     // `$x.GetType().Name`
-    if (owner.kind === 'InvokeMemberExpression' && /^gettype$/i.test(nameOf(owner.children[1]!))) {
+    if (owner.kind === 'InvokeMemberExpression' && /^gettype$/i.test(memberName(owner.children[1]!))) {
       if (!/^(full)?name$/i.test(property) || owner.get('Static') === 'True') throw new Unclear();
       this.evaluate(owner.children[0]!);
       return TEXT;
@@ -204,7 +208,7 @@ export abstract class Expressions {
 
   #call(node: Node): Value {
     const [owner, name, ...args] = node.children as [Node, Node, ...Node[]];
-    const method = nameOf(name);
+    const method = memberName(name);
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
       if (/^new$/i.test(method)) return this.construct(type, args);
@@ -314,8 +318,8 @@ export abstract class Expressions {
     if (/^(Minus|Divide|Rem)$/.test(operator)) return UNKNOWN_NUMBER;
     // Without a value on the left, the sum is what stands on the right.
     if (operator === 'Plus' && one.is === 'text' && !one.isList && one.texts)
-      return isSimple(other) || !one.texts.includes('') ? joined([one, other]) : ANYTHING;
-    if (operator === 'Plus' && (one.isList || one.is === 'files')) return together([one, other]);
+      return isSimple(other) || !one.texts.includes('') ? concatenated([one, other]) : ANYTHING;
+    if (operator === 'Plus' && (one.isList || one.is === 'files')) return flattened([one, other]);
     if (/^(Join|[IC]?(replace|split))$/i.test(operator)) return LINES;
     // A text may also be a list here, to which anything can be added.
     if (operator === 'Plus')
@@ -339,7 +343,7 @@ export abstract class Expressions {
     const [owner] = target.children;
     if (target.kind === 'VariableExpression') {
       const name = plainVariable(target);
-      if (target.get('Splatted') === 'True' || !isFree(name)) throw new Unclear('改变 PowerShell 自己的变量');
+      if (target.get('Splatted') === 'True' || !mayAssign(name)) throw new Unclear('改变 PowerShell 自己的变量');
       this.variables.add(name, value, isCertain);
     } else if (target.kind === 'ConvertExpression' && isPlainType(typeOf(owner!)) && !makesObjects(typeOf(owner!))) {
       // From now on, the variable changes whatever it is given.
@@ -366,7 +370,7 @@ function typeOf(node: Node): string {
 }
 
 /** The name behind a dot, if it is written there. */
-function nameOf(node: Node): string {
+function memberName(node: Node): string {
   if (node.kind !== 'StringConstantExpression') throw new Unclear(UNKNOWN_CODE);
   return node.get('Value');
 }
@@ -388,7 +392,7 @@ function isPlainTable({ kind, children }: Node): boolean {
 
 /** Whether it is a number, or nothing. */
 const isNumeric = ({ is, texts }: Value) =>
-  is === 'number' || texts?.every((text) => /^\d*$/.test(text.replaceAll(DIGITS, ''))) === true;
+  is === 'number' || texts?.every((text) => /^\d*$/.test(text.replaceAll(SOME_NUMBER, ''))) === true;
 
 const isOwn = ({ is }: Value) => is === 'table' || is === 'list';
 

@@ -1,10 +1,10 @@
 import type { Node } from '../../powershell/tree.ts';
-import { nameOf, programOf } from '../windows.ts';
 import { type Call, Unclear } from '../shell.ts';
+import { nameOf, programOf } from '../windows.ts';
 import { callsOf } from './arguments.ts';
 import { Commands } from './commands.ts';
 import { UNKNOWN_CODE } from './expressions.ts';
-import { ANYTHING, handedOn, isSimple, itemOf, many, NUMBER, range, TEXT, together, type Value } from './values.ts';
+import { ANYTHING, flattened, handedOn, isSimple, itemOf, many, NUMBER, range, TEXT, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */
 const HARMLESS_SETTING =
@@ -100,7 +100,7 @@ export class PowerShellReader extends Commands {
 
   #runAll(nodes: readonly Node[]): Value | undefined {
     const values = nodes.map((node) => this.#run(node)).filter((value) => value !== undefined);
-    return values.length > 1 ? together(values) : values[0] && handedOn(values[0]);
+    return values.length > 1 ? flattened(values) : values[0] && handedOn(values[0]);
   }
 
   /** Reads blocks, and the conditions before them. */
@@ -110,7 +110,7 @@ export class PowerShellReader extends Commands {
       const value = node.kind === 'StatementBlock' ? this.#run(node) : this.run(node);
       if (value && node.kind === 'StatementBlock') blocks.push(value);
     }
-    return blocks.length > 1 ? together(blocks) : blocks[0];
+    return blocks.length > 1 ? flattened(blocks) : blocks[0];
   }
 
   #withItem<T>(item: Value, work: () => T): T {
@@ -197,7 +197,7 @@ export class PowerShellReader extends Commands {
   /** What a variable is after `+=` and the like. */
   #changed(target: Node, value: Value): Value {
     const before = target.kind === 'VariableExpression' ? this.evaluate(target) : ANYTHING;
-    if (before.isList || before.is === 'files') return together([before, value]);
+    if (before.isList || before.is === 'files') return flattened([before, value]);
     // A text may also be a list here, to which anything can be added.
     if (before.is === 'number') return before.texts ? NUMBER : before;
     return isSimple(before) && isSimple(value) ? TEXT : ANYTHING;

@@ -78,7 +78,7 @@ export function isPlainStatic(type: string, member: string): boolean {
   return Object.hasOwn(STATIC, name) && STATIC[name]!.split(' ').includes(member.toLowerCase());
 }
 
-/** Methods that only calculate, whatever they are called on. */
+/** Methods that change nothing but the object itself, whatever that is. */
 const METHODS = new Set(
   (
     'tostring toupper tolower toupperinvariant tolowerinvariant trim trimstart trimend substring startswith endswith ' +

@@ -1,4 +1,4 @@
-import { DIGITS, HERE } from '../shell.ts';
+import { HERE, SOME_NUMBER } from '../shell.ts';
 
 /**
  * What is known of a value before the command runs. Only `files` and known texts may name files; all else may be printed,
@@ -28,7 +28,7 @@ export interface Value {
 
 export const ANYTHING: Value = { is: 'anything' };
 export const TEXT: Value = { is: 'text' };
-export const NUMBER: Value = { is: 'number', texts: [DIGITS] };
+export const NUMBER: Value = { is: 'number', texts: [SOME_NUMBER] };
 export const UNKNOWN_NUMBER: Value = { is: 'number' };
 export const LINES: Value = { is: 'text', isNew: true };
 export const FILES: Value = { is: 'files' };
@@ -47,7 +47,7 @@ const MOST_TEXTS = 100;
 export const known = (...texts: string[]): Value => ({ is: 'text', texts });
 
 /** Whether a text has characters that only stand for something here. */
-export const hasMark = (text: string) => text.includes(HERE) || text.includes(DIGITS);
+export const hasMark = (text: string) => text.includes(HERE) || text.includes(SOME_NUMBER);
 
 /** What is known of a value that is one of these. */
 export function oneOf(values: readonly Value[]): Value {
@@ -64,10 +64,10 @@ export function oneOf(values: readonly Value[]): Value {
 
 /** A list with these items. If one is itself a list, a text made of it would have blanks between its parts. */
 export const listOf = (items: readonly Value[]): Value =>
-  items.some(({ isList }) => isList) ? { is: oneOf(items).is } : together(items);
+  items.some(({ isList }) => isList) ? { is: oneOf(items).is } : flattened(items);
 
 /** All items of these lists and values as one list. */
-export function together(values: readonly Value[]): Value {
+export function flattened(values: readonly Value[]): Value {
   if (values.length === 0) return LIST;
   return many(oneOf(values.map(itemOf)));
 }
@@ -91,7 +91,7 @@ export function range(from: number, to: number): Value {
 }
 
 /** The text that is put together from values. */
-export function joined(values: readonly Value[]): Value {
+export function concatenated(values: readonly Value[]): Value {
   let texts = [''];
   for (const value of values) {
     if (!value.texts || value.isList || texts.length * value.texts.length > MOST_TEXTS) return TEXT;
@@ -115,7 +115,7 @@ export function formatted(template: Value, values: readonly Value[]): Value {
     pieces.push(known(text));
     if (index !== undefined) pieces.push(withFormat(values[Number(index)] ?? TEXT, format));
   }
-  return joined(pieces);
+  return concatenated(pieces);
 }
 
 function withFormat(value: Value, format: string | undefined): Value {

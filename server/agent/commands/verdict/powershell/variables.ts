@@ -36,7 +36,8 @@ const OWN =
  * Whether a command may give a variable a value. Letters that only resemble Latin ones might count as the same. What `$null`
  * is given is thrown away.
  */
-export const isFree = (name: string) => /^null$/i.test(name) || (/^[\w\u4e00-\u9fff]+$/.test(name) && !OWN.test(name));
+export const mayAssign = (name: string) =>
+  /^null$/i.test(name) || (/^[\w\u4e00-\u9fff]+$/.test(name) && !OWN.test(name));
 
 /**
  * The values of a command's variables. Each stands for whatever the command gives it anywhere: so it doesn't matter which
