@@ -1,5 +1,5 @@
 import { isNumber, type Output, type ShWord } from './sh-output.ts';
-import { addVariable, Reader, Unclear } from './shell.ts';
+import { HERE, Unclear } from './shell.ts';
 
 /** What all parts of a command share. */
 export interface Scope {
@@ -22,15 +22,35 @@ export const NUMBER: ShWord = { text: '', open: true, isOpenNumber: true };
 /** Characters at which a shell may make several words of one, or names of files. */
 const SPLITS = /[\s*?[\\{(]/;
 
-/** Reads the words of a command for the POSIX shell, and the commands in them. */
-export abstract class WordReader extends Reader {
+/** Reads the words of a command for the POSIX shell from left to right, and the commands in them. */
+export abstract class WordReader {
+  protected readonly source: string;
+  protected at = 0;
   protected readonly home: string;
   protected readonly scope: Scope;
 
   constructor(command: string, home: string, scope: Scope) {
-    super(command);
+    this.source = command;
     this.home = home;
     this.scope = scope;
+  }
+
+  /** The next character; undefined at the end. */
+  protected peek(): string | undefined {
+    return this.source[this.at];
+  }
+
+  /** Takes the next character; undefined at the end. */
+  protected take(): string | undefined {
+    return this.source[this.at++];
+  }
+
+  /** Takes what a sticky pattern finds here. */
+  protected match(pattern: RegExp): RegExpExecArray | null {
+    pattern.lastIndex = this.at;
+    const found = pattern.exec(this.source);
+    if (found) this.at = pattern.lastIndex;
+    return found;
   }
 
   /** Reads commands up to their closing bracket. */
@@ -149,6 +169,18 @@ function addOutput(word: ShWord, output: Output, isQuoted: boolean) {
   word.splits = true;
   // The shell may find a pattern in it.
   if (output === 'text') word.isPattern = true;
+}
+
+const FOLDERS = new Map([
+  ['HOME', '~'],
+  ['PWD', HERE],
+]);
+
+/** Puts the value of a variable into a word, if it is known. */
+function addVariable(word: ShWord, name: string) {
+  const folder = FOLDERS.get(name);
+  if (folder && !word.text) word.text = folder;
+  else word.open = true;
 }
 
 /** Whether a variable's value can be put into a word as it is. */

@@ -34,6 +34,8 @@ const KEYWORD = /(if|then|elif|else|fi|for|while|do|done|[{}!])(?=[ \t\n;&|()<>]
 const MOST_REREAD = 100_000;
 
 class ShReader extends WordReader {
+  /** What the command was found to run so far. */
+  readonly #calls: Call[] = [];
   /** The texts that `<<` has announced, which begin on the next line. */
   readonly #documents: { end: string; isLiteral: boolean; tabs: boolean }[] = [];
   /** Calls whose input is a file or a text, and not what the pipeline hands on. */
@@ -45,7 +47,7 @@ class ShReader extends WordReader {
 
   read(): Call[] {
     this.#readWhole();
-    return this.calls;
+    return this.#calls;
   }
 
   #readWhole(): Output {
@@ -58,7 +60,7 @@ class ShReader extends WordReader {
     const inner = new ShReader(command, this.home, this.scope);
     inner.#depth = 1;
     const output = inner.#readWhole();
-    this.calls.push(...inner.calls);
+    this.#calls.push(...inner.#calls);
     return output;
   }
 
@@ -77,22 +79,22 @@ class ShReader extends WordReader {
     if (this.#documents.length > 0) throw new Unclear();
     let call = newCall();
     /** Where the calls of this part of a pipeline begin, with those in its brackets; and the part before it. */
-    let start = this.calls.length;
+    let start = this.#calls.length;
     let before: Call[] = [];
     const printing: Call[] = [];
     /** Whether all that was read so far does run, in this very shell. */
     let isCertain = ends.includes('') && this.#depth === 0;
     const next = (separator = '') => {
-      if (call.words.length > 0) this.calls.push(...this.#complete(call, before));
+      if (call.words.length > 0) this.#calls.push(...this.#complete(call, before));
       // Behind brackets and loops: their files are opened before they begin.
-      else if (call.reads.length + call.writes.length > 0) this.calls.splice(start, 0, call);
+      else if (call.reads.length + call.writes.length > 0) this.#calls.splice(start, 0, call);
       call = newCall();
-      const part = this.calls.slice(start);
+      const part = this.#calls.slice(start);
       // A pipe at the end of a line goes on in the next.
       if (part.length === 0) return;
       if (before.length > 0 || separator === '|') part.forEach((other) => (other.isConcurrent = true));
       if (separator !== '|') printing.push(...part);
-      start = this.calls.length;
+      start = this.#calls.length;
       before = separator === '|' ? part : [];
     };
     for (;;) {
@@ -187,7 +189,7 @@ class ShReader extends WordReader {
       if (this.peek() !== '#') this.#addWord(list);
       if (this.at === from) throw new Unclear();
     }
-    this.calls.push(list);
+    this.#calls.push(list);
     const words = list.words.slice(1).map(valueOf);
     const earlier = this.scope.variables.get(name);
     // One that stands for several files may find in a later round what the command has made in the first.

@@ -56,49 +56,8 @@ export class Unclear extends Error {
 
 export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
 
-/** A command that is read from left to right, and what it was found to run so far. */
-export class Reader {
-  protected readonly source: string;
-  protected at = 0;
-  protected readonly calls: Call[] = [];
-
-  constructor(source: string) {
-    this.source = source;
-  }
-
-  /** The next character; undefined at the end. */
-  protected peek(): string | undefined {
-    return this.source[this.at];
-  }
-
-  /** Takes the next character; undefined at the end. */
-  protected take(): string | undefined {
-    return this.source[this.at++];
-  }
-
-  /** Takes what a sticky pattern finds here. */
-  protected match(pattern: RegExp): RegExpExecArray | null {
-    pattern.lastIndex = this.at;
-    const found = pattern.exec(this.source);
-    if (found) this.at = pattern.lastIndex;
-    return found;
-  }
-}
-
 /** The current folder. Like `~` for the user's home folder, it begins a path; no command can contain it. */
 export const HERE = '\0';
 
 /** In the name of a file, a number that is only known when the command runs. */
 export const SOME_NUMBER = '\x01';
-
-const FOLDERS = new Map([
-  ['HOME', '~'],
-  ['PWD', HERE],
-]);
-
-/** Puts the value of a variable into a word, if it is known. */
-export function addVariable(word: Word, name: string) {
-  const folder = FOLDERS.get(name);
-  if (folder && !word.text) word.text = folder;
-  else word.open = true;
-}
