@@ -1,4 +1,4 @@
-import { readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { type Stats, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { type PlatformPath, posix, win32 } from 'node:path';
 import type { Folders } from '../../free-places.ts';
 import { HERE, Unclear } from './shell.ts';
@@ -168,3 +168,15 @@ export class Paths {
     return keys;
   }
 }
+
+/** The parts of a word that may be paths: `--file=x`, `-fx`, `-Path:x`, `a,b`. */
+export const partsOf = (word: string) => [
+  ...new Set([
+    ...word.split(/[=,]/),
+    word,
+    ...(/^[-/]/.test(word) ? [word.slice(2), word.replace(/^[-/]\w+:/, '')] : []),
+  ]),
+];
+
+/** Whether a file has a second name, by a hard link. */
+export const isShared = (found: Stats | undefined) => Boolean(found?.isFile() && found.nlink > 1);
