@@ -1,5 +1,5 @@
+import type { Word } from './call.ts';
 import type { Program } from './program.ts';
-import type { Word } from './shell.ts';
 
 /** A program's arguments, by what they are for. */
 export interface Arguments {

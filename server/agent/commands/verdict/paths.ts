@@ -1,7 +1,7 @@
-import { type Stats, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { readdirSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { type PlatformPath, posix, win32 } from 'node:path';
 import type { Folders } from '../../free-places.ts';
-import { HERE, Unclear } from './shell.ts';
+import { HERE, Unclear } from './call.ts';
 
 /** The number of places that are looked up on the disk before a command counts as unclear: the server waits for it. */
 const MOST_PLACES = 5000;

@@ -1,8 +1,8 @@
 import { existsSync, lstatSync, statSync } from 'node:fs';
 import { type Folders, freePlace, isInside } from '../../free-places.ts';
+import { HERE, SOME_NUMBER } from './call.ts';
 import { OwnData } from './own-data.ts';
 import { isShared, partsOf, Paths, PATTERN } from './paths.ts';
-import { HERE, SOME_NUMBER } from './shell.ts';
 
 /** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;

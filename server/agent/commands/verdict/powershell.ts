@@ -1,8 +1,8 @@
 import { waitingPowerShell } from '../powershell/shell.ts';
 import { readTree } from '../powershell/tree.ts';
+import { type Shell, Unclear } from './call.ts';
+import { nameOf, programOf } from './powershell/programs.ts';
 import { PowerShellReader } from './powershell/reader.ts';
-import { type Shell, Unclear } from './shell.ts';
-import { nameOf, programOf } from './windows.ts';
 
 /** Judges commands of Windows PowerShell by the syntax tree that its own parser makes of them. */
 export const POWERSHELL: Shell = {

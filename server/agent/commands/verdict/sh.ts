@@ -1,10 +1,10 @@
 import { PLAIN_LOCALE } from '../../../programs/environment.ts';
-import { filesOfBuiltin } from './builtins.ts';
-import { startedCalls } from './find.ts';
-import { PROGRAMS } from './programs.ts';
-import { isNumber, type Output, outputOf, type ShWord } from './sh-output.ts';
-import { NUMBER, TEXT, VARIABLE, WordReader } from './sh-words.ts';
-import { type Call, newCall, type Shell, Unclear } from './shell.ts';
+import { type Call, newCall, type Shell, Unclear } from './call.ts';
+import { filesOfBuiltin } from './sh/builtins.ts';
+import { startedCalls } from './sh/find.ts';
+import { isNumber, type Output, outputOf, type ShWord } from './sh/output.ts';
+import { PROGRAMS } from './sh/programs.ts';
+import { NUMBER, TEXT, VARIABLE, WordReader } from './sh/words.ts';
 
 /** Reads commands of the POSIX shell. What only some shells know, such as `$'…'` and `<(…)`, counts as unclear. */
 export const SH: Shell = {

@@ -1,11 +1,11 @@
 import type { Folders } from '../../free-places.ts';
 import { type Arguments, sortArguments } from './arguments.ts';
+import { type Call, type Shell, SOME_NUMBER, Unclear, type Word } from './call.ts';
 import { Places } from './places.ts';
 import { POWERSHELL } from './powershell.ts';
 import type { Program } from './program.ts';
 import { RISKS } from './risks.ts';
 import { SH } from './sh.ts';
-import { type Call, type Shell, SOME_NUMBER, Unclear, type Word } from './shell.ts';
 
 /**
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a

@@ -1,7 +1,7 @@
+import { type Call, HERE, newCall, SOME_NUMBER, Unclear, type Word } from '../call.ts';
 import type { Program } from '../program.ts';
-import { type Call, HERE, newCall, SOME_NUMBER, Unclear, type Word } from '../shell.ts';
-import { nameOf, programOf } from '../windows.ts';
 import { propertyOf, unknownProperty } from './expressions.ts';
+import { nameOf, programOf } from './programs.ts';
 import {
   ANYTHING,
   concatenated,

@@ -1,8 +1,8 @@
 import type { Node } from '../../powershell/tree.ts';
-import { type Call, newCall, Unclear } from '../shell.ts';
-import { nameOf, programOf } from '../windows.ts';
+import { type Call, newCall, Unclear } from '../call.ts';
 import { areData, type Argument, callsOf, inputOf, outputOf, wordsFor } from './arguments.ts';
 import { Expressions, UNKNOWN_CODE } from './expressions.ts';
+import { nameOf, programOf } from './programs.ts';
 import { isRisky } from './types.ts';
 import { ANYTHING, isData, known, listOf, PICTURE, TEXT, type Value } from './values.ts';
 

@@ -1,5 +1,5 @@
 import type { Node } from '../../powershell/tree.ts';
-import { HERE, SOME_NUMBER, Unclear } from '../shell.ts';
+import { HERE, SOME_NUMBER, Unclear } from '../call.ts';
 import { isPlainMethod, isPlainStatic, isPlainType, isRisky, isTextMethod } from './types.ts';
 import {
   ANYTHING,

@@ -1,9 +1,9 @@
 import type { Node } from '../../powershell/tree.ts';
-import { type Call, Unclear } from '../shell.ts';
-import { nameOf, programOf } from '../windows.ts';
+import { type Call, Unclear } from '../call.ts';
 import { callsOf } from './arguments.ts';
 import { Commands } from './commands.ts';
 import { UNKNOWN_CODE } from './expressions.ts';
+import { nameOf, programOf } from './programs.ts';
 import { ANYTHING, flattened, handedOn, isSimple, itemOf, many, NUMBER, range, TEXT, type Value } from './values.ts';
 
 /** Settings that change nothing but what is shown. */

@@ -1,4 +1,4 @@
-import { HERE, SOME_NUMBER } from '../shell.ts';
+import { HERE, SOME_NUMBER } from '../call.ts';
 
 /**
  * What is known of a value before the command runs. Only `files` and known texts may name files; all else may be printed,

@@ -1,4 +1,4 @@
-import { Unclear } from '../shell.ts';
+import { Unclear } from '../call.ts';
 import { ANYTHING, known, oneOf, TEXT, TRAITS, type Value } from './values.ts';
 
 /** Where the folders lie that variables of the system name, unless the user has moved them. */

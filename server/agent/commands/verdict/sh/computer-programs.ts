@@ -1,4 +1,4 @@
-import { calledWith, each, HOST, NONE, PINGS, type Program } from './program.ts';
+import { calledWith, each, HOST, NONE, PINGS, type Program } from '../program.ts';
 
 /** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
 const MAC_PARTS =

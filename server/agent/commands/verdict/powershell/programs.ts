@@ -1,5 +1,5 @@
+import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from '../program.ts';
 import { CIM_CLASS, CMDLETS } from './cmdlets.ts';
-import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
 
 /** The programs of Windows that run without a question, without their ending. */
 const WINDOWS_PROGRAMS: Record<string, Program> = {

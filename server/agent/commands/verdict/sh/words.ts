@@ -1,5 +1,5 @@
-import { isNumber, type Output, type ShWord } from './sh-output.ts';
-import { HERE, Unclear } from './shell.ts';
+import { HERE, Unclear } from '../call.ts';
+import { isNumber, type Output, type ShWord } from './output.ts';
 
 /** What all parts of a command share. */
 export interface Scope {

@@ -1,4 +1,4 @@
-import { type Call, newCall, Unclear, type Word } from './shell.ts';
+import { type Call, newCall, Unclear, type Word } from '../call.ts';
 
 /** Options by which `find` prints more than names. */
 const PRINTS_MORE = /^-(printf|ls)$/;

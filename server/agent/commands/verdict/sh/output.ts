@@ -1,4 +1,4 @@
-import type { Call, Word } from './shell.ts';
+import type { Call, Word } from '../call.ts';
 
 /** A word of a command for the POSIX shell. */
 export interface ShWord extends Word {

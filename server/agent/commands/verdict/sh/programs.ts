@@ -1,6 +1,6 @@
+import { calledWith, each, NONE, type Program } from '../program.ts';
 import { isHarmlessAwk } from './awk.ts';
 import { COMPUTER } from './computer-programs.ts';
-import { calledWith, each, NONE, type Program } from './program.ts';
 import { isHarmlessSed } from './sed.ts';
 
 /**

@@ -1,5 +1,5 @@
-import { isNumber, type ShWord } from './sh-output.ts';
-import { Unclear } from './shell.ts';
+import { Unclear } from '../call.ts';
+import { isNumber, type ShWord } from './output.ts';
 
 /**
  * The files that `test` and `printf` look at. Both may calculate with their arguments, and in some shells `a[$(rm x)]`

@@ -1,4 +1,4 @@
-import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from './program.ts';
+import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from '../program.ts';
 
 const FILES = '-Path< -LiteralPath<';
 
