@@ -17,9 +17,9 @@ const LONGEST = 30_000;
 
 /**
  * Keeps the output of commands that run without a question from making a file larger than 2 GB: `cat a | cat >> a`
- * would go on until the disk is full. Copies may be larger.
+ * would go on until the disk is full. Copies may be larger. Where the system allows less, it refuses this.
  */
-const LIMIT = `ulimit -f ${2 ** 22}\n`;
+const LIMIT = `ulimit -f ${2 ** 22} 2>/dev/null\n`;
 
 const Asked = v.object({
   access: v.optional(v.unknown()),

@@ -70,10 +70,10 @@ export async function runCommand(
 }
 
 /**
- * Programs that exit with 1 when they find nothing, and print no word, or the number 0. `command -v` exits with 127 in some
- * shells; of a program that doesn't exist, these print a word.
+ * Ends with a program that exits with 1 when it finds nothing, and prints no word, or the number 0. `command -v` exits with
+ * 127 in some shells; of a program that doesn't exist, these print a word.
  */
-const SEARCH = /\b(findstr|[efpz]?grep|rg|which|command -v)\b/i;
+const SEARCH = /(^|[;&|\n(])\s*(findstr|[efpz]?grep|rg|which|command -v)\b(\.exe)?([^;&|\n'"]|'[^']*'|"[^"]*")*$/i;
 
 /** Ends with a program that exits with 1 to say no in its own words: files differ, or there is none of that name. */
 const SAYS_NO = /(^|[;|\n])\s*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;

@@ -10,14 +10,15 @@ import { findPowerShell } from './program.ts';
 
 /** How long a PowerShell may take to start and answer: right after the computer's own start, that is half a minute. */
 const LONGEST_ANSWER_MS = 60_000;
-/** How long one waits for a command before it ends: the user may be reading what they are asked. */
-const IDLE_MS = 60_000;
+/** How long one waits for a command before it ends: the user may be reading what they are asked, or thinking of more. */
+const IDLE_MS = 5 * 60_000;
 
 /**
  * A PowerShell that has started and waits. It takes apart any number of commands, and runs one: so the verdict on a command
  * costs no second start. While it waits, it doesn't keep the server from ending.
  */
 class WaitingShell {
+  readonly program: string;
   readonly family: Family;
   /** Stands before each answer. Errors may repeat what was sent, and so the text of a command, but they can't hold this. */
   readonly #mark = randomUUID();
@@ -29,6 +30,7 @@ class WaitingShell {
   #hasEnded = false;
 
   constructor(program: string) {
+    this.program = program;
     this.family = startFamily((mark) => start(program, { ...commandEnvironment(process.env), ...mark }));
     const { child } = this.family;
     child.on('error', this.#end);
@@ -112,17 +114,19 @@ let waiting: WaitingShell | undefined;
 /** The PowerShell that waits for a command, which is started if need be. Undefined where there is none. */
 export function waitingPowerShell(): WaitingShell | undefined {
   const program = findPowerShell();
-  if (program) waiting ??= new WaitingShell(program);
+  if (program === undefined) return undefined;
+  // The user may have installed another one since.
+  if (waiting?.program !== program) waiting = new WaitingShell(program);
   return waiting;
 }
 
 /** The same, for the caller alone. */
 export function takePowerShell(): WaitingShell | undefined {
-  const program = findPowerShell();
-  if (!program) return undefined;
-  const taken = waiting?.isBusy === false ? waiting : new WaitingShell(program);
-  if (taken === waiting) waiting = undefined;
-  return taken;
+  const shell = waitingPowerShell();
+  // It may be taking apart a command of somebody else.
+  if (shell?.isBusy) return new WaitingShell(shell.program);
+  waiting = undefined;
+  return shell;
 }
 
 /** Starts PowerShell. Errors and all other output share one channel, so that they come in order. */
