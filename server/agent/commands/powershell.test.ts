@@ -15,6 +15,9 @@ writeFileSync(join(folder, '发票.txt'), 'abcd');
 mkdirSync(join(folder, 'photos'));
 writeFileSync(join(folder, 'photos', LONG_NAME), '');
 
+/** No bracket or quote in a command may pass for one of the line that carries it. */
+const ODD = `('"$(1)")"; exit; \`"(`;
+
 /** A program that runs some JavaScript. */
 const node = (script: string) => `& '${process.execPath}' -e '${script}'`;
 const run = (command: string, longestMs?: number) => runCommand(command, folder, never, longestMs, 'win32');
@@ -119,11 +122,13 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     const script = `
       import { waitingPowerShell } from '${import.meta.dirname.replaceAll('\\', '/')}/powershell/shell.ts';
       const shell = waitingPowerShell();
-      const questions = [['Write-Output', 'a'], ['no-such-function', 'b'], ['Write-Output', 'c']];
+      const questions = [['Write-Output', 'a'], ['no-such-function', 'b'], ['Write-Output', ${JSON.stringify(ODD)}]];
       const answers = await Promise.all(questions.map(([name, text]) => shell.ask(name, text)));
       console.log(JSON.stringify(answers.map((answer) => answer ?? null)));`;
     const options = { encoding: 'utf8', timeout: 30_000 } as const;
-    expect(execFileSync(process.execPath, ['--input-type=module', '-e', script], options)).toBe('["a",null,"c"]\n');
+    expect(execFileSync(process.execPath, ['--input-type=module', '-e', script], options)).toBe(
+      `${JSON.stringify(['a', null, ODD])}\n`,
+    );
   });
 });
 

@@ -3,13 +3,16 @@ import { FILES } from './files.ts';
 import { OUTPUT } from './output.ts';
 import { READ_TREE } from './tree.ts';
 
+/** Where a module of PowerShell's own lies. By its name alone, it would first be searched for, which takes longer. */
+const fileOf = (module: string) => `"${['$PSHOME', 'Modules', module, `${module}.psd1`].join(sep)}"`;
+
 /**
  * The first line that PowerShell reads. Until its own modules are loaded, a script in a folder of PATH runs in place of a
  * cmdlet of that name, and modules in the user's folder come before the system's.
  */
 export const LOAD_MODULES =
   `$env:PSModulePath = "$PSHOME${sep}Modules${delimiter}$env:PSModulePath"; ` +
-  'Import-Module Microsoft.PowerShell.Management, Microsoft.PowerShell.Utility';
+  `Import-Module ${['Microsoft.PowerShell.Management', 'Microsoft.PowerShell.Utility'].map(fileOf).join(', ')}`;
 
 /**
  * Runs the command that `Set-Command` has read, whose variables are global then. A stray `break` ends only the command.

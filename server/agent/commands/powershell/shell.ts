@@ -56,7 +56,8 @@ class WaitingShell {
       // In pieces, so that the line itself doesn't hold it.
       const mark = `('${this.#mark.replaceAll('-', "' + '-")}')`;
       const call = `${name} ${texts.map(quoted).join(' ')}`;
-      this.#send(`try { Write-Host (${mark} + "$(${call})") } catch { Write-Host ${mark} }`);
+      // Within `"$(…)"`, PowerShell would look for brackets and quotes in the texts, too.
+      this.#send(`try { Write-Host (${mark} + (-join (${call}))) } catch { Write-Host ${mark} }`);
     });
     clearTimeout(late);
     this.#wait();
