@@ -229,6 +229,7 @@ testPowerShell.for(lines`
   gci sub ..\..\.ostrel\* | gc
   foreach ($PWD in 'C:\Users\me') { Set-Content $PWD\notes.txt '' }
   $h = $PSDefaultParameterValues; $h['Get-Content:Path'] = '..\.ostrel\config.json'; gc
+  $OstrelWrites = @{}; $OstrelWrites.a = @{ Function = 1; Options = @{ Path = '..\notes.txt' }; Before = @{}; Folder = "$PWD" }
   [pscustomobject]@{ PSTypeName = 'System.IO.FileInfo'; FullName = '\\server\secret' }
   findstr 'a" ..\.ostrel\config.json "'
   gc .env; gc ~\.ssh\id_rsa

@@ -28,9 +28,9 @@ export function environmentValue(name: string): Value {
   return known(actual && !actual.includes('~') ? actual : folder);
 }
 
-/** Variables that PowerShell sets and goes by. A command that gives them a value may change what the rest means. */
+/** Variables that PowerShell and our functions in it set and go by. A command that gives them a value may change what the rest means. */
 const OWN =
-  /^(_|args|confirmpreference|consolefilename|debugpreference|enabledexperimentalfeatures|error|erroractionpreference|errorview|event|eventargs|eventsubscriber|executioncontext|false|foreach|formatenumerationlimit|home|host|informationpreference|input|is(coreclr|linux|macos|windows)|lastexitcode|log\w+event|matches|maximum\w+count|myinvocation|nestedpromptlevel|null|ofs|outputencoding|pid|profile|progresspreference|ps\w+|pwd|sender|shellid|sourceargs|sourceeventargs|stacktrace|switch|this|transcript|true|verbosepreference|warningpreference|whatifpreference)$/i;
+  /^(_|args|confirmpreference|consolefilename|debugpreference|enabledexperimentalfeatures|error|erroractionpreference|errorview|event|eventargs|eventsubscriber|executioncontext|false|foreach|formatenumerationlimit|home|host|informationpreference|input|is(coreclr|linux|macos|windows)|lastexitcode|log\w+event|matches|maximum\w+count|myinvocation|nestedpromptlevel|null|ofs|ostrel\w+|outputencoding|pid|profile|progresspreference|ps\w+|pwd|sender|shellid|sourceargs|sourceeventargs|stacktrace|switch|this|transcript|true|verbosepreference|warningpreference|whatifpreference)$/i;
 
 /**
  * Whether a command may give a variable a value. Letters that only resemble Latin ones might count as the same. What `$null`
