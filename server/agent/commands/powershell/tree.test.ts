@@ -13,7 +13,9 @@ test('texts for which the parser would open files or reach other computers are l
   for (const text of [
     'using module .\\a.psm1',
     'if (1) { USING  module \\\\server\\a }',
+    'using assembly a.dll',
     'configuration X { }',
+    'workflow X { }',
     '$x = Configuration\nX { }',
     '[A, \\\\server\\a]1',
     '[ A`, \\\\server\\a]1',

@@ -95,12 +95,13 @@ export async function readTree(command: string, powerShell: Answerer | undefined
 }
 
 /**
- * Whether the parser might go to files, or even other computers, while it reads a text: for `using module`, for
- * `configuration`, and for a type's name with a comma, behind which a library may stand. Letters that only resemble
- * others, and escaped ones, don't make these words. This is about the text alone, so it also finds them in quotes.
+ * Whether the parser might go to files, or even other computers, while it reads a text: for `using module` and `using
+ * assembly`, for `configuration` and `workflow`, and for a type's name with a comma, behind which a library may stand.
+ * Letters that only resemble others, and escaped ones, don't make these words. This is about the text alone, so it also
+ * finds them in quotes.
  */
 function reachesOut(text: string): boolean {
-  if (/\busing\b[^]*\bmodule\b|\bconfiguration\b/i.test(text)) return true;
+  if (/\busing\b[^]*\b(module|assembly)\b|\b(configuration|workflow)\b/i.test(text)) return true;
   // Names in brackets are harmless without a comma. What is left may hold others, or comments.
   let rest = text;
   for (let depth = 0; depth < 3; depth++) rest = rest.replace(/\[[^[\],`#]*\]/g, '');
