@@ -114,7 +114,7 @@ aPowerShell('every file is read as it is written', async () => {
 });
 
 aPowerShell('otherwise, the cmdlets do what they always do', async () => {
-  const folder = folderWith({ 'a.txt': ['一\n二\n三', UTF_8], 'kept.txt': ['旧', MARKED] });
+  const folder = folderWith({ 'a.txt': ['一\n二\n三', UTF_8], '.a.txt': ['密', WIDE], 'kept.txt': ['旧', MARKED] });
   symlinkSync('kept.txt', join(folder, 'link.txt'));
   const cases: [command: string, output: string][] = [
     ['Get-Content a.txt | ForEach-Object { "$($_.ReadCount) $($_.PSChildName)" }', '1 a.txt 2 a.txt 3 a.txt'],
@@ -134,6 +134,8 @@ aPowerShell('otherwise, the cmdlets do what they always do', async () => {
       'try { 1..5 | ForEach-Object { if ($_ -eq 3) { throw 1 }; $_ } > part.txt } catch { }; Get-Content part.txt',
       '1 2',
     ],
+    // A pattern leaves out what is hidden.
+    ["(Get-Item .a.txt -Force).Attributes = 'Hidden'; Get-Content *a.txt -TotalCount 1; Get-Content .a.txt", '一 密'],
     ['Set-Content Env:CITY 北京; Get-Content Env:CITY', '北京'],
     [
       "Set-StrictMode -Version Latest; Get-ChildItem a.txt | Set-Content -Path { $_.BaseName + '.md' } -Value 1 -PassThru",

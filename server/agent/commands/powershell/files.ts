@@ -203,8 +203,16 @@ function Get-NamedFiles($options) {
   }
   if ($options.FilePath) { $where.LiteralPath = $options.FilePath }
   if ($options.Name) { $where.Path = Join-Path $(if ($options.Path) { $options.Path } else { '.' }) $options.Name }
-  $hasPath = $where.Path -or $where.LiteralPath
-  $items = if ($hasPath) { Get-Item @where -Force -ErrorAction Ignore } else { $options.InputObject }
+  $items = if ($where.LiteralPath) { Get-Item @where -Force -ErrorAction Ignore }
+  elseif (-not $where.Path) { $options.InputObject }
+  else {
+    foreach ($path in @($where.Path)) {
+      $where.Path = $path
+      # For cmdlets, a pattern leaves out hidden files, but a name doesn't.
+      $isPattern = [Management.Automation.WildcardPattern]::ContainsWildcardCharacters($path)
+      Get-Item @where -Force:($options.Force -or -not $isPattern) -ErrorAction Ignore
+    }
+  }
   foreach ($item in $items) { if ($item -is [IO.FileInfo]) { $item } }
 }
 
