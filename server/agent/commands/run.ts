@@ -73,10 +73,10 @@ export async function runCommand(
  * Ends with a program that exits with 1 when it finds nothing, and prints no word, or the number 0. `command -v` exits with
  * 127 in some shells; of a program that doesn't exist, these print a word.
  */
-const SEARCH = /(^|[;&|\n(])\s*(findstr|[efpz]?grep|rg|which|command -v)\b(\.exe)?([^;&|\n'"]|'[^']*'|"[^"]*")*$/i;
+const SEARCH = /(^|[;&|\n(])[ \t]*(findstr|[efpz]?grep|rg|which|command -v)\b(\.exe)?([^;&|\n'"]|'[^']*'|"[^"]*")*$/i;
 
 /** Ends with a program that exits with 1 to say no in its own words: files differ, or there is none of that name. */
-const SAYS_NO = /(^|[;|\n])\s*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;
+const SAYS_NO = /(^|[;|\n])[ \t]*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 

@@ -1,6 +1,6 @@
 import type { Program } from './program.ts';
 
-/** One word of a command, without its quotes. `~`, `HERE` and `DIGITS` stand for what the shell puts in. */
+/** One word of a command, without its quotes. `~`, `HERE` and `SOME_NUMBER` stand for what the shell puts in. */
 export interface Word {
   text: string;
   /**
