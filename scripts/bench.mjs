@@ -1,6 +1,7 @@
 import { findBrowsers } from './browsers.mjs';
 import { fail, installDependencies } from './install.mjs';
-import { build, run } from './setup.mjs';
+import { run } from './run.mjs';
+import { build } from './setup.mjs';
 
 const search = findBrowsers('Chromium');
 installDependencies();

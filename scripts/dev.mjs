@@ -3,7 +3,8 @@
  * The server runs from its sources: no build has to end before it restarts.
  */
 import { installDependencies } from './install.mjs';
-import { become, buildPage } from './setup.mjs';
+import { become } from './run.mjs';
+import { buildPage } from './setup.mjs';
 
 installDependencies();
 buildPage();

@@ -1,5 +1,5 @@
 /**
- * Installs what every command needs. Runs on the machine's own Node, so its syntax, like that of `setup.mjs` and
+ * Installs what every command needs. Runs on the machine's own Node, so its syntax, like that of `setup.mjs`, `run.mjs` and
  * `start.mjs`, is one that old versions read, too: they can then say what to install.
  */
 import { spawnSync } from 'node:child_process';

@@ -1,6 +1,7 @@
 /** Starts the phone edition on a simulated phone. It runs from its sources: only what an app would hold is built. */
 import { installDependencies } from './install.mjs';
-import { become, build } from './setup.mjs';
+import { become } from './run.mjs';
+import { build } from './setup.mjs';
 
 installDependencies();
 build();

@@ -1,14 +1,8 @@
-/** Builds what every command needs, and runs scripts. */
-import { spawn, spawnSync } from 'node:child_process';
+/** Builds what every command needs. */
 import { existsSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fail, findNode, ROOT, WINDOWS } from './install.mjs';
-
-/**
- * Node's arguments for the built server. By default, one large write makes the heap's young
- * generation grow to 32 MB, and it stays that large.
- */
-export const SERVER = ['--max-semi-space-size=2', 'dist-server/main.js'];
+import { fail, ROOT } from './install.mjs';
+import { run } from './run.mjs';
 
 /** Builds page and server, unless their sources haven't changed. */
 export function build() {
@@ -41,19 +35,4 @@ function newest(path) {
   const stat = statSync(path);
   if (!stat.isDirectory()) return stat.mtimeMs;
   return Math.max(stat.mtimeMs, ...readdirSync(path).map((name) => newest(join(path, name))));
-}
-
-/** Runs a script and returns its exit status. */
-export function run(args, env = {}) {
-  const { status } = spawnSync(findNode(), args, { cwd: ROOT, stdio: 'inherit', env: { ...process.env, ...env } });
-  return status === null ? 1 : status;
-}
-
-/** Runs a script in place of this command: passes on signals, and exits with its status. */
-export function become(args) {
-  const child = spawn(findNode(), args, { cwd: ROOT, stdio: 'inherit' });
-  // On Windows, they reach the script by themselves, and `kill` would end it before it has closed anything.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => WINDOWS || child.kill(signal));
-  child.on('exit', (code) => process.exit(code === null ? 1 : code));
-  return child;
 }

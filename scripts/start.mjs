@@ -1,5 +1,6 @@
 import { installDependencies } from './install.mjs';
-import { become, build, SERVER } from './setup.mjs';
+import { become, SERVER } from './run.mjs';
+import { build } from './setup.mjs';
 
 installDependencies();
 build();

@@ -3,7 +3,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { findBrowsers } from './browsers.mjs';
 import { findNode, installDependencies, ROOT } from './install.mjs';
-import { build, run } from './setup.mjs';
+import { run } from './run.mjs';
+import { build } from './setup.mjs';
 
 const installation = findBrowsers('Chromium', 'Firefox', 'WebKit');
 installDependencies();

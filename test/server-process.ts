@@ -5,7 +5,7 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ROOT } from '../scripts/install.mjs';
-import { SERVER } from '../scripts/setup.mjs';
+import { SERVER } from '../scripts/run.mjs';
 
 /** Below the ports that the system gives to connections: there, one could take a port before its program does. */
 const FIRST_PORT = 11_000;

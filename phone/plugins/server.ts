@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { OstrelNodePlugin } from '../../client/platform/phone/shell.ts';
 import { APP_FOLDERS } from '../../common/protocol/server.ts';
 import { ROOT } from '../../scripts/install.mjs';
-import { SERVER } from '../../scripts/setup.mjs';
+import { SERVER } from '../../scripts/run.mjs';
 
 /** One life of the server, from its start on. */
 interface Life {
