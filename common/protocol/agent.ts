@@ -11,12 +11,22 @@ export interface AgentReply {
 /** GET /api/agent/roots */
 export interface AgentRootsReply extends AgentReply {
   roots?: AgentRoot[];
+  /** Missing if it couldn't be found out in time. */
+  system?: AgentSystem;
 }
 
 /** A folder of the user's, such as the desktop, where it really lies. */
 export interface AgentRoot {
   label: string;
   path: string;
+}
+
+/** What commands meet on this computer. */
+export interface AgentSystem {
+  /** With its version: `macOS 15.6`, `Ubuntu 24.04`, `Windows 11`. */
+  name: string;
+  /** Programs that many commands need and that aren't installed. */
+  missing: string[];
 }
 
 /** GET /api/agent/ls; without a path, the persona's own workspace. */

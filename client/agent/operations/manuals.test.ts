@@ -8,6 +8,7 @@ import { AgentRun } from '../run.ts';
 import { dispatchOperations } from '../tags.ts';
 import { COMPUTER_OPERATIONS } from './computer/operations.ts';
 import { agentRootsText, runsPowerShell } from './computer/roots.ts';
+import { noteSystem } from './computer/system.ts';
 import { HELP } from './help.ts';
 import { RECALL } from './memory.ts';
 import { WEB_SEARCH } from './web-search.ts';
@@ -70,6 +71,16 @@ test.each([
   vi.mocked(runsPowerShell).mockReturnValue(isPowerShell);
   for (const text of [textAt('command'), (await help('run_command')).text])
     expect(new Set(text.match(/PowerShell|\b(sh|cmd)\b/g))).toEqual(new Set([shell]));
+});
+
+test('the prompt fits the system, and names no program that would offer to install itself', async () => {
+  onTestFinished(() => noteSystem(undefined));
+  const texts = async () => [textAt('command'), (await help('run_command')).text].join('\n');
+  noteSystem({ name: 'Ubuntu 24.04', missing: [] });
+  expect(await texts()).toMatch(/git status[^]*系统是 Ubuntu 24.04。\n/);
+  noteSystem({ name: 'macOS 15.6', missing: ['git', 'python3'] });
+  expect(await texts()).toMatch(/系统是 macOS 15.6.*stat -f.*没装 git、python3，一用就会弹出安装窗口/);
+  expect(await texts()).not.toContain('git status');
 });
 
 test('the help tool knows an operation by both its names, and what the user allows now', async () => {

@@ -2,8 +2,10 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { within } from '../../browser/within.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access-level.ts';
+import { describeSystem } from '../commands/system.ts';
 import { explained } from '../errors.ts';
 import { freePlace, realFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
@@ -44,6 +46,8 @@ export function fileRoutes(setting: AgentSetting) {
 
   routes.get(ROUTES.agentRoots, async (c) => {
     levelFor(c.req.query('access'));
+    // A folder of PATH may lie on a drive that doesn't answer.
+    const asked = within(3000, describeSystem(), undefined);
     const { desktop, documents, downloads } = await knownFolders();
     const roots = [
       { label: '桌面', path: desktop },
@@ -54,7 +58,12 @@ export function fileRoutes(setting: AgentSetting) {
     const known = roots.flatMap(({ label, path }) => (path ? [{ label, path }] : []));
     const isThere = await Promise.all(known.map(({ path }) => identityOf(path)));
     const found = known.filter((_, at) => isThere[at]);
-    return c.json({ ok: true, roots: [...found, { label: '工作区', path: workspace }] } satisfies AgentRootsReply);
+    const system = await asked;
+    return c.json({
+      ok: true,
+      roots: [...found, { label: '工作区', path: workspace }],
+      system,
+    } satisfies AgentRootsReply);
   });
 
   routes.get(ROUTES.agentList, async (c) => {

@@ -4,6 +4,7 @@ import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { askServer } from '../../../platform/server/ask.ts';
 import { agentAccessDisabled, currentAgentAccess } from '../../../state/agent-access.ts';
+import { noteSystem } from './system.ts';
 
 /** How long the first prompt waits for the folders. */
 const TIMEOUT_MS = 6000;
@@ -26,6 +27,7 @@ async function askForRoots(): Promise<AgentRoot[] | null> {
   const signal = AbortSignal.timeout(TIMEOUT_MS);
   const route = `${ROUTES.agentRoots}?access=${currentAgentAccess()}`;
   const reply = await askServer<AgentRootsReply>(route, { signal }).catch(() => null);
+  noteSystem(reply?.system);
   return reply?.ok && Array.isArray(reply.roots) ? reply.roots : null;
 }
 
