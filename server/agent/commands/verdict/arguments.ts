@@ -21,7 +21,7 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
   const { options, first, operands, writes, mostOperands, isCmdlet, joins } = program;
   const sorted: Arguments = { firsts: [], operands: [], values: [], patterns: [], reads: [], writes: [] };
   const listed = readOptions(options ?? '', isCmdlet);
-  const required = new Set([...listed.keys()].filter((option) => listed.get(option) === '!'));
+  const required = new Set(options?.toLowerCase().match(/\S+(?=!)/g));
   const left = [...args];
 
   while (options !== undefined && left.length > 0) {
@@ -44,8 +44,8 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
     const option = isCmdlet ? readParameter(word.text, listed) : readOption(word.text, listed, joins);
     if (!option) return undefined;
     const { kind, value } = option;
-    required.delete(word.text.toLowerCase());
-    const isComplete = kind === '' || kind === '!' || (kind === '[=]' && value === undefined);
+    required.delete(option.name.toLowerCase());
+    const isComplete = kind === '' || (kind === '[=]' && value === undefined);
     if (isComplete) continue;
     const next = value === undefined ? left.shift() : { text: value };
     // At the end, `find` and `xargs` may put several files, and only the first would be the value.
@@ -58,7 +58,9 @@ export function sortArguments(program: Program, args: Word[]): Arguments | undef
 
 /** Notes an option's value. False if it isn't one that the list allows. */
 function sortValue(value: Word, kind: string, sorted: Arguments, isCmdlet = false): boolean {
-  if ((value.open && !isCmdlet) || value.globbed || (!value.isValue && /^-\D/.test(value.text))) return false;
+  const allowed = /^=(.+)/.exec(kind)?.[1]!.split('|');
+  const isOption = !allowed && !value.isValue && /^-\D/.test(value.text);
+  if ((value.open && !isCmdlet) || value.globbed || isOption) return false;
   switch (kind) {
     case ':':
       return true;
@@ -80,12 +82,12 @@ function sortValue(value: Word, kind: string, sorted: Arguments, isCmdlet = fals
       return true;
   }
   sorted.values.push(value);
-  const allowed = /^=(.+)/.exec(kind)?.[1]!.split('|');
-  return !allowed || allowed.includes(value.text.toLowerCase());
+  return !allowed || value.text.split(',').every((text) => allowed.includes(text.toLowerCase()));
 }
 
-/** What the last option in a word takes, and the value if that stands in the same word. */
+/** The last option in a word, what it takes, and the value if that stands in the same word. */
 interface Option {
+  name: string;
   kind: string;
   value?: string | undefined;
 }
@@ -94,7 +96,7 @@ interface Option {
 function readParameter(text: string, listed: Map<string, string>): Option | undefined {
   const [, name, colon, value] = /^([^:]+)(:?)(.*)$/s.exec(text)!;
   const kind = listed.get(name!.toLowerCase());
-  return kind === undefined || (/^!?$/.test(kind) && colon) ? undefined : { kind, value: value || undefined };
+  return kind === undefined || (kind === '' && colon) ? undefined : { name: name!, kind, value: value || undefined };
 }
 
 /**
@@ -102,23 +104,24 @@ function readParameter(text: string, listed: Map<string, string>): Option | unde
  * one system to the next.
  */
 function readOption(text: string, listed: Map<string, string>, joins: Program['joins']): Option | undefined {
-  if (/^-\d+$/.test(text) && listed.has('-#')) return { kind: '' };
+  if (/^-\d+$/.test(text) && listed.has('-#')) return { name: text, kind: '' };
   if (joins === 'nothing') {
     const name = text.startsWith('/') ? text.toLowerCase() : text;
-    return listed.has(name) ? { kind: listed.get(name)! } : undefined;
+    return listed.has(name) ? { name, kind: listed.get(name)! } : undefined;
   }
   if (text.startsWith('--')) {
     const [, name, value] = /^([^=]+)(?:=(.*))?$/s.exec(text)!;
     const kind = listed.get(name!);
-    return kind === undefined || (kind === '' && value !== undefined) ? undefined : { kind, value };
+    return kind === undefined || (kind === '' && value !== undefined) ? undefined : { name: name!, kind, value };
   }
   for (let at = 1; at < text.length; at++) {
-    const kind = listed.get(`-${text[at]}`);
+    const name = `-${text[at]}`;
+    const kind = listed.get(name);
     if (kind === undefined) return undefined;
     const value = text.slice(at + 1) || undefined;
-    if (kind) return joins && value ? undefined : { kind, value };
+    if (kind) return joins && value ? undefined : { name, kind, value };
   }
-  return { kind: '' };
+  return { name: text, kind: '' };
 }
 
 /** The harmless ones among the options that every cmdlet has. The others either ask a question or set variables. */
@@ -132,7 +135,7 @@ const readOptions = (list: string, isCmdlet = false) =>
       .split(/\s+/)
       .filter(Boolean)
       .map((option) => {
-        const [, name, kind] = /^([^=<>[@*!:~]+)(.*)$/.exec(option)!;
+        const [, name, kind] = /^([^=<>[@*!:~]+)!?(.*)$/.exec(option)!;
         return [isCmdlet ? name!.toLowerCase() : name!, kind!];
       }),
   );

@@ -3,11 +3,13 @@ export interface Program {
   /**
    * The options that the program may have. What stands behind a name says what its value is:
    *
-   * - `-a` has none, `-a!` neither, and has to be there. `-#` is any number, as in `head -5`.
-   * - `-a=` has any, `-a=x|y` one of these. `--a[=]` has any or none, and never in the next word.
+   * - `-a` has none. `-#` is any number, as in `head -5`.
+   * - `-a=` has any, `-a=x|y` one of these or a list like `x,y`. `--a[=]` has any or none, and never in the next word.
    * - `-a<` has a file that the program reads, `-a>` one that it writes.
    * - `-a*` has a pattern for names of files, `-a:` a text that no system takes for a file.
    * - `-a~` has what would otherwise be the `first` operand, `-a@` what would be one of the others.
+   *
+   * With `!` behind its name, as in `-a!` or `-a!=`, an option has to be there.
    *
    * Without a list, the program has no options: all arguments are operands.
    */

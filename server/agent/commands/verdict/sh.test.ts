@@ -48,7 +48,7 @@ test.for(lines`
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
   tar -tzf a.tar.gz; unzip -l a.zip
-  git --version; ps -eo pid,comm,%mem --sort=-%mem; ip -4 addr; lsof -i:3000
+  git --version; ps -eo pid,comm,%mem --sort=-%mem; ps -axm -o rss=,comm= | head -5; ip -4 addr; lsof -i:3000
   ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
   find sub -not -path '*/.*' -exec grep -l x {} +
   realpath a.txt; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)('sh runs %s', async (command) => {
@@ -144,6 +144,8 @@ test.for(lines`
   find example.com:a.txt -exec tar -tf {} \;
   unzip a.zip -l
   ps -eo pid,args
+  ps -axm
+  ps -eo pid,comm mem
   lsof -i@secret.example.com
   ip addr add 10.0.0.1 dev eth0`)('sh asks before %s', async (command) => {
   expect(await dangers(command)).not.toEqual([]);

@@ -1,11 +1,12 @@
 import { calledWith, each, HOST, NONE, PINGS, type Program } from '../program.ts';
+import { RISKS } from '../risks.ts';
 
 /** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
 const MAC_PARTS =
   /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
 
 /** What `ps` may show of each program: not its arguments, which may hold keys. */
-const FIELD = '-?(pid|ppid|user|comm|ucomm|%?cpu|pcpu|%?mem|pmem|rss|vsz|etime|time|stat|nice|start)=?';
+const FIELDS = 'pid ppid user comm ucomm %cpu pcpu cpu %mem pmem mem rss vsz etime time stat nice start'.split(' ');
 
 /** Programs that tell of the computer: its clock, its parts, its network, and what is installed. */
 export const COMPUTER: Record<string, Program> = {
@@ -51,9 +52,14 @@ export const COMPUTER: Record<string, Program> = {
   ...calledWith('java ffmpeg', '-version', { options: '-version', joins: 'nothing', operands: NONE }),
   ...calledWith('node', '-v', { options: '-v', operands: NONE }),
   ...calledWith('python python3', '-V', { options: '-V', operands: NONE }),
-  ...calledWith('ps', '-eo -Ao -axo', {
-    operands: new RegExp(`^(-eo|-Ao|-axo|(--sort=)?${FIELD}(,${FIELD})*|-r|-m)$`),
-  }),
+  // What stands there without a dash may be options, too, as in `ps aux`.
+  ps: {
+    options:
+      `-A -e -a -x -c -m -r -p: -o!=${FIELDS.flatMap((field) => [field, `${field}=`]).join('|')} ` +
+      `--sort=${FIELDS.flatMap((field) => [field, `-${field}`]).join('|')}`,
+    operands: NONE,
+    otherwise: RISKS.ps!,
+  },
   pgrep: { options: '-l -x -c -i', operands: /^[\w.+-]+$/ },
 
   ifconfig: { options: '-a', operands: /^(en|eth|wl|lo)\w*$/, mostOperands: 1 },
