@@ -4,11 +4,16 @@ import { each } from './program.ts';
 export const RISKS: Record<string, string> = {
   git: 'git 会照所在文件夹里的设置运行别的程序',
   ...each('npm npx pnpm yarn bun bunx uv uvx', '安装软件包，或运行项目里的脚本'),
-  ...each('node python python3 py java ruby perl deno php gcc g++ clang ffmpeg', '运行一段程序，无法确定它会做什么'),
+  ...each(
+    'node python python3 py java ruby perl deno php osascript gcc g++ clang ffmpeg',
+    '运行一段程序，无法确定它会做什么',
+  ),
   ...each('make cmake pytest gradle mvn go cargo rustc dotnet mshta rundll32', '运行一个脚本，无法确定它会做什么'),
   ...each('docker podman kubectl', '改变容器，或连接别的电脑'),
   ...each('ps top htop', '会看到别的程序启动时的参数，里面可能有密钥'),
-  'get-clipboard': '会看到剪贴板里的内容，里面可能有密码',
+  ...each('get-clipboard pbpaste', '会看到剪贴板里的内容，里面可能有密码'),
+  screencapture: '会拍下屏幕，上面可能有隐私',
+  ...each('security defaults', '会看到或改变钥匙串或别的程序的设置，里面可能有密码'),
   ...each('env printenv', '会列出环境变量，里面可能有密钥'),
 
   ...each('rm rmdir unlink shred truncate del erase rd clear-content clear-recyclebin', '删除文件'),

@@ -48,6 +48,9 @@ test.for(lines`
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
   tar -tzf a.tar.gz; unzip -l a.zip
+  date -v+3d +%F; stat -f '%Sm %z' a.txt; find ~/Desktop -type f -exec stat -f '%z %N' {} + | sort -rn | head -5
+  sw_vers; vm_stat; md5 a.txt; top -l 1 -n 5 -o mem; pmset -g batt; diskutil info /Volumes/Backup; tmutil latestbackup
+  defaults read -g AppleInterfaceStyle; plutil -convert json -o - a.plist; textutil -convert txt -stdout -noload a.docx
   git --version; ps -eo pid,comm,%mem --sort=-%mem; ps -axm -o rss=,comm= | head -5; ip -4 addr; lsof -i:3000
   ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
   find sub -not -path '*/.*' -exec grep -l x {} +
@@ -146,6 +149,18 @@ test.for(lines`
   ps -eo pid,args
   ps -axm
   ps -eo pid,comm mem
+  top -l 1 x
+  launchctl list com.example.agent
+  defaults read -g
+  defaults read -g NSUserDictionaryReplacementItems
+  plutil -convert json a.plist
+  plutil -convert json -o b.json a.plist
+  textutil -convert txt -stdout a.docx
+  textutil -convert txt -stdout -noload a.docx b.docx
+  ioreg -rn options
+  say -o ~/.zshrc x
+  base64 -i a.txt -o b.txt
+  base64 -i ~/.ostrel/config.json
   lsof -i@secret.example.com
   ip addr add 10.0.0.1 dev eth0`)('sh asks before %s', async (command) => {
   expect(await dangers(command)).not.toEqual([]);

@@ -1,10 +1,6 @@
 import { calledWith, each, HOST, NONE, PINGS, type Program } from '../program.ts';
 import { RISKS } from '../risks.ts';
 
-/** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
-const MAC_PARTS =
-  /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
-
 /** What `ps` may show of each program: not its arguments, which may hold keys. */
 const FIELDS = 'pid ppid user comm ucomm %cpu pcpu cpu %mem pmem mem rss vsz etime time stat nice start'.split(' ');
 
@@ -17,18 +13,20 @@ export const COMPUTER: Record<string, Program> = {
   numfmt: { options: '--to: --from: --suffix: --format:', operands: /^\d+\w?$/ },
   ...each('cal ncal', { options: '-# -y -m -j -h -w -M -S', operands: /^\w+$/ }),
 
-  ...each('whoami nproc lscpu lsmem lsmod lsusb sw_vers vm_stat users groups hostnamectl timedatectl arch uuidgen', {
+  ...each('whoami nproc lscpu lsmem lsmod lsusb users groups hostnamectl timedatectl arch uuidgen', {
     options: '',
     operands: NONE,
   }),
   ...each('mount findmnt iwconfig xrandr', { options: '', operands: NONE }),
   uptime: { options: '-p -s', operands: NONE },
+  last: { options: '-# -n:', operands: /^(reboot|shutdown)$/ },
   who: { options: '-b -q -u -H', operands: NONE },
   id: { options: '-u -g -G -n', operands: NONE },
   uname: { options: '-a -s -r -m -n -v -p -o', operands: NONE },
   hostname: { options: '-s -f -I', operands: NONE },
   free: { options: '-h -m -g -k -b -t -w', operands: NONE },
   locale: { options: '-a', operands: NONE },
+  sysctl: { options: '-n -a', operands: /^[\w.]+$/ },
   getconf: { options: '', operands: /^[A-Z_]+$/ },
   lsb_release: { options: '-a -d -s -r -c -i', operands: NONE },
   lsblk: { options: '-f -a -d -p -n -b -l -o: --output:', operands: NONE },
@@ -39,6 +37,7 @@ export const COMPUTER: Record<string, Program> = {
   acpi: { options: '-b -a -t -i -V', operands: NONE },
   'fc-list': { options: '', operands: /^:?[\w=:-]*$/ },
   ...calledWith('openssl', 'rand', { options: '-base64 -hex', joins: 'nothing', operands: /^(rand|\d+)$/ }),
+  lpstat: { options: '-p -d -a -r', operands: NONE },
   upower: { options: '-e -d -i=', operands: NONE },
   dpkg: { options: '-l -s -L', operands: /^[\w.+*-]+$/ },
   ...calledWith(
@@ -72,27 +71,10 @@ export const COMPUTER: Record<string, Program> = {
   ss: { options: '-t -u -l -n -a -p -s -4 -6', operands: NONE },
   netstat: { options: '-a -n -t -u -l -p -r -i -s', operands: /^(tcp|udp)$/ },
   lsof: { operands: /^(-[nPti]+|(-i)?(tcp|udp)?:\d+|-iTCP|-sTCP:LISTEN)$/i },
+  ...calledWith('route', '-n get', { operands: /^(-n|get|default)$/ }),
+  arp: { options: '-a -n', operands: NONE },
   iwgetid: { options: '-r', operands: NONE },
   nmcli: { options: '', operands: /^(device|dev|connection|con|general|status|show)$/ },
   ping: { options: '-c= -W= -4 -6 -n -q', operands: HOST, otherwise: PINGS },
   ...each('nslookup host traceroute', { options: '', operands: HOST, otherwise: PINGS }),
-
-  ...calledWith('sw_vers', '-productName -productVersion -buildVersion --productVersion', { operands: /^-/ }),
-  system_profiler: { options: '-json -xml', joins: 'nothing', first: MAC_PARTS, operands: MAC_PARTS },
-  sysctl: { options: '-n -a', operands: /^[\w.]+$/ },
-  diskutil: { operands: /^(list|info|internal|external|physical|\/|(\/dev\/)?disk\w+)$/ },
-  ...calledWith('pmset', '-g', { operands: /^(-g|batt|ps|stats|custom|cap|sched|assertions|therm|log)$/ }),
-  ...calledWith('ipconfig', 'getifaddr getsummary', { operands: /^\w+$/ }),
-  ...calledWith('scutil', '--get --dns --nwi', { operands: /^(--(get|dns|nwi)|ComputerName|LocalHostName|HostName)$/ }),
-  ...calledWith(
-    'networksetup',
-    '-listallhardwareports -listallnetworkservices -getairportnetwork -getinfo -getdnsservers -getcomputername',
-    { operands: /^(-(list|get)\w+|[\w][\w -]*)$/ },
-  ),
-  mdfind: { options: '-name: -onlyin< -count -literal: -interpret', joins: 'nothing', operands: /^/ },
-  mdls: { options: '-name= -raw', joins: 'nothing' },
-  ...calledWith('sips', '-g', { options: '-g=', joins: 'nothing' }),
-  ...calledWith('plutil', '-p', { options: '-p', joins: 'nothing' }),
-  md5: { options: '-q -r -s=' },
-  shasum: { options: '-a= -b -t' },
 };

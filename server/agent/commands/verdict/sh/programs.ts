@@ -1,6 +1,7 @@
 import { calledWith, each, NONE, type Program } from '../program.ts';
 import { isHarmlessAwk } from './awk.ts';
 import { COMPUTER } from './computer-programs.ts';
+import { MAC } from './mac-programs.ts';
 import { isHarmlessSed } from './sed.ts';
 
 /**
@@ -25,6 +26,7 @@ const JQ_RISKS = /(?<![.\w])(env|ENV|__prog_args|input_filename|include|import|m
  */
 export const PROGRAMS: Record<string, Program> = {
   ...COMPUTER,
+  ...MAC,
 
   ...each('echo printf true false : test [ basename dirname expr', { operands: 'texts' }),
   seq: { options: '', operands: /^\d+$/ },
@@ -34,6 +36,7 @@ export const PROGRAMS: Record<string, Program> = {
 
   cd: { options: '', enters: 'home' },
   pwd: { options: '-P -L', operands: NONE },
+  readlink: { options: '-f -n', onlyLists: true },
   realpath: { options: '-e -m -s -q', onlyLists: true },
   ls: {
     options:
@@ -50,7 +53,7 @@ export const PROGRAMS: Record<string, Program> = {
   find: {
     options:
       '-name: -iname: -path: -ipath: -wholename: -regex: -iregex: -regextype: -type: -size: -perm: -user: -printf: ' +
-      '-mtime: -mmin: -atime: -amin: -ctime: -cmin: -newer= -newermt: -maxdepth: -mindepth: -empty -prune -xdev ' +
+      '-mtime: -mmin: -atime: -amin: -ctime: -cmin: -newer= -newermt: -newerBt: -maxdepth: -mindepth: -empty -prune -xdev ' +
       '-daystart -quit -print -print0 -ls -not -o -a -or -and',
     joins: 'nothing',
     onlyLists: true,
@@ -103,7 +106,7 @@ export const PROGRAMS: Record<string, Program> = {
   iconv: { options: '-f= -t= -c -l --from-code= --to-code=' },
   od: { options: '-c -x -b -d -v -A= -t= -N= -j= -w=' },
   hexdump: { options: '-C -c -b -x -v -n= -s=' },
-  base64: { options: '-d -D -w= --decode --wrap=', mostOperands: 1 },
+  base64: { options: '-d -D -i< -w= --decode --wrap=', mostOperands: 1 },
   bc: { options: '-l -q' },
   grep: {
     options:
