@@ -48,6 +48,7 @@ test.for(lines`
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
   tar -tzf a.tar.gz; unzip -l a.zip
+  cp a.txt "a-$(date +%F).txt"; grep "$(date '+%Y-%m-%d')" a.txt; find . -newermt "$(date +%F) 08:00"
   date -v+3d +%F; stat -f '%Sm %z' a.txt; find ~/Desktop -type f -exec stat -f '%z %N' {} + | sort -rn | head -5
   sw_vers; vm_stat; md5 a.txt; top -l 1 -n 5 -o mem; pmset -g batt; diskutil info /Volumes/Backup; tmutil latestbackup
   defaults read -g AppleInterfaceStyle; plutil -convert json -o - a.plist; textutil -convert txt -stdout -noload a.docx
@@ -140,6 +141,8 @@ test.for(lines`
   jq '"\($ENV)"' a.json
   jq -n '$ ENV'
   date -f a.txt
+  TZ=Asia/Tokyo; cp a.txt ~/Desktop/$(date +%F).txt
+  echo x > $(date +.bashrc)
   date -s 12:00
   file -f a.txt
   tar -tf example.com:a.tar

@@ -117,8 +117,9 @@ class ShReader extends WordReader {
       if (this.match(/\d\d+[<>]|\d?<\d*-\d*>/y)) throw new Unclear();
       const redirection = this.match(REDIRECTION);
       if (redirection) this.#readRedirection(redirection[1]!, call);
-      else if (call.words.length === 0 && this.match(ASSIGNMENT)) continue;
-      else if (isFirst && this.match(OWN_ASSIGNMENT))
+      else if (call.words.length === 0 && this.match(ASSIGNMENT)) {
+        if (this.source.startsWith('TZ', from)) this.scope.movesClock = true;
+      } else if (isFirst && this.match(OWN_ASSIGNMENT))
         this.#readAssignment(this.source.slice(from, this.at - 1), isCertain);
       else if (this.match(/[ \t]+|\\\n/y)) continue;
       else if (char === '#') this.match(/[^\n]*/y);

@@ -69,7 +69,7 @@ export const COMPUTER: Record<string, Program> = {
     operands: /^(show|dev|default|(en|eth|wl|lo)\w*)$/,
   },
   ss: { options: '-t -u -l -n -a -p -s -4 -6', operands: NONE },
-  netstat: { options: '-a -n -t -u -l -p -r -i -s', operands: /^(tcp|udp)$/ },
+  netstat: { options: '-a -b -n -t -u -l -p -r -i -s', operands: /^(tcp|udp)$/ },
   lsof: { operands: /^(-[nPti]+|(-i)?(tcp|udp)?:\d+|-iTCP|-sTCP:LISTEN)$/i },
   ...calledWith('route', '-n get', { operands: /^(-n|get|default)$/ }),
   arp: { options: '-a -n', operands: NONE },

@@ -3,7 +3,7 @@ import { RISKS } from '../risks.ts';
 
 /** Kinds of what a Mac tells of itself, without its logs and the profiles of a company, which may hold passwords. */
 const PARTS =
-  /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
+  /^SP(AirPort|Applications|Audio|Bluetooth|Camera|Displays|Fonts|Hardware|InstallHistory|Memory|NVMe|Network|Power|Printers|SerialATA|Software|Storage|Thunderbolt|USB)DataType$/;
 
 /** For a program that only tells something when it is called with nothing but its first argument. */
 const ALONE: Program = { operands: /^/, mostOperands: 1 };
@@ -24,7 +24,8 @@ export const MAC: Record<string, Program> = {
   ...calledWith('tmutil', 'latestbackup listbackups destinationinfo', ALONE),
   ...calledWith('spctl', '--status', ALONE),
   ...calledWith('launchctl shortcuts', 'list', ALONE),
-  ...calledWith('softwareupdate', '-l --list', ALONE),
+  ...calledWith('softwareupdate', '-l --list --history', ALONE),
+  ...calledWith('sharing', '-l', ALONE),
   ...calledWith('xcode-select', '-p --print-path', ALONE),
 
   ...calledWith('ipconfig', 'getifaddr getsummary getoption', { operands: /^\w+$/ }),
@@ -34,7 +35,7 @@ export const MAC: Record<string, Program> = {
   ...calledWith(
     'networksetup',
     '-listallhardwareports -listallnetworkservices -listpreferredwirelessnetworks -getairportnetwork -getairportpower ' +
-      '-getinfo -getdnsservers -getcomputername',
+      '-getinfo -getdnsservers -getcomputername -getmacaddress -getwebproxy',
     { operands: /^(-(list|get)\w+|[\w][\w -]*)$/ },
   ),
 

@@ -20,6 +20,16 @@ const SILENT = /^(:|\[|test|true|false|cd|sleep|mkdir|touch|read)$/;
 /** Programs that print a part of their arguments, and texts without `*` and the like. */
 const PLAIN = /^(date|whoami|uname|hostname|nproc|seq|basename|dirname|expr|id|sw_vers|echo|command|which)$/;
 
+/** The day that `date` prints, if that is all it is asked for. It stays known, as the command runs at once. */
+export function dayOf(command: string): string | undefined {
+  const format = /^date (["']?)\+(["']?)((%[FYmd]|[-_.\p{L}\d])+)\2\1$/u.exec(command)?.[3];
+  const time = new Date();
+  const [year, month, day] = [time.getFullYear(), time.getMonth() + 1, time.getDate()].map((part) =>
+    String(part).padStart(2, '0'),
+  );
+  return format?.replaceAll('%F', '%Y-%m-%d').replaceAll('%Y', year!).replaceAll('%m', month!).replaceAll('%d', day!);
+}
+
 export function outputOf(calls: Call[]): Output {
   const outputs = calls.filter(({ words }) => words[0] && !SILENT.test(words[0].text)).map(outputOfCall);
   if (outputs.includes('text')) return 'text';

@@ -1,5 +1,5 @@
 import { HERE, Unclear } from '../call.ts';
-import { isNumber, type Output, type ShWord } from './output.ts';
+import { dayOf, isNumber, type Output, type ShWord } from './output.ts';
 
 /** What all parts of a command share. */
 export interface Scope {
@@ -9,6 +9,8 @@ export interface Scope {
   reread: number;
   /** How many loops are around the place that is read. */
   loops: number;
+  /** Whether the command may have another time zone than this server. */
+  movesClock?: true;
 }
 
 /** Variables that a command may set: no shell and no program here goes by such a name. */
@@ -117,7 +119,14 @@ export abstract class WordReader {
       this.#readCalculation();
       return addOutput(word, 'number', isQuoted);
     }
-    if (this.match(/\(/y)) return addOutput(word, this.readBrackets(), isQuoted);
+    if (this.match(/\(/y)) {
+      const start = this.at;
+      const output = this.readBrackets();
+      const day = this.scope.movesClock ? undefined : dayOf(this.source.slice(start, this.at - 1));
+      if (day === undefined) addOutput(word, output, isQuoted);
+      else word.text += day;
+      return;
+    }
 
     const variable = this.match(/(\w+)|\{(\w+)\}|\{(\w+)(%%?|##?)[^{}()<>;&|$`'"\\\s]*\}|[?$!#@*-]/y);
     // `$[…]` calculates, and may change variables.
