@@ -15,6 +15,7 @@ import { backupRoutes } from './backup/routes.ts';
 import { browserRoutes } from './browser/routes.ts';
 import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
+import { adviceOnWorkspace, explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
@@ -60,7 +61,8 @@ export async function startServer(config: Config): Promise<RunningServer> {
   try {
     return await start(config);
   } catch (error) {
-    throw new Error((error as Error).message + (await urlOfRunningServer(config)), { cause: error });
+    const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
+    throw new Error(message + (await urlOfRunningServer(config)), { cause: error });
   }
 }
 
@@ -74,6 +76,7 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 }
 
 async function start(config: Config): Promise<RunningServer> {
+  openDataDir(config);
   await checkWorkspace(config);
   const access = openAccess(config.dataDir);
   const data = openData(config);
@@ -156,6 +159,8 @@ async function start(config: Config): Promise<RunningServer> {
   }
   const url = listener.url();
   log.info('Core', `服务已启动：${url}`);
+  const advice = adviceOnWorkspace(config.workspace);
+  if (advice) log.warn('Agent', advice);
   return {
     url,
     hasPassword: access.hasPassword(),

@@ -117,7 +117,10 @@ test.skipIf(!ADDRESS)('a new password ends what other devices do, and nothing on
   const open = new Set<string>();
   /** Reads the live stream for as long as it lasts. */
   async function follow(name: string, options: RequestOptions) {
-    const [reply] = await once(request({ port: httpsPort, path: ROUTES.storeStream, ca, ...options }).end(), 'response');
+    const [reply] = await once(
+      request({ port: httpsPort, path: ROUTES.storeStream, ca, ...options }).end(),
+      'response',
+    );
     if (reply.statusCode === 200) open.add(name);
     reply.on('error', () => {}).on('close', () => open.delete(name));
     reply.resume();

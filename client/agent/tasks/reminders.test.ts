@@ -79,7 +79,9 @@ test.each<[string, string, told: string]>([
   have([task('开会', nextAt)], places);
   await checkScheduledTasks();
   const notice = vi.mocked(callAI).mock.calls[0]![0];
-  expect(notice.split('：提醒我开会')[1]).toMatch(told ? new RegExp(`^（这本该在 ${told} 说.*现在是 1/5 18:20。`) : /^$/);
+  expect(notice.split('：提醒我开会')[1]).toMatch(
+    told ? new RegExp(`^（这本该在 ${told} 说.*现在是 1/5 18:20。`) : /^$/,
+  );
 
   // After sleep, the network is often missing.
   vi.mocked(callAI).mockRejectedValue(new Error('offline'));
