@@ -20,14 +20,14 @@ const start = (dataDir = join(home, "it's")) =>
   });
 
 /** Has functions of `node:fs` answer as they do on another disk or system. */
-function answer(answers: Partial<typeof fs>) {
-  const own = Object.keys(answers).map((name) => [name, fs[name as keyof typeof fs]]);
+function answer(answers: Partial<typeof fs> | Partial<typeof fs.promises>, of: object = fs) {
+  const own = { ...of };
   const change = (functions: object) => {
-    Object.assign(fs, functions);
+    Object.assign(of, functions);
     syncBuiltinESMExports();
   };
   change(answers);
-  onTestFinished(() => change(Object.fromEntries(own)));
+  onTestFinished(() => change(Object.fromEntries(Object.entries(own).filter(([name]) => name in answers))));
 }
 
 function fail(code: string): never {
@@ -50,10 +50,9 @@ test.each<[string, () => void]>([
       }),
   ],
   ['on a disk that knows no permissions', () => answer({ chmodSync: () => fail('EPERM') })],
-  ['on a RAM disk', () => void vi.spyOn(fs.promises, 'realpath').mockImplementation(async () => fail('EISDIR'))],
+  ['on a RAM disk', () => answer({ realpath: async () => fail('EISDIR') }, fs.promises)],
 ])('the server also starts with a data directory %s', async (_, prepare) => {
   await (await start()).close();
-  onTestFinished(() => void vi.restoreAllMocks());
   prepare();
   const server = await start();
   onTestFinished(() => server.close());
