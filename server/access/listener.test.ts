@@ -109,6 +109,22 @@ test.skipIf(!ADDRESS)('a first password opens both ports to the network, also wh
   expect(await (await fetch(plain + ROUTES.serverInfo)).json()).toMatchObject({ httpsPort });
 });
 
+test.skipIf(!ADDRESS)(
+  'a new password doesn’t cost this computer its page when another program has the port',
+  async () => {
+    const { server: started } = await start();
+    const other = createServer();
+    await once(other.listen(Number(new URL(started.url).port), ADDRESS).unref(), 'listening');
+    const change = { method: 'POST', headers: JSON_BODY, body: JSON.stringify({ next: 'moonlight 7' }) };
+    // No address is promised that wouldn't open.
+    expect(await (await fetch(started.url + ROUTES.changePassword, change)).json()).toEqual({
+      ok: true,
+      addresses: [],
+    });
+    expect((await fetch(started.url + ROUTES.serverInfo)).status).toBe(200);
+  },
+);
+
 test.skipIf(!ADDRESS)('a new password ends what other devices do, and nothing on this computer', async () => {
   const { httpsPort, server: started } = await start({ workspace: tmpdir() });
   const settings = JSON.stringify({ agentAccess: 'auto' });
