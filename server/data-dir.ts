@@ -13,7 +13,7 @@ export function openDataDir({ dataDir, workspace }: Folders) {
     throw new Error('请不要用 sudo 启动：数据会归系统管理员所有，以后你自己就打不开了。\n直接运行 npm start 就行。');
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-    if (!isForeign(dataDir) && !readdirSync(dataDir).some((name) => isForeign(join(dataDir, name)))) return;
+    if (!isForeign(dataDir) && !ownNames(dataDir).some((name) => isForeign(join(dataDir, name)))) return;
   } catch (error) {
     throw new Error(explainDataDir(dataDir, error), { cause: error });
   }
@@ -23,12 +23,16 @@ export function openDataDir({ dataDir, workspace }: Folders) {
   );
 }
 
+/** What the server keeps in the directory. Beside it, the root of a disk has folders that belong to the system. */
+const ownNames = (dataDir: string) =>
+  readdirSync(dataDir).filter((name) => /^(ostrel\..*|config\.json|https\.pem|logs|mods|skills)$/.test(name));
+
 /**
  * Whether `sudo npm start` would leave data behind that a start without it can't use, or doesn't find: `sudo` often changes
  * the home folder, too. Whoever works as root all the time, or has always started it so, goes on.
  */
 const isStrandedBySudo = (dataDir: string, { SUDO_COMMAND = '' } = process.env) =>
-  process.getuid?.() === 0 && /\bnpm\b/.test(SUDO_COMMAND) && ownerOf(dataDir) !== 0;
+  process.getuid?.() === 0 && /(^|\/)npm( |$)/.test(SUDO_COMMAND) && ownerOf(dataDir) !== 0;
 
 /** What the user should do about a workspace in which the persona can't write; empty when all is well. */
 export const adviceOnWorkspace = (workspace: string) =>
@@ -89,7 +93,7 @@ const REFUSED_BY_SQLITE: number[] = [SQLITE.PERMISSION, SQLITE.READ_ONLY, SQLITE
 
 function adviceOnRights(dataDir: string, elsewhere: string): string {
   if (ownerOf(dataDir) !== process.getuid!()) return `你没有权限在这里写文件。请${elsewhere}，选一个你自己的。`;
-  return `这个文件夹不让写。请在终端里运行下面这一行，然后重新启动：\n\n  chmod -R u+rwX ${quoted(dataDir)}`;
+  return `这个文件夹不让写。请在终端里运行下面这一行，然后重新启动：\n\n  chmod -R u+rwX ${quoted(dataDir)}\n\n还是不行，就${elsewhere}。`;
 }
 
 const adviceOnWindows = (elsewhere: string) =>
