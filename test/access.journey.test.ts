@@ -148,7 +148,7 @@ describe.skipIf(!CHROMIUM)('on the computer itself', () => {
     const page = await shared.open();
     const command = {
       name: 'run_command',
-      arguments: JSON.stringify({ command: 'until [ -e set ]; do sleep 0.1; done; echo 42' }),
+      arguments: JSON.stringify({ command: 'until [ -e set ]; do sleep 0.1; done; echo $((1234 * 5678))' }),
     };
     provider.answer(speaks({ text: '', toolCalls: [command] }), speaks({ text: '算好了。' }));
     await page.click('#initialTextInput');
@@ -160,6 +160,6 @@ describe.skipIf(!CHROMIUM)('on the computer itself', () => {
     await page.click('#customModalConfirmBtn');
     await writeFile(join(shared.server.workspace, 'set'), '');
     await page.getByText('算好了。').first().waitFor({ state: 'attached' });
-    expect(provider.requests[1]!.body).toContain('42');
+    expect(provider.requests[1]!.body).toContain('7006652');
   });
 });
