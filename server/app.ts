@@ -15,7 +15,7 @@ import { backupRoutes } from './backup/routes.ts';
 import { browserRoutes } from './browser/routes.ts';
 import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
-import { adviceOnWorkspace, explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
+import { explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
@@ -59,6 +59,7 @@ export interface RunningServer {
 /** Opens the database and listens. Rejects with a message for the user when either fails. */
 export async function startServer(config: Config): Promise<RunningServer> {
   try {
+    openDataDir(config);
     return await start(config);
   } catch (error) {
     const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
@@ -76,7 +77,6 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 }
 
 async function start(config: Config): Promise<RunningServer> {
-  openDataDir(config);
   await checkWorkspace(config);
   const access = openAccess(config.dataDir);
   const data = openData(config);
@@ -159,8 +159,6 @@ async function start(config: Config): Promise<RunningServer> {
   }
   const url = listener.url();
   log.info('Core', `服务已启动：${url}`);
-  const advice = adviceOnWorkspace(config.workspace);
-  if (advice) log.warn('Agent', advice);
   return {
     url,
     hasPassword: access.hasPassword(),

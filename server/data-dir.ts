@@ -34,10 +34,6 @@ const ownNames = (dataDir: string) =>
 const isStrandedBySudo = (dataDir: string, { SUDO_COMMAND = '' } = process.env) =>
   process.getuid?.() === 0 && /(^|\/)npm( |$)/.test(SUDO_COMMAND) && ownerOf(dataDir) !== 0;
 
-/** What the user should do about a workspace in which the persona can't write; empty when all is well. */
-export const adviceOnWorkspace = (workspace: string) =>
-  isForeign(workspace) ? `AI 的工作区属于另一个用户，她在里面写不了文件。${takeBack([workspace])}` : '';
-
 /** Whether a file or folder belongs to another user, who keeps this one out. `sudo` leaves such files behind. */
 function isForeign(path: string): boolean {
   const owner = ownerOf(path);
