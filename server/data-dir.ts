@@ -18,8 +18,15 @@ export function openDataDir({ dataDir, workspace }: Folders) {
     throw new Error(explainDataDir(dataDir, error), { cause: error });
   }
   const folders = [dataDir, workspace].filter((folder) => folder === dataDir || isForeign(folder));
+  // `chown` doesn't follow a link to a folder that was moved to another disk.
+  const paths = folders.map((folder) => quoted(realpathSync(folder))).join(' ');
   throw new Error(
-    `数据文件夹里有另一个用户的文件，打不开：${dataDir}\n以前多半用 sudo 启动过。${takeBack(folders)}\n然后重新启动，不要加 sudo。`,
+    `数据文件夹里有另一个用户的文件，打不开：${dataDir}
+以前多半用 sudo 启动过。请在终端里运行下面这一行，它会问这台电脑的登录密码（输入时不显示）：
+
+  sudo chown -R "$USER" ${paths}
+
+然后重新启动，不要加 sudo。`,
   );
 }
 
@@ -54,10 +61,6 @@ function ownerOf(path: string): number | undefined {
     return undefined;
   }
 }
-
-/** `chown` doesn't follow a link to a folder that was moved to another disk. */
-const takeBack = (folders: string[]) =>
-  `请在终端里运行下面这一行，它会问这台电脑的登录密码（输入时不显示）：\n\n  sudo chown -R "$USER" ${folders.map((folder) => quoted(realpathSync(folder))).join(' ')}\n`;
 
 const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`;
 
