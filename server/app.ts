@@ -15,6 +15,7 @@ import { backupRoutes } from './backup/routes.ts';
 import { browserRoutes } from './browser/routes.ts';
 import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
+import { explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
 import { closeDamaged, openDatabase } from './database.ts';
 import { guard } from './guard.ts';
 import { Refused } from './http.ts';
@@ -58,9 +59,11 @@ export interface RunningServer {
 /** Opens the database and listens. Rejects with a message for the user when either fails. */
 export async function startServer(config: Config): Promise<RunningServer> {
   try {
+    openDataDir(config);
     return await start(config);
   } catch (error) {
-    throw new Error((error as Error).message + (await urlOfRunningServer(config)), { cause: error });
+    const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
+    throw new Error(message + (await urlOfRunningServer(config)), { cause: error });
   }
 }
 

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { SECRETS_KEY } from '../common/protocol/store-keys.ts';
 import { type LastingDatabase, realFileIn, replaceDatabase } from './database.ts';
+import { overwriteSync } from './disks.ts';
 import type { Log } from './log/log.ts';
 import { rmSync } from './patience.ts';
 import { dropDamaged } from './rescue/rescue.ts';
@@ -110,7 +111,7 @@ export function keepCompact({ dataDir, database, log, isExported }: Parts) {
       watchDeletions();
     }
     isWritten();
-    writeFileSync(mark, '');
+    overwriteSync(mark, '');
     if (hasDeleted) dropDamaged(dataDir);
     if (titles.size > 0) log.forget(titles);
     titles.clear();

@@ -1,9 +1,11 @@
-import { chmodSync, close, closeSync, existsSync, mkdirSync, openSync, realpathSync, writeFileSync } from 'node:fs';
+import { close, closeSync, existsSync, mkdirSync, openSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { explainDataDir, isFromSystem } from './data-dir.ts';
+import { makePrivate, overwriteSync } from './disks.ts';
 import { rmSync } from './patience.ts';
 import { putInPlace, rescueDamaged, setAside } from './rescue/rescue.ts';
-import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
+import { SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { STEPS, TOO_NEW } from './tables.ts';
 
 /** How long a server waits for a previous one that is still shutting down. */
@@ -35,7 +37,7 @@ export function openDatabase(dataDir: string): LastingDatabase {
 function withLock<T>(dataDir: string, work: () => T): T {
   const file = join(dataDir, 'ostrel.lock');
   // The file is emptied each time: any content would keep SQLite from opening it.
-  writeFileSync(file, '', { mode: 0o600 });
+  overwriteSync(file, '');
   // The timeout is longer than another server can wait for the database while it holds this lock.
   const lock = new DatabaseSync(file, { timeout: 2 * BUSY_TIMEOUT_MS });
   try {
@@ -108,7 +110,7 @@ function open(file: string): LastingDatabase {
 /** Locks the file and chooses how SQLite writes to it. */
 function prepareFile(file: string, database: DatabaseSync) {
   // Files of older versions were readable by other users. SQLite gives `-wal` and `-shm` the same mode.
-  chmodSync(file, 0o600);
+  makePrivate(file);
   // What is deleted is overwritten where that costs nothing. `keepCompact` removes the rest.
   database.exec(`
     PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
@@ -171,7 +173,7 @@ function explained<T>(dataDir: string, work: () => T): T {
   try {
     return work();
   } catch (error) {
-    throw new Error(explain(fileIn(dataDir), error), { cause: error });
+    throw new Error(explain(dataDir, error as Error), { cause: error });
   }
 }
 
@@ -202,13 +204,9 @@ export function transaction<T>(database: DatabaseSync, work: () => T): T {
   }
 }
 
-function explain(file: string, error: unknown): string {
-  switch (isFull(error) ? SQLITE.FULL : sqliteCode(error)) {
-    case SQLITE.BUSY:
-      return `数据正被另一个服务使用：${file}\n请先关掉已经在运行的那个，或用 OSTREL_DATA_DIR 指定另一个目录。`;
-    case SQLITE.FULL:
-      return `磁盘空间不足，数据文件打不开：${file}\n请腾出一些空间，然后重新启动。`;
-    default:
-      return `数据文件打不开：${file}\n${error instanceof Error ? error.message : String(error)}`;
-  }
+function explain(dataDir: string, error: Error): string {
+  const file = fileIn(dataDir);
+  if (sqliteCode(error) === SQLITE.BUSY)
+    return `数据正被另一个服务使用：${file}\n请先关掉已经在运行的那个。如果没有，多半是网络盘锁不住数据：请用 OSTREL_DATA_DIR 换一个文件夹。`;
+  return isFromSystem(error) ? explainDataDir(dataDir, error) : `数据文件打不开：${file}\n${error.message}`;
 }

@@ -6,7 +6,7 @@ import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
 import { ROUTES, type Refusal } from '../common/protocol/routes.ts';
 import { type Access, SESSION_SECONDS } from './access/access.ts';
-import { urlOf } from './access/network.ts';
+import { isFromHere, urlOf } from './access/network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
 
@@ -75,11 +75,8 @@ const LOGIN_NEEDED = {
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
 
-/** Whether the request comes from the computer that runs the server, by any of its addresses. */
-export function isThisComputer(c: Context): boolean {
-  const { remoteAddress, localAddress } = socketOf(c);
-  return Boolean(remoteAddress && (/^(::1$|(::ffff:)?127\.)/i.test(remoteAddress) || remoteAddress === localAddress));
-}
+/** Whether the request comes from the computer that runs the server. */
+export const isThisComputer = (c: Context): boolean => isFromHere(socketOf(c));
 
 /** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {

@@ -1,11 +1,15 @@
 /** The primary result codes of SQLite that the server reacts to. */
 export const SQLITE = {
   ERROR: 1,
+  PERMISSION: 3,
   BUSY: 5,
   LOCKED: 6,
+  READ_ONLY: 8,
   IO_ERROR: 10,
   CORRUPT: 11,
   FULL: 13,
+  CANT_OPEN: 14,
+  PROTOCOL: 15,
   NOT_A_DATABASE: 26,
 } as const;
 

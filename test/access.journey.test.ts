@@ -1,9 +1,13 @@
 import { once } from 'node:events';
+import { writeFile } from 'node:fs/promises';
 import { connect, createServer, type AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { describe, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { CHROMIUM, allStarted, until } from './browser.ts';
+import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
 /** This computer's address in the network. A connection from there to a local one counts as another device's. */
@@ -29,13 +33,17 @@ async function fromElsewhere(server: string): Promise<string> {
   return `http://127.0.0.1:${(way.address() as AddressInfo).port}`;
 }
 
-async function setPassword(page: Page, password: string) {
+async function changePassword(page: Page, password: string) {
   await page.click('#headerSettingsBtn');
   await page.click('[data-settings-tab="tab-advanced"]');
   await page.fill('#authNewPwd', password);
   await page.fill('#authNewPwd2', password);
   await page.click('#authChangeBtn');
   await page.getByText('访问密码已更新').waitFor();
+}
+
+async function setPassword(page: Page, password: string) {
+  await changePassword(page, password);
   await Promise.all([page.waitForEvent('load'), page.click('#customModalConfirmBtn')]);
   await allStarted(page);
 }
@@ -124,5 +132,34 @@ describe.skipIf(!CHROMIUM || !ADDRESS)('over HTTPS', () => {
           page.evaluate((text) => window.Store.getItem('ostrel_plugin_news') === text, `news ${index}`),
         );
     }
+  });
+});
+
+describe.skipIf(!CHROMIUM)('on the computer itself', () => {
+  let provider: FakeProvider;
+  beforeAll(async () => void (provider = await startFakeProvider()));
+  afterAll(() => provider.close());
+  const shared = stage();
+
+  test('her command goes on while the user sets a password, and then she tells of it', async () => {
+    const chatProviders = [{ id: 'p', baseUrl: provider.url, model: 'm' }];
+    const settings = { announcementAgreed: true, agentAccess: 'full', chatProviders };
+    await shared.server.write({ ostrel_open_settings: JSON.stringify(settings) });
+    const page = await shared.open();
+    const command = {
+      name: 'run_command',
+      arguments: JSON.stringify({ command: 'until [ -e set ]; do sleep 0.1; done; echo $((1234 * 5678))' }),
+    };
+    provider.answer(speaks({ text: '', toolCalls: [command] }), speaks({ text: '算好了。' }));
+    await page.click('#initialTextInput');
+    await page.keyboard.insertText('算一下');
+    await page.keyboard.press('Enter');
+    await until(() => provider.requests.length === 1);
+
+    await changePassword(page, 'moonlight 7');
+    await page.click('#customModalConfirmBtn');
+    await writeFile(join(shared.server.workspace, 'set'), '');
+    await page.getByText('算好了。').first().waitFor({ state: 'attached' });
+    expect(provider.requests[1]!.body).toContain('7006652');
   });
 });

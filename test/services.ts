@@ -8,6 +8,7 @@ export function provideAgent(owner: Partial<AgentService> = {}): AgentService {
     hasOperation: () => false,
     resetAgentContinueBudget() {},
     maybeAutoExpression: () => false,
+    isWorking: () => false,
     carryOut() {},
     learnAboutDevice: async () => {},
     ...owner,

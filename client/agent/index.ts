@@ -18,6 +18,7 @@ import { WEB_SEARCH } from './operations/web-search.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 import { startRunBar } from './run-bar.ts';
+import { workingRuns } from './run.ts';
 import { startSkillPanel } from './skills/panel.ts';
 import { installedSkills, syncSkillKnowledge } from './skills/skills.ts';
 
@@ -48,6 +49,7 @@ export function startAgent() {
     learnAboutDevice,
     resetAgentContinueBudget: interruptForNewMessage,
     maybeAutoExpression,
+    isWorking: () => workingRuns().length > 0,
     carryOut,
   });
   // Windows takes a second or two to answer, for which the first message needn't wait.

@@ -91,6 +91,8 @@ export interface AgentService {
    */
   resetAgentContinueBudget(turn: TurnKey): void;
   maybeAutoExpression(text: string): boolean;
+  /** Whether she is doing something. */
+  isWorking(): boolean;
   /** Does what the persona's reply asks for, once it is part of the conversation. */
   carryOut(turn: TurnKey, actions: ReplyActions): void;
 }

@@ -22,7 +22,7 @@ afterEach(async () => {
 
 /** The routes, called from different devices. */
 function openRoutes(access: Access) {
-  const listener = { networkUrls: () => [], restart: vi.fn() };
+  const listener = { networkUrls: () => [], followPassword: async () => {} };
   const log = { info() {}, warn: vi.fn() };
   const app = new Hono().route(
     '/',

@@ -94,7 +94,10 @@ function read(file: string): Kept | null {
   try {
     return v.parse(Kept, JSON.parse(readFileSync(file, 'utf8')));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    const { code, syscall } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT') return null;
+    // The file itself may be whole.
+    if (syscall) throw error;
     throw new Error(`访问密码的文件读不出来：${file}\n删掉它再启动，就可以重新设置访问密码。`, { cause: error });
   }
 }

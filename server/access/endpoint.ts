@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import type { Server } from 'node:http';
 import { createServer as createSecureServer, type Server as SecureServer } from 'node:https';
-import type { AddressInfo, Socket } from 'node:net';
+import { type AddressInfo, Server as Port, type Socket } from 'node:net';
 import { createAdaptorServer, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import { openCertificate } from './certificate.ts';
-import { ownAddresses } from './network.ts';
+import { isFromHere, ownAddresses } from './network.ts';
 
 export const THIS_COMPUTER = '127.0.0.1';
 export const NETWORK = '0.0.0.0';
@@ -35,13 +35,35 @@ function endpoint(server: Server | SecureServer) {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
   });
+  /** Where it listens, or did so until a moment ago. */
+  let place = { port: 0, host: '' };
+
+  async function listen(port: number, host: string) {
+    server.listen(port, host);
+    await once(server, 'listening');
+    place = { port: (server.address() as AddressInfo).port, host };
+  }
+
   return {
     server,
     sockets,
-    port: () => (server.address() as AddressInfo).port,
-    async listen(port: number, host: string) {
-      server.listen(port, host);
-      await once(server, 'listening');
+    port: () => place.port,
+    host: () => place.host,
+    listen,
+    /** Listens on another address. All connections go on. If that fails, it listens where it did before. */
+    async moveTo(host: string) {
+      // The HTTP server's own `close` also ends connections on which nobody asks right now, but perhaps in a moment.
+      Port.prototype.close.call(server);
+      try {
+        await listen(place.port, host);
+      } catch (error) {
+        await listen(place.port, place.host);
+        throw error;
+      }
+    },
+    /** Closes the connections of other devices. */
+    dropOthers() {
+      for (const socket of sockets) if (!isFromHere(socket)) socket.destroy();
     },
     /** Closes the port and all connections. */
     async close() {

@@ -16,6 +16,8 @@ const ADDRESS = Object.values(networkInterfaces())
   .flat()
   .find((own) => own?.family === 'IPv4' && !own.internal)?.address;
 
+const JSON_BODY = { 'content-type': 'application/json' };
+
 let dataDir: string;
 let server: RunningServer | undefined;
 beforeEach(async () => void (dataDir = await mkdtemp(join(tmpdir(), 'ostrel-listener-'))));
@@ -105,6 +107,62 @@ test.skipIf(!ADDRESS)('a first password opens both ports to the network, also wh
   await expect.poll(viaNetwork).toMatchObject({ ok: true, httpsPort });
   const plain = started.url.replace('127.0.0.1', ADDRESS!);
   expect(await (await fetch(plain + ROUTES.serverInfo)).json()).toMatchObject({ httpsPort });
+});
+
+test.skipIf(!ADDRESS)(
+  'a new password doesn’t cost this computer its page when another program has the port',
+  async () => {
+    const { server: started } = await start();
+    const other = createServer();
+    await once(other.listen(Number(new URL(started.url).port), ADDRESS).unref(), 'listening');
+    const change = { method: 'POST', headers: JSON_BODY, body: JSON.stringify({ next: 'moonlight 7' }) };
+    // No address is promised that wouldn't open.
+    expect(await (await fetch(started.url + ROUTES.changePassword, change)).json()).toEqual({
+      ok: true,
+      addresses: [],
+    });
+    expect((await fetch(started.url + ROUTES.serverInfo)).status).toBe(200);
+  },
+);
+
+test.skipIf(!ADDRESS)('a new password ends what other devices do, and nothing on this computer', async () => {
+  const { httpsPort, server: started } = await start({ workspace: tmpdir() });
+  const settings = JSON.stringify({ agentAccess: 'auto' });
+  await ask(httpsPort, ROUTES.store, { method: 'POST', body: { data: { ostrel_open_settings: settings } } });
+  const ca = await readFile(join(dataDir, 'https.pem'));
+  const open = new Set<string>();
+  /** Reads the live stream for as long as it lasts. */
+  async function follow(name: string, options: RequestOptions) {
+    const [reply] = await once(
+      request({ port: httpsPort, path: ROUTES.storeStream, ca, ...options }).end(),
+      'response',
+    );
+    if (reply.statusCode === 200) open.add(name);
+    reply.on('error', () => {}).on('close', () => open.delete(name));
+    reply.resume();
+  }
+  const change = async (next: string, headers = {}) => {
+    const body = JSON.stringify({ next });
+    const url = started.url + ROUTES.changePassword;
+    const reply = await fetch(url, { method: 'POST', headers: { ...JSON_BODY, ...headers }, body });
+    expect(await reply.json()).toMatchObject({ ok: true, addresses: [expect.stringContaining(ADDRESS!)] });
+    return { cookie: reply.headers.get('set-cookie')!.split(';')[0]! };
+  };
+  const command = fetch(started.url + ROUTES.agentCommand, {
+    method: 'POST',
+    headers: JSON_BODY,
+    body: JSON.stringify({ access: 'auto', command: 'sleep 1; echo done' }),
+  }).then((reply) => reply.json());
+  await follow('computer', { host: '127.0.0.1' });
+
+  const headers = await change('moonlight 7');
+  // A connection from the network's address to a local one counts as another device's.
+  await follow('tablet', { host: '127.0.0.1', localAddress: ADDRESS, headers });
+  expect([...open]).toEqual(['computer', 'tablet']);
+  await change('sunlight 8', headers);
+  await expect.poll(() => [...open]).toEqual(['computer']);
+  expect(await command).toEqual({ ok: true, text: 'done\n' });
+  expect([...open]).toEqual(['computer']);
 });
 
 test('closing doesn’t wait for a client that never begins its TLS handshake', async () => {

@@ -28,58 +28,55 @@ export type Listener = ReturnType<typeof openListener>;
  */
 export function openListener({ fetch }: Hono, config: Config, hasPassword: () => boolean, log: Log) {
   // Inside the phone app, only the app's own page asks.
-  let configuredHost = config.appOrigin ? THIS_COMPUTER : config.host;
+  const configuredHost = config.appOrigin ? THIS_COMPUTER : config.host;
   const plain = plainEndpoint(fetch, serverOptions);
   /** The server over HTTPS; missing where that isn't possible. */
   let secure: Endpoint | undefined;
-  const host = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
+  const wantedHost = () => configuredHost ?? (hasPassword() ? NETWORK : THIS_COMPUTER);
 
-  async function listen(port: number, httpsPort: number) {
-    await listenOn(plain, port, host(), 'OSTREL_PORT');
-    if (config.appOrigin) return;
-    try {
-      const opened = await secureEndpoint(fetch, config.dataDir, serverOptions);
-      leadToHttps(opened);
-      await listenOn(opened, httpsPort, host(), 'OSTREL_HTTPS_PORT');
-      secure = opened;
-    } catch (error) {
-      log.warn('Access', `HTTPS 地址没有开，平板和手机上用不了麦克风，其它功能不受影响。${(error as Error).message}`);
-    }
+  async function openSecure() {
+    const opened = await secureEndpoint(fetch, config.dataDir, serverOptions);
+    leadToHttps(opened);
+    await listenOn(opened, config.httpsPort, wantedHost(), 'OSTREL_HTTPS_PORT');
+    secure = opened;
   }
 
-  async function close() {
-    await Promise.all([plain.close(), secure?.close()]);
-    secure = undefined;
-  }
+  /** Without HTTPS, all else works. */
+  const warn = (error: Error) =>
+    log.warn('Access', `HTTPS 地址没有开，平板和手机上用不了麦克风，其它功能不受影响。${error.message}`);
 
-  const httpsPort = () => secure?.port() ?? 0;
+  async function move(endpoint: Endpoint, setting: string) {
+    if (endpoint.host() !== wantedHost()) await listenOn(endpoint, endpoint.port(), wantedHost(), setting);
+  }
 
   return {
-    listen: () => listen(config.port, config.httpsPort),
-    close,
-    /** Listens on the network after a password change, and closes connections that were opened before. */
-    async restart() {
+    async listen() {
+      await listenOn(plain, config.port, wantedHost(), 'OSTREL_PORT');
+      if (!config.appOrigin) await openSecure().catch(warn);
+    },
+    async close() {
+      await Promise.all([plain.close(), secure?.close()]);
+    },
+    /**
+     * Listens on the network after a password change, and ends what other devices have opened before. Whatever runs on
+     * this computer goes on.
+     */
+    async followPassword() {
       // Inside the phone app, nothing changes, and another app could take the port.
       if (config.appOrigin) return;
-      const ports = [plain.port(), httpsPort() || config.httpsPort] as const;
-      await close();
-      try {
-        await listen(...ports);
-      } catch (error) {
-        // Another program may use the port on another network interface.
-        configuredHost = THIS_COMPUTER;
-        await listen(...ports);
-        throw error;
-      }
+      for (const endpoint of [plain, secure]) endpoint?.dropOthers();
+      await move(plain, 'OSTREL_PORT');
+      await (secure ? move(secure, 'OSTREL_HTTPS_PORT') : openSecure()).catch(warn);
     },
     /** The port for HTTPS; 0 without one. */
-    httpsPort,
-    ports: () => [plain.port(), httpsPort()],
-    url: () => localUrl(host(), plain.port()),
+    httpsPort: () => secure?.port() ?? 0,
+    ports: () => [plain.port(), secure?.port() ?? 0],
+    url: () => localUrl(plain.host(), plain.port()),
     /** URLs for other devices; empty without a password. */
     networkUrls() {
       if (!hasPassword()) return [];
-      return secure ? networkUrls(host(), secure.port(), 'https') : networkUrls(host(), plain.port());
+      const encrypted = secure ? networkUrls(secure.host(), secure.port(), 'https') : [];
+      return encrypted.length > 0 ? encrypted : networkUrls(plain.host(), plain.port());
     },
   };
 }
@@ -96,10 +93,13 @@ function leadToHttps({ server, sockets }: Endpoint) {
   });
 }
 
-/** Opens a port. Rejects with a message for the user, which names the environment variable to change. */
+/**
+ * Has an endpoint listen, or move there if it does already. Rejects with a message for the user, which names the
+ * environment variable to change.
+ */
 async function listenOn(endpoint: Endpoint, port: number, host: string, setting: string) {
   try {
-    await endpoint.listen(port, host);
+    await (endpoint.host() ? endpoint.moveTo(host) : endpoint.listen(port, host));
   } catch (error) {
     throw new Error(explain(error as NodeJS.ErrnoException, port, host, setting), { cause: error });
   }

@@ -15,6 +15,10 @@ function isOwnAddress(address: string): boolean {
   );
 }
 
+/** Whether a connection comes from the computer that runs the server, by any of its addresses. */
+export const isFromHere = ({ remoteAddress, localAddress }: Pick<Socket, 'remoteAddress' | 'localAddress'>): boolean =>
+  Boolean(remoteAddress && (/^(::1$|(::ffff:)?127\.)/i.test(remoteAddress) || remoteAddress === localAddress));
+
 /**
  * Whether a connection leads to this very server, whose address a provider or a web page could name to reach the user's
  * data. The URL doesn't tell: an address has many spellings, and DNS can change its answer.

@@ -59,19 +59,13 @@ export function accessRoutes({ access, attempts, listener, log }: Parts) {
     }
     setSession(c, await access.changePassword(next).catch(refuseWithoutRoom));
     attempts.reset();
-    // Listening again closes all connections, so the reply must be out first.
-    c.env.outgoing.once('close', () => void listenOnNetwork());
-    return c.json({ ok: true, addresses: listener.networkUrls() });
+    await listener.followPassword().catch((error: Error) => {
+      log.error('Access', `其它设备连不上这台电脑：${error.message}`);
+    });
+    const addresses = listener.networkUrls();
+    for (const url of addresses) log.info('Access', `其它设备现在可以打开：${url}`);
+    return c.json({ ok: true, addresses });
   });
-
-  async function listenOnNetwork() {
-    try {
-      await listener.restart();
-      for (const url of listener.networkUrls()) log.info('Access', `其它设备现在可以打开：${url}`);
-    } catch (error) {
-      log.error('Access', `其它设备连不上这台电脑：${(error as Error).message}`);
-    }
-  }
 
   return routes;
 }

@@ -1,15 +1,6 @@
-import {
-  closeSync,
-  existsSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  writeFileSync,
-  writeSync,
-} from 'node:fs';
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
+import { overwriteSync } from '../disks.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
 const OLD_FILES = 3;
@@ -74,7 +65,7 @@ export function openLogFile(directory: string) {
         try {
           const text = readFileSync(path, 'utf8');
           const left = text.replace(/「([^「」]*)」/g, (quote, quoted) => (texts.has(quoted) ? '「…」' : quote));
-          if (left !== text) writeFileSync(path, left);
+          if (left !== text) overwriteSync(path, left);
         } catch {
           // There are fewer files at first.
         }

@@ -1,10 +1,11 @@
 import type { Stats } from 'node:fs';
-import { realpath, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import type { Context } from 'hono';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { isWithin } from '../agent/files/real-paths.ts';
+import { realpath } from '../disks.ts';
 import type { Mods } from './mods.ts';
 
 /** Finds a file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import { Hono } from 'hono';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Rescue, RescueReply } from '../../common/protocol/server.ts';
+import { overwriteSync } from '../disks.ts';
 import { renameSync, rmSync } from '../patience.ts';
 import { isDamaged } from './check.ts';
 import { copyReadable, NOTHING } from './copy.ts';
@@ -97,7 +98,7 @@ export function dropDamaged(dataDir: string) {
 
 const noticeFile = (dataDir: string) => join(dataDir, 'rescue.json');
 
-const writeNotice = (dataDir: string, rescue: Rescue) => writeFileSync(noticeFile(dataDir), JSON.stringify(rescue));
+const writeNotice = (dataDir: string, rescue: Rescue) => overwriteSync(noticeFile(dataDir), JSON.stringify(rescue));
 
 function readNotice(dataDir: string): Rescue | null {
   try {

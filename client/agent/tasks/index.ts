@@ -4,7 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
-import { checkScheduledTasks, followReminders, messageIdOf, reminded, type Reminder } from './reminders.ts';
+import { checkScheduledTasks, followReminders, messageIdOf, missedTime, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
 
 const POLL_MS = 30_000;
@@ -32,8 +32,10 @@ function showReminder({ task, conversation, text }: Reminder) {
   const isInSight = view.mainPart === 'conversation' && !view.cover && isHeard;
   if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS, isHeard });
   try {
+    const missed = missedTime(task);
+    const body = task.content + (missed && `（原定 ${missed}）`);
     // With the same tag, the notifications of several tabs are one.
-    const options = { body: task.content, tag: messageIdOf(task) };
+    const options = { body, tag: messageIdOf(task) };
     if (Notification.permission === 'granted') new Notification(`DidevuRude · ${name}`, options);
   } catch {
     // Some browsers have no notifications, or allow them only to service workers.

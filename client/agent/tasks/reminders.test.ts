@@ -17,7 +17,9 @@ vi.mock('../loop.ts');
 
 const HOUR = 60 * 60_000;
 const hello: ChatMessage = { id: 'm', role: 'user', text: '你好', timestamp: '' };
-const task = (id: string, nextAt = 1, intervalMs = 0): ScheduledTask => ({
+/** A moment ago. */
+const DUE = Date.now() - 60_000;
+const task = (id: string, nextAt = DUE, intervalMs = 0): ScheduledTask => ({
   id,
   content: `提醒我${id}`,
   intervalMs,
@@ -65,10 +67,28 @@ test('the persona reminds in her own words, and her tags act', async () => {
   ]);
 });
 
-test('of a reminder that comes late, she knows when it was due: what it is about may be over', async () => {
-  have([task('开会', new Date(2026, 0, 5, 9, 30).getTime())], []);
+test.each<[string, string, told: string]>([
+  ['some minutes late', '2026-01-05 18:00', ''],
+  ['hours late', '2026-01-05 15:00', '今天 15:00'],
+  ['days late', '2026-01-03 09:30', '1/3 09:30'],
+  ['late since last year', '2025-12-30 09:30', '2025/12/30 09:30'],
+])('a reminder that comes %s', async (_, due, told) => {
+  vi.setSystemTime(new Date(2026, 0, 5, 18, 20));
+  const places = [{ id: 'old', messages: [hello] }];
+  const nextAt = new Date(due).getTime();
+  have([task('开会', nextAt)], places);
   await checkScheduledTasks();
-  expect(vi.mocked(callAI).mock.calls[0]![0]).toMatch(/：提醒我开会（这本该在 .*1\/5.* 09:30 说，那时应用没有开着）$/);
+  const notice = vi.mocked(callAI).mock.calls[0]![0];
+  expect(notice.split('：提醒我开会')[1]).toMatch(
+    told ? new RegExp(`^（这本该在 ${told} 说.*现在是 1/5 18:20。`) : /^$/,
+  );
+
+  // After sleep, the network is often missing.
+  vi.mocked(callAI).mockRejectedValue(new Error('offline'));
+  have([task('开会', nextAt)], places);
+  await checkScheduledTasks();
+  vi.useRealTimers();
+  expect(texts('old')?.at(-1)).toBe(`到时间了：提醒我开会${told && `（原定 ${told}，现在才说到）`}`);
 });
 
 test.each([
@@ -117,7 +137,7 @@ test('it comes where the user is, else where they last were, else in a new conve
 });
 
 test('without words of hers the task’s own text comes, and the other tasks don’t wait for her', async () => {
-  have([task('吃药', 2, HOUR), task('喝水')], [{ id: 'old', messages: [hello] }]);
+  have([task('吃药', DUE + 1, HOUR), task('喝水')], [{ id: 'old', messages: [hello] }]);
   vi.mocked(callAI).mockRejectedValue(new Error('no model'));
   await checkScheduledTasks();
   expect(texts('old')).toEqual(['你好', '到时间了：提醒我喝水', '到时间了：提醒我吃药']);

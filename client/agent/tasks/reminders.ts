@@ -3,6 +3,7 @@ import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
 import { port } from '../../base/port.ts';
+import { clockTime, localDay } from '../../base/text.ts';
 import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
@@ -34,7 +35,7 @@ const CLAIM_TIMEOUT_MS = 10_000;
  * time.
  */
 const WRITING_LIMIT_MS = 60_000;
-/** From when on the persona is told that a reminder comes late: what it is about may be over. */
+/** From when on a reminder says when it was due: what it is about may be over. */
 const LATE_MS = 30 * 60_000;
 /** Among how many of a conversation's last messages a new reminder is: several may come at once. */
 const NEWEST = 10;
@@ -110,9 +111,21 @@ function placeForReminder(): Conversation | null {
   return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
 }
 
+/** When a task was due, such as "今天 15:00" or "12/20 09:00", if its reminder comes late; else empty. */
+export function missedTime({ nextAt }: ScheduledTask): string {
+  const now = serverTime();
+  if (now - nextAt <= LATE_MS) return '';
+  const due = new Date(nextAt);
+  return localDay(due) === localDay(new Date(now)) ? `今天 ${clockTime(due)}` : formatDueTime(nextAt);
+}
+
 /** The reminder in the persona's words; empty when the model can't be asked or gives no text in time. */
-async function askForWords({ content, nextAt }: ScheduledTask, conversation: Conversation | null): Promise<string> {
-  const late = serverTime() - nextAt > LATE_MS ? `（这本该在 ${formatDueTime(nextAt)} 说，那时应用没有开着）` : '';
+async function askForWords(task: ScheduledTask, conversation: Conversation | null): Promise<string> {
+  const { content } = task;
+  const missed = missedTime(task);
+  const late =
+    missed &&
+    `（这本该在 ${missed} 说，那时应用没有开着，或者电脑睡着了。现在是 ${formatDueTime(serverTime())}。请说出原定是什么时候，以及现在晚了；这件事可能已经过去）`;
   const notice = `（定时提醒任务）请以你的角色身份，用一两句话自然提醒我这件事，不要提及"定时任务"或"提醒"：${content}${late}`;
   try {
     return await withChatDeadline(async (signal) => {
@@ -130,7 +143,8 @@ async function askForWords({ content, nextAt }: ScheduledTask, conversation: Con
 function remind(task: ScheduledTask, place: Conversation | null, reply: string) {
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
-  const text = stripReplyTags(reply) || `到时间了：${task.content}`;
+  const missed = missedTime(task);
+  const text = stripReplyTags(reply) || `到时间了：${task.content}${missed && `（原定 ${missed}，现在才说到）`}`;
   const now = new Date(serverTime());
   conversation.messages.push({
     id: messageIdOf(task),

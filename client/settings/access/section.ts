@@ -1,5 +1,7 @@
 /** The access password in the advanced settings. */
 import { renderInline } from '../../base/markdown/inline.ts';
+import { agent } from '../../chat/services.ts';
+import { activeReplyAborts } from '../../chat/turn/turn.ts';
 import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
@@ -18,13 +20,11 @@ export function startAccessSection() {
 
   async function changeAccessPassword() {
     const { ok, text } = await setAccessPassword(next.value, repeated.value);
-    if (ok) {
-      next.value = repeated.value = '';
-      // The server is opening its port anew, and the page loads again once the notice is closed.
-      draw(status, '检测中…');
-    }
     const closed = showCustomAlert(text, '访问密码', { plain: !ok });
-    if (ok) void closed.then(() => openAddress('/'));
+    if (!ok) return;
+    next.value = repeated.value = '';
+    void showStatus();
+    void closed.then(() => isPersonaBusy() || openAddress('/'));
   }
 
   draw(status, '检测中…');
@@ -34,3 +34,6 @@ export function startAccessSection() {
     void withSettingsTestButton(button, '修改中…', changeAccessPassword);
   });
 }
+
+/** Whether leaving the page would break off her reply, or what she is doing. */
+const isPersonaBusy = () => activeReplyAborts.size > 0 || Boolean(agent.current?.isWorking());

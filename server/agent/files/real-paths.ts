@@ -1,5 +1,6 @@
-import { constants, open, readlink, realpath, stat } from 'node:fs/promises';
+import { constants, open, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { realpath } from '../../disks.ts';
 import { Refused } from '../../http.ts';
 
 /** Where a path leads through all links, also when nothing is there yet. */

@@ -1,0 +1,99 @@
+/** Finds out at the start whether the user can use the data directory, and says what to do if they can't. */
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { join, parse } from 'node:path';
+import type { Config } from './config.ts';
+import { isRefused } from './patience.ts';
+import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
+
+type Folders = Pick<Config, 'dataDir' | 'workspace'>;
+
+/** Makes the data directory, unless it is there. Throws with a message for the user when they can't use it. */
+export function openDataDir({ dataDir, workspace }: Folders) {
+  if (isStrandedBySudo(dataDir))
+    throw new Error('请不要用 sudo 启动：数据会归系统管理员所有，以后你自己就打不开了。\n直接运行 npm start 就行。');
+  try {
+    mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+    if (!isForeign(dataDir) && !ownNames(dataDir).some((name) => isForeign(join(dataDir, name)))) return;
+  } catch (error) {
+    throw new Error(explainDataDir(dataDir, error), { cause: error });
+  }
+  const folders = [dataDir, workspace].filter((folder) => folder === dataDir || isForeign(folder));
+  // `chown` doesn't follow a link to a folder that was moved to another disk.
+  const paths = folders.map((folder) => quoted(realpathSync(folder))).join(' ');
+  throw new Error(
+    `数据文件夹里有另一个用户的文件，打不开：${dataDir}
+以前多半用 sudo 启动过。请在终端里运行下面这一行，它会问这台电脑的登录密码（输入时不显示）：
+
+  sudo chown -R "$USER" ${paths}
+
+然后重新启动，不要加 sudo。`,
+  );
+}
+
+/** What the server keeps in the directory. Beside it, the root of a disk has folders that belong to the system. */
+const ownNames = (dataDir: string) =>
+  readdirSync(dataDir).filter((name) => /^(ostrel\..*|config\.json|https\.pem|logs|mods|skills)$/.test(name));
+
+/**
+ * Whether `sudo npm start` would leave data behind that a start without it can't use, or doesn't find: `sudo` often changes
+ * the home folder, too. Whoever works as root all the time, or has always started it so, goes on.
+ */
+const isStrandedBySudo = (dataDir: string, { SUDO_COMMAND = '' } = process.env) =>
+  process.getuid?.() === 0 && /(^|\/)npm( |$)/.test(SUDO_COMMAND) && ownerOf(dataDir) !== 0;
+
+/** Whether a file or folder belongs to another user, who keeps this one out. `sudo` leaves such files behind. */
+function isForeign(path: string): boolean {
+  const owner = ownerOf(path);
+  if (owner === undefined || owner === process.getuid?.()) return false;
+  try {
+    accessSync(path, constants.R_OK | constants.W_OK);
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/** The owner's number; undefined where nothing can be found, and on Windows, which has none. */
+function ownerOf(path: string): number | undefined {
+  try {
+    return process.getuid && statSync(path).uid;
+  } catch {
+    return undefined;
+  }
+}
+
+const quoted = (path: string) => `'${path.replaceAll("'", `'\\''`)}'`;
+
+/** Whether Node or SQLite has thrown it, in English, and not we. */
+export const isFromSystem = (error: unknown) =>
+  Boolean((error as NodeJS.ErrnoException).syscall) || sqliteCode(error) !== 0;
+
+/** Why the data directory, or a file in it, can't be used, and what the user can do. */
+export function explainDataDir(dataDir: string, error: unknown): string {
+  const { code = '', message } = error as NodeJS.ErrnoException;
+  const elsewhere = '用 OSTREL_DATA_DIR 换一个文件夹';
+  const because = (reason: string) => `数据文件夹用不了：${dataDir}\n${reason}`;
+  // Of a folder that it protects, Windows may also say that it can't be found.
+  const isProtected = process.platform === 'win32' && code === 'ENOENT' && existsSync(parse(dataDir).root);
+  if (isFull(error)) return because('磁盘空间不足。请腾出一些空间，然后重新启动。');
+  if (['EEXIST', 'ENOTDIR'].includes(code)) return because(`这里有一个同名的文件。请把它移走，或${elsewhere}。`);
+  if (isProtected || isRefused(error) || REFUSED_BY_SQLITE.includes(sqliteCode(error)))
+    return because(process.platform === 'win32' ? adviceOnWindows(elsewhere) : adviceOnRights(dataDir, elsewhere));
+  if (['ENOENT', 'EROFS', 'ENODEV', 'ENXIO'].includes(code))
+    return because(`它所在的磁盘没有接上，或者只能读、不能写。请接好磁盘再启动，或${elsewhere}。`);
+  if (([SQLITE.IO_ERROR, SQLITE.PROTOCOL] as number[]).includes(sqliteCode(error)))
+    return because(
+      `数据库在这里读写出错（${message}）。网络盘和同步盘多半不行，请${elsewhere}，放在这台电脑自己的磁盘上。`,
+    );
+  return because(`${message}\n请重新启动；还是不行，就${elsewhere}。`);
+}
+
+const REFUSED_BY_SQLITE: number[] = [SQLITE.PERMISSION, SQLITE.READ_ONLY, SQLITE.CANT_OPEN];
+
+function adviceOnRights(dataDir: string, elsewhere: string): string {
+  if (ownerOf(dataDir) !== process.getuid!()) return `你没有权限在这里写文件。请${elsewhere}，选一个你自己的。`;
+  return `这个文件夹不让写。请在终端里运行下面这一行，然后重新启动：\n\n  chmod -R u+rwX ${quoted(dataDir)}\n\n还是不行，就${elsewhere}。`;
+}
+
+const adviceOnWindows = (elsewhere: string) =>
+  `Windows 不让本程序在这里写文件。请右键点它，在「属性」里取消「只读」；如果它在「文档」「桌面」这些文件夹里，就在「Windows 安全中心 → 病毒和威胁防护 → 勒索软件防护」里允许 ${process.execPath}。也可以${elsewhere}。`;
