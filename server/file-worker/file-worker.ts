@@ -8,6 +8,7 @@ import { identityOf } from '../agent/files/real-paths.ts';
 import { freePlace, type NamedFolders, realFolders } from '../agent/free-places.ts';
 import { findBrowser } from '../browser/executable.ts';
 import { Refused } from '../http.ts';
+import { prepareProgram } from '../mcp/preparation.ts';
 
 /** What it can do. All of this takes and gives plain data. */
 const WORK = {
@@ -19,6 +20,7 @@ const WORK = {
   remove,
   openWorkspace,
   findBrowser,
+  prepareProgram,
   areThere: (paths: string[]) => Promise.all(paths.map(async (path) => (await identityOf(path)) !== null)),
   isFreeFile: async (path: string, named: NamedFolders) => freePlace(path, 'file', await realFolders(named)) !== null,
   judge: async (command: string, named: NamedFolders, tree?: string) =>
