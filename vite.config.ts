@@ -107,9 +107,9 @@ const page: UserConfig = {
 };
 
 /**
- * One file with all that the server imports, and one for its worker: they start in half the time and memory that Node takes
- * to read the sources. It isn't minified, so stack traces in the log can be read without a source map,
- * which would cost 8 MB.
+ * One file with all that the server imports, and one for its worker: they start in half the time and memory
+ * that Node takes to read the sources. They aren't minified, so stack traces in the log can be read without a
+ * source map, which would cost 8 MB.
  */
 const server: UserConfig = {
   publicDir: false,

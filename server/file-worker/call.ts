@@ -45,8 +45,9 @@ export async function inFileWorker<Name extends keyof Work>(
   { stopped, longestSilenceMs = LONGEST_SILENCE_MS, ifSilent, isLast }: Terms<Result<Name>> = {},
 ): Promise<Result<Name>> {
   if (stopped?.aborted) throw hasStopped();
+  const isNew = idle === undefined;
   const worker = idle ?? startWorker();
-  if (worker === idle) idle = undefined;
+  idle = undefined;
   let answer: Answer;
   try {
     answer = await answerOf(worker, { name, args }, longestSilenceMs, stopped);
@@ -55,7 +56,7 @@ export async function inFileWorker<Name extends keyof Work>(
     if (ifSilent !== undefined && (error as NodeJS.ErrnoException).code === SILENT) return ifSilent;
     throw error;
   }
-  if (isLast || idle) end(worker);
+  if (idle || (isNew && isLast)) end(worker);
   else waitForMore(worker);
   if (answer.error) throw unpacked(answer.error);
   return answer.value as Result<Name>;

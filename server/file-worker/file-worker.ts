@@ -1,4 +1,6 @@
-/** The process in which the server works on the user's files. `call.ts` starts it, and gives it one piece of work at a time. */
+/**
+ * The process in which the server works on the user's files. `call.ts` starts it, and gives it one piece of work at a time.
+ */
 import { dangersOf } from '../agent/commands/verdict/verdict.ts';
 import { findForDeletion, findForWriting, remove, writeText } from '../agent/files/change.ts';
 import { progress } from '../agent/files/progress.ts';

@@ -259,7 +259,7 @@ test('what isn’t a text file is refused, without waiting for it', async () => 
   await symlink('nowhere', join(workspace, 'dead'));
   for (const path of ['pipe', 'picture', '/dev/zero', '.', 'missing', 'dead', 'picture/x', ''])
     expect(await send('read', { path }), path).toMatchObject(REFUSED);
-  for (const path of ['pipe', '/dev/null', '.', 'dead', 'picture/x', ''])
+  for (const path of ['pipe', '/dev/null', '/proc/new/folder/x', '.', 'dead', 'picture/x', ''])
     expect(await send('write', { path, content: 'x' }), path).toMatchObject(REFUSED);
   for (const path of ['pipe', 'picture', 'missing']) expect(await send('ls', { path }), path).toMatchObject(REFUSED);
 });

@@ -9,8 +9,8 @@ import { SH } from './sh.ts';
 
 /**
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
- * trick that this code doesn't know costs the user a question, and not their files. On Windows, this goes by the command's
- * syntax `tree`.
+ * trick that this code doesn't know costs the user a question, and not their files. For Windows, `tree` is what PowerShell
+ * has made of the command.
  */
 export function dangersOf(command: string, ground: Folders, tree?: string): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
