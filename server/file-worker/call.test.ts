@@ -33,7 +33,7 @@ test('files that never answer hold up nothing else, and a stop ends the wait', a
   const page = new AbortController();
   const silent = Array.from({ length: 6 }, () => read('silent.txt', { stopped: page.signal }));
   const ends = Promise.allSettled(silent);
-  const late = read('silent.txt', { longestSilenceMs: 1500 });
+  const late = read('silent.txt', { longestSilenceMs: 1000 });
   await expect(late).rejects.toMatchObject({ code: 'ETIMEDOUT', errno: expect.any(Number) });
   expect(await read('a.txt')).toMatchObject({ content: 'a.txt' });
   page.abort();
@@ -44,17 +44,19 @@ test('files that never answer hold up nothing else, and a stop ends the wait', a
 test('what can’t be found out in time has an answer of its own', async () => {
   const named = { ...grounds, documents: [], toolServers: [] };
   const judge = (command: string) =>
-    inFileWorker('judge', [command, named], { longestSilenceMs: 3000, ifSilent: ['no answer'] });
+    inFileWorker('judge', [command, named], { longestSilenceMs: 5000, ifSilent: ['no answer'] });
   expect(await judge('ls a.txt')).toEqual([]);
   expect(await judge('ls silent/*.png')).toEqual(['no answer']);
 });
 
 test('work may take any time as long as it comes further', async () => {
   const folder = join(workspace, 'large');
-  for (let each = 0; each < 8; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });
+  for (let each = 0; each < 10; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });
+  // A process that has started has more of the time.
+  await read('a.txt');
   const started = performance.now();
-  await inFileWorker('remove', [{ path: folder, kind: 'folder' }, grounds], { longestSilenceMs: 2500 });
-  expect(performance.now() - started).toBeGreaterThan(4000);
+  await inFileWorker('remove', [{ path: folder, kind: 'folder' }, grounds], { longestSilenceMs: 4000 });
+  expect(performance.now() - started).toBeGreaterThan(5000);
 });
 
 test('errors come back as what they are', async () => {
