@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
 import { ROOT } from '../../scripts/install.mjs';
 import { Refused } from '../http.ts';
@@ -21,7 +22,7 @@ execFileSync('mkfifo', [join(home, 'pipe')]);
 
 // The processes get their environment from this one.
 vi.stubEnv('SILENT_PIPE', join(home, 'pipe'));
-vi.stubEnv('NODE_OPTIONS', `--import=${ROOT}/test/bad-drives.mjs`);
+vi.stubEnv('NODE_OPTIONS', `--import=${pathToFileURL(join(ROOT, 'test/bad-drives.mjs'))}`);
 afterAll(() => {
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true });
