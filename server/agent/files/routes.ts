@@ -79,9 +79,10 @@ export function fileRoutes(setting: AgentSetting) {
 
   routes.post(ROUTES.agentWrite, async (c) => {
     const asked = await readJson(c, Write, MAX_BODY_BYTES);
+    const stopped = c.req.raw.signal;
     const level = levelFor(asked.access);
     const path = await locate(asked.path);
-    const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds]));
+    const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
     const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
