@@ -107,9 +107,9 @@ const page: UserConfig = {
 };
 
 /**
- * One file with all that the server imports: it starts in half the time and memory that Node takes
- * to read the sources. It isn't minified, so stack traces in the log can be read without a source map,
- * which would cost 8 MB.
+ * One file with all that the server imports, and one for its worker: they start in half the time and memory
+ * that Node takes to read the sources. They aren't minified, so stack traces in the log can be read without a
+ * source map, which would cost 8 MB.
  */
 const server: UserConfig = {
   publicDir: false,
@@ -117,9 +117,11 @@ const server: UserConfig = {
   ssr: { noExternal: true, external: ['playwright-core'] },
   build: {
     outDir: 'dist-server',
+    // All files lie side by side: the server finds its worker there.
+    assetsDir: '',
     emptyOutDir: true,
     target: 'node24',
-    rolldownOptions: { input: 'server/main.ts' },
+    rolldownOptions: { input: ['server/main.ts', 'server/file-worker/file-worker.ts'] },
   },
 };
 

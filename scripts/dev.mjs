@@ -9,4 +9,5 @@ import { buildPage } from './setup.mjs';
 installDependencies();
 buildPage();
 become(['node_modules/vite/bin/vite.js', 'build', '--watch', '--logLevel', 'warn']);
-become(['--watch', 'server/main.ts']);
+// Node by itself would only watch what the server imports, and not the files of its worker.
+become(['--watch-path=server', '--watch-path=common', 'server/main.ts']);

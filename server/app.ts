@@ -77,7 +77,7 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
 }
 
 async function start(config: Config): Promise<RunningServer> {
-  await checkWorkspace(config);
+  checkWorkspace(config);
   const access = openAccess(config.dataDir);
   const data = openData(config);
   const { dataDir, database, values, log } = data;

@@ -12,6 +12,11 @@ const REASONS: Record<string, string> = {
   ENOSPC: '磁盘空间不足，没有写入。请让用户腾出一些空间再试',
   EDQUOT: '磁盘空间不足，没有写入。请让用户腾出一些空间再试',
   ENAMETOOLONG: '名字太长了。请换一个短一些的',
+  ETIMEDOUT:
+    '一直没有回应，这一步可能没有做完。它也许在断开的网络磁盘或还没下载的网盘里，也许系统正在问用户是否允许访问。请让用户看一看，再试一次',
+  // Macs say so in a number that Node has no name for.
+  'Unknown system error -11':
+    '只在 iCloud 里，还没有下载到这台电脑。请用户在「访达」里点它旁边的云朵图标，下载好了再试',
   ELOOP: '链接绕成了圈，或刚刚被换掉。请直接写出真正的位置',
 };
 

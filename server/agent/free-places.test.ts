@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { type Folders, freePlace, realFolders } from './free-places.ts';
+import { type Folders, freePlace, namedFolders, realFolders } from './free-places.ts';
 import type { AgentSetting } from './setting.ts';
 
 const unix: Folders = {
@@ -66,11 +66,12 @@ test('what lies beside a tool server of the user is never free', async () => {
     [{ command: 'npx', args: ['server'], cwd: tools }, null],
     [{ command: 'npx', args: ['server', workspace, './tools/notes.json'], cwd: home }, 'workspace'],
   ] as const) {
-    const folders = await realFolders({
+    const setting = {
       values: { part: () => JSON.stringify([server]) },
       knownFolders: async () => ({}),
       ...{ home, workspace, dataDir: join(home, 'data'), programDir: join(home, 'program') },
-    } as unknown as AgentSetting);
+    };
+    const folders = await realFolders(await namedFolders(setting as unknown as AgentSetting));
     expect(freePlace(join(tools, 'library.py'), 'file', folders), JSON.stringify(server)).toBe(expected);
     expect(freePlace(join(workspace, 'a.py'), 'file', folders)).toBe('workspace');
   }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, posix, resolve, win32 } from 'node:path';
 import { parseJson } from '../../common/json.ts';
-import { mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
+import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { withoutEnd } from '../../common/text.ts';
 import { searchedFolders } from '../programs/environment.ts';
 import { configuredPath } from './files/real-paths.ts';
@@ -20,17 +20,28 @@ export interface Folders {
   programs: readonly string[];
 }
 
-export async function realFolders(setting: AgentSetting): Promise<Folders> {
-  const known = Object.values(await setting.knownFolders());
+/** The same folders as the system and the settings name them, in plain data that any process can get. */
+export interface NamedFolders extends Pick<Folders, 'home' | 'documents' | 'workspace' | 'dataDir' | 'programDir'> {
+  toolServers: readonly Pick<McpServerConfig, 'command' | 'args' | 'cwd'>[];
+}
+
+export async function namedFolders(setting: AgentSetting): Promise<NamedFolders> {
+  const { home, workspace, dataDir, programDir, values, knownFolders } = setting;
+  const servers = mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? ''));
+  const toolServers = servers.map(({ command, args, cwd }) => ({ command, args, cwd }));
+  return { home, workspace, dataDir, programDir, documents: Object.values(await knownFolders()), toolServers };
+}
+
+export async function realFolders(named: NamedFolders): Promise<Folders> {
   const [home, workspace, dataDir, programDir] = await Promise.all(
-    [setting.home, setting.workspace, setting.dataDir, setting.programDir].map(configuredPath),
+    [named.home, named.workspace, named.dataDir, named.programDir].map(configuredPath),
   );
   const path = searchedFolders(process.env.PATH ?? '');
-  const led = await Promise.all([...path, ...toolFolders(setting)].map(configuredPath));
+  const led = await Promise.all([...path, ...toolFolders(named)].map(configuredPath));
   return {
     platform: process.platform,
     home: home!,
-    documents: await Promise.all(known.map(configuredPath)),
+    documents: await Promise.all(named.documents.map(configuredPath)),
     workspace: workspace!,
     dataDir: dataDir!,
     programDir: programDir!,
@@ -41,8 +52,8 @@ export async function realFolders(setting: AgentSetting): Promise<Folders> {
 const PROGRAM = /\.([cm]?[jt]s|py|rb|php|jar|sh|exe|bat|cmd|ps1)$/i;
 
 /** The folders where the user's tool servers lie or start: they also load what else is there. */
-function toolFolders({ values, workspace }: AgentSetting): string[] {
-  return mcpServersOf(parseJson(values.part(STORED_SERVERS) ?? '')).flatMap(({ command, args, cwd }) => {
+function toolFolders({ toolServers, workspace }: NamedFolders): string[] {
+  return toolServers.flatMap(({ command, args, cwd }) => {
     // The file may be named in two arguments, as in `--directory …/weather run weather.py`.
     const files = [cwd, ...args].flatMap((folder) => args.map((name) => resolve(workspace, folder, name)));
     const programs = files.filter((file) => PROGRAM.test(file) && existsSync(file));

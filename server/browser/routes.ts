@@ -9,7 +9,6 @@ import { isThisComputer } from '../guard.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
-import { findBrowser } from './executable.ts';
 import { removeOldProfiles } from './launch.ts';
 import { type BrowserSetting, BrowserSteps } from './steps.ts';
 
@@ -39,10 +38,10 @@ export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
   const routes = new Hono();
   void removeOldProfiles();
 
-  routes.get(ROUTES.browserStatus, (c) => {
+  routes.get(ROUTES.browserStatus, async (c) => {
     activeAccessFor(c.req.query('access'), values);
     checkDevice(c);
-    const executable = findBrowser(browser);
+    const executable = await steps.executable();
     return c.json({
       ok: true,
       available: executable !== null,
@@ -55,7 +54,7 @@ export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
     const { access, action, args, approvalToken } = await readJson(c, Asked, 1024 * 1024);
     const level = activeAccessFor(access, values);
     checkDevice(c);
-    if (level === 'strict' && steps.wouldOpen(action)) {
+    if (level === 'strict' && (await steps.wouldOpen(action))) {
       const question = { login: loginOf(c), kind: 'browser', subject: '' };
       if (!(approvalToken && consents.redeem(question, approvalToken))) {
         const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;

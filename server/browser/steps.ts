@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
+import { inFileWorker } from '../file-worker/call.ts';
 import { Refused } from '../http.ts';
-import { findBrowser } from './executable.ts';
 import { press } from './press.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
@@ -60,8 +60,14 @@ export class BrowserSteps {
    * Whether a step opens the window, so that the user has to agree. Where there is no browser, they would be asked in
    * vain.
    */
-  wouldOpen(action: string): boolean {
-    return !this.isOpen() && OPENING.has(action) && findBrowser(this.#setting.browser) !== null;
+  async wouldOpen(action: string): Promise<boolean> {
+    return !this.isOpen() && OPENING.has(action) && (await this.executable()) !== null;
+  }
+
+  /** The path of the browser that she can use; null without any. */
+  executable(): Promise<string | null> {
+    const terms = { longestSilenceMs: 10_000, ifSilent: null, isLast: true } as const;
+    return inFileWorker('findBrowser', [this.#setting.browser], terms);
   }
 
   /** Takes a step and completes with what the model reads. Once `stopped`, the step does nothing more. */
@@ -123,15 +129,18 @@ export class BrowserSteps {
 
   #ready(): Promise<BrowserWindow> {
     if (this.#window) return this.#window;
-    const { browser, ownPorts } = this.#setting;
-    const executable = findBrowser(browser);
+    const opening = this.#open();
+    opening.catch(() => (this.#window = null));
+    return (this.#window = opening);
+  }
+
+  async #open(): Promise<BrowserWindow> {
+    const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    const opening = openWindow(executable, ownPorts, () => {
+    return openWindow(executable, this.#setting.ownPorts, () => {
       this.#window = this.#seen = null;
       this.#endSteps();
     });
-    opening.catch(() => (this.#window = null));
-    return (this.#window = opening);
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {

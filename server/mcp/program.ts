@@ -1,15 +1,15 @@
 import { once } from 'node:events';
-import { existsSync, mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { isAbsolute, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type JSONRPCMessage, parseJSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
+import { inFileWorker } from '../file-worker/call.ts';
 import { userEnvironment } from '../programs/environment.ts';
 import { type Family, startFamily } from '../programs/family.ts';
 import { collectOutput } from '../programs/output.ts';
 
+/** How long the folders that a program needs may be silent. */
+const PREPARATION_MS = 20_000;
 /** The time that a program has to end by itself once its input is closed. */
 const FAREWELL_MS = 1000;
 /** How long we wait after a program's end for what it has written just before. */
@@ -17,12 +17,6 @@ const LAST_OUTPUT_MS = 200;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /** The most pieces of a line that are kept apart. */
 const MAX_PIECES = 1000;
-/**
- * The folder in which programs start that name none. Runners such as `npx` follow settings and programs that lie where
- * they start, or in any folder above it. The persona writes in her workspace, and had more places once; here only an
- * administrator does.
- */
-const START = parse(homedir()).root;
 const BRACE = '{'.charCodeAt(0);
 /**
  * The pause between two reads of what a program writes for people. Some never stop, and shouldn't keep this server
@@ -61,10 +55,10 @@ export class ProgramTransport implements Transport {
   }
 
   async start() {
-    // The configuration may lead to the workspace, which is only created once she works there.
-    mkdirSync(this.#workspace, { recursive: true });
-    const { command, args, env, cwd } = withWholePaths(this.#config, this.#workspace);
-    if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
+    const terms = { longestSilenceMs: PREPARATION_MS, isLast: true } as const;
+    const prepared = await inFileWorker('prepareProgram', [this.#config, this.#workspace], terms);
+    if (this.ending) throw new Error(this.ending);
+    const { command, args, env, cwd } = prepared;
     const family = startFamily((mark) =>
       spawn(command, args, {
         cwd,
@@ -155,23 +149,4 @@ export class ProgramTransport implements Transport {
     this.#family?.end();
     await this.#ended;
   }
-}
-
-/**
- * Replaces paths that begin with a dot by those in the workspace, where programs once started. Other names could be
- * those of packages: if the workspace has such a file too, the user has to say what is meant.
- */
-function withWholePaths(config: McpServerConfig, workspace: string): McpServerConfig {
-  if (config.cwd) return config;
-  const find = (text: string) =>
-    text.replace(/^(--?[\w-]+=)?(\.{1,2}(?:[\\/].*)?)$/s, (_, option = '', path) => option + resolve(workspace, path));
-  const args = config.args.map(find);
-  for (const arg of args) {
-    const name = arg.replace(/^--?[\w-]+=/, '');
-    const path = resolve(workspace, name);
-    if (/\.[a-z]\w*$/i.test(name) && !isAbsolute(name) && existsSync(path))
-      throw new Error(`args 里的 ${name} 在 AI 的工作区里，但 MCP 程序不从那里启动。请写出完整路径：${path}`);
-  }
-  const env = Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, find(value)]));
-  return { ...config, command: find(config.command), args, env, cwd: START };
 }

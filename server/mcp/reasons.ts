@@ -24,6 +24,7 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
     return /\s/.test(command)
       ? `找不到程序「${command}」。command 里只写程序名，参数写进 args`
       : `找不到程序 ${command}。请先装好它，或在 command 里写出它的完整路径`;
+  if (code === 'ETIMEDOUT') return '它要用的文件夹或磁盘一直没有回应。请检查网络磁盘，再点「刷新」';
   if (code === 'EACCES') return `没有权限运行 ${command}`;
   if (url && cause === 'ECONNREFUSED') return '那个地址没有程序在听，请先启动它，并检查端口';
   if (url && (cause === 'ENOTFOUND' || cause === 'EAI_AGAIN')) return '找不到这个地址，请检查 url 和网络';

@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sealedFetch } from '../../client/platform/phone/sealed-fetch.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
@@ -38,6 +39,8 @@ afterEach(async () => {
 });
 
 async function start(port = '0') {
+  // Until the page's side has noticed the end of the connection to the last server, it would send nothing to anybody.
+  await wait(50);
   const config = { OSTREL_DATA_DIR: dataDir, OSTREL_APP_ORIGIN: 'https://localhost', OSTREL_LOG_LEVEL: 'CRITICAL' };
   server = await startServer(readConfig({ ...config, OSTREL_PORT: port }));
 }

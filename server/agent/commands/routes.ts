@@ -4,13 +4,15 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentCommandReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { inFileWorker } from '../../file-worker/call.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access-level.ts';
 import { explained } from '../errors.ts';
-import { realFolders } from '../free-places.ts';
+import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
+import { waitingPowerShell } from './powershell/shell.ts';
+import { readTree } from './powershell/tree.ts';
 import { runCommand } from './run.ts';
-import { dangersOf } from './verdict/verdict.ts';
 
 /** The longest command: Linux starts no program with an argument of more than 128 KB. */
 const LONGEST = 30_000;
@@ -20,6 +22,8 @@ const LONGEST = 30_000;
  * would go on until the disk is full. Copies may be larger. Where the system allows less, it refuses this.
  */
 const LIMIT = `ulimit -f ${2 ** 22} 2>/dev/null\n`;
+
+const NO_ANSWER = '它要用的文件或磁盘一直没有回应，无法确定它会做什么';
 
 const Asked = v.object({
   access: v.optional(v.unknown()),
@@ -32,7 +36,8 @@ const Asked = v.object({
 
 /** Runs the persona's commands on this computer. */
 export function commandRoutes(setting: AgentSetting) {
-  const { values, consents, log, workspace } = setting;
+  const { values, consents, log, workspace, home, dataDir, programDir } = setting;
+  const grounds = { workspace, home, dataDir, programDir };
   const routes = new Hono<{ Bindings: HttpBindings }>();
   /** Completes with the command that was asked for last. */
   let latest: Promise<unknown> = Promise.resolve();
@@ -55,28 +60,36 @@ export function commandRoutes(setting: AgentSetting) {
     return activeAccessFor(asked.access, values) === 'full' ? run() : inTurn(run);
   });
 
+  /** Why the user is asked about a command. What can't be judged soon is asked, too: other commands wait for their turn. */
+  async function dangersOf(command: string, stopped: AbortSignal): Promise<string[]> {
+    const tree = process.platform === 'win32' ? await readTree(command, waitingPowerShell()) : undefined;
+    const terms = { stopped, longestSilenceMs: 10_000, ifSilent: [NO_ANSWER] };
+    return inFileWorker('judge', [command, await namedFolders(setting), tree], terms);
+  }
+
   async function judgeAndRun(
     c: Context<{ Bindings: HttpBindings }>,
     { access, command, approvalToken }: v.InferOutput<typeof Asked>,
   ) {
     const level = activeAccessFor(access, values);
+    const pageLeft = c.req.raw.signal;
     let isAsked = false;
     if (level !== 'full') {
       const question = { login: loginOf(c), kind: 'command', subject: command };
-      const reasons = await dangersOf(command, await realFolders(setting));
-      isAsked = level === 'strict' || reasons.length > 0;
-      if (isAsked && !(approvalToken && consents.redeem(question, approvalToken))) {
+      isAsked = approvalToken !== undefined && consents.redeem(question, approvalToken);
+      const reasons = isAsked ? [] : await dangersOf(command, pageLeft);
+      if (!isAsked && (level === 'strict' || reasons.length > 0)) {
         const asking = { needApproval: true, reasons, approvalToken: consents.ask(question) } as const;
         return c.json({ ok: false, message: '这条命令要先由用户同意。', ...asking } satisfies AgentCommandReply);
       }
     }
 
     const isLimited = level !== 'full' && !isAsked && command.includes('>') && process.platform !== 'win32';
-    const pageLeft = c.req.raw.signal;
     const started = performance.now();
-    const outcome = await explained(workspace, () =>
-      runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft),
-    );
+    const outcome = await explained(workspace, async () => {
+      await inFileWorker('openWorkspace', [grounds], { stopped: pageLeft });
+      return runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft);
+    });
     // The log leaves out the command, which may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
     log.info('Agent', `电脑命令${how}，用了 ${Math.round(performance.now() - started)} ms`);

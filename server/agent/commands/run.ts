@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from '../../programs/environment.ts';
 import { type Family, startFamily } from '../../programs/family.ts';
@@ -30,7 +29,6 @@ export async function runCommand(
   platform: NodeJS.Platform = process.platform,
 ): Promise<Outcome> {
   if (stopped.aborted) return { ok: false, text: '' };
-  mkdirSync(folder, { recursive: true });
   const output = collectOutput();
   const family =
     platform === 'win32'
@@ -100,11 +98,16 @@ async function runInPowerShell(
   }
 }
 
-/** Errors and all other output share one channel, so that they come in order. */
-function runInSh(command: string, cwd: string, print: Print): Family {
+/**
+ * Goes to the folder and runs the command. Errors and all other output share one channel, so that they come in order.
+ * Before a program begins, the server stands still: it mustn't be the system that goes there, to a drive that may not
+ * answer.
+ */
+const START = 'exec 2>&1; cd -P -- "$2" && unset OLDPWD && exec /bin/sh -c "$1"';
+
+function runInSh(command: string, folder: string, print: Print): Family {
   const family = startFamily((mark) =>
-    spawn('/bin/sh', ['-c', 'exec /bin/sh -c "$1" 2>&1', 'sh', command], {
-      cwd,
+    spawn('/bin/sh', ['-c', START, 'sh', command, folder], {
       env: { ...commandEnvironment(process.env), ...mark },
       stdio: ['ignore', 'pipe', 'ignore'],
       // The command gets a process group of its own.

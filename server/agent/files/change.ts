@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { access, constants, lstat, mkdir, open, readdir, rm, rmdir, stat, unlink } from 'node:fs/promises';
+import { access, constants, lstat, open, readdir, rm, rmdir, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { encodeText, UTF_8 } from './encoding.ts';
+import { makeFolder } from './make-folder.ts';
+import { progress } from './progress.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
 import { checkIsFile, readStart } from './read.ts';
 import { inFolder, realEntry, realPath } from './real-paths.ts';
@@ -31,7 +33,7 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
  * replaces nothing that has appeared there meanwhile.
  */
 export async function writeText({ path, kind }: Target, text: string, grounds: Grounds) {
-  await mkdir(dirname(path), { recursive: true });
+  await makeFolder(dirname(path));
   await inFolder(
     dirname(path),
     (folder) => checkChangeable(folder, grounds),
@@ -84,19 +86,19 @@ export async function findForDeletion(given: string, grounds: Grounds): Promise<
   return { path, kind: found.isDirectory() ? 'folder' : 'file' };
 }
 
-/** Deletes a file or folder. After a stop, what isn't deleted yet stays. */
-export async function remove({ path, kind }: Target, grounds: Grounds, stopped: AbortSignal) {
+/** Deletes a file or folder. */
+export async function remove({ path, kind }: Target, grounds: Grounds) {
   await inFolder(
     dirname(path),
     (folder) => checkChangeable(folder, grounds),
     async (folder) => {
       const entry = join(folder, basename(path));
       try {
-        await (kind === 'folder' ? removeFolder(Buffer.from(entry), stopped) : rm(entry, { maxRetries: 3 }));
+        await (kind === 'folder' ? removeFolder(Buffer.from(entry)) : rm(entry, { maxRetries: 3 }));
       } catch (error) {
         if (kind === 'file') throw error;
-        const reason = stopped.aborted ? '已停止' : (error as NodeJS.ErrnoException).code;
-        const message = `${path} 没有全部删掉（${reason}），里面可能已经少了一部分。可以列出来看看还剩什么。`;
+        const { code } = error as NodeJS.ErrnoException;
+        const message = `${path} 没有全部删掉（${code}），里面可能已经少了一部分。可以列出来看看还剩什么。`;
         throw new Refused(409, 'HALF_DELETED', message);
       }
     },
@@ -107,17 +109,17 @@ export async function remove({ path, kind }: Target, grounds: Grounds, stopped: 
 const BATCH = 100;
 
 /** Deletes a folder. Names stay bytes, since old archives leave some that are no UTF-8. */
-async function removeFolder(folder: Buffer, stopped: AbortSignal) {
+async function removeFolder(folder: Buffer) {
   const entries = await readdir(folder, { withFileTypes: true, encoding: 'buffer' });
   const pathOf = ({ name }: { name: Buffer }) => Buffer.concat([folder, Buffer.from(sep), name]);
   const files = entries.filter((entry) => !entry.isDirectory()).map(pathOf);
   for (let at = 0; at < files.length; at += BATCH) {
-    stopped.throwIfAborted();
     await Promise.all(files.slice(at, at + BATCH).map(removeFile));
+    progress.steps++;
   }
-  for (const entry of entries) if (entry.isDirectory()) await removeFolder(pathOf(entry), stopped);
-  stopped.throwIfAborted();
+  for (const entry of entries) if (entry.isDirectory()) await removeFolder(pathOf(entry));
   await rmdir(folder);
+  progress.steps++;
 }
 
 /**

@@ -27,7 +27,7 @@ import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
 import { findForDeletion } from './change.ts';
 import { openKnownFolders } from './known-folders.ts';
-import { checkWorkspace } from './reach.ts';
+import { checkWorkspace, openWorkspace } from './reach.ts';
 import { inFolder } from './real-paths.ts';
 import { fileRoutes } from './routes.ts';
 
@@ -259,16 +259,20 @@ test('what isn’t a text file is refused, without waiting for it', async () => 
   await symlink('nowhere', join(workspace, 'dead'));
   for (const path of ['pipe', 'picture', '/dev/zero', '.', 'missing', 'dead', 'picture/x', ''])
     expect(await send('read', { path }), path).toMatchObject(REFUSED);
-  for (const path of ['pipe', '/dev/null', '.', 'dead', 'picture/x', ''])
+  for (const path of ['pipe', '/dev/null', '/proc/new/folder/x', '.', 'dead', 'picture/x', ''])
     expect(await send('write', { path, content: 'x' }), path).toMatchObject(REFUSED);
   for (const path of ['pipe', 'picture', 'missing']) expect(await send('ls', { path }), path).toMatchObject(REFUSED);
 });
 
 test('the workspace lies outside data and program', async () => {
   await symlink(dataDir, join(root, 'way'));
-  for (const inside of [dataDir, join(dataDir, 'not/yet'), join(programDir, 'x'), join(root, 'way/x')])
-    await expect(checkWorkspace({ ...grounds, workspace: inside })).rejects.toThrow('OSTREL_WORKSPACE');
-  await checkWorkspace({ ...grounds, workspace: join(root, 'not/yet') });
+  for (const inside of [dataDir, join(dataDir, 'not/yet'), join(programDir, 'x')])
+    expect(() => checkWorkspace({ ...grounds, workspace: inside })).toThrow('OSTREL_WORKSPACE');
+  for (const inside of [dataDir, join(programDir, 'x'), join(root, 'way/x')])
+    await expect(openWorkspace({ ...grounds, workspace: inside })).rejects.toThrow('OSTREL_WORKSPACE');
+  checkWorkspace({ ...grounds, workspace: join(root, 'not/yet') });
+  await openWorkspace({ ...grounds, workspace: join(root, 'not/yet') });
+  expect((await stat(join(root, 'not/yet'))).isDirectory()).toBe(true);
   await rm(join(root, 'way'));
 });
 
@@ -276,7 +280,7 @@ test('a workspace on an unplugged drive keeps nothing else from working', async 
   await put('a.txt');
   await symlink('/unplugged', join(root, 'drive'));
   const unplugged = { ...grounds, workspace: join(root, 'drive') };
-  await checkWorkspace(unplugged);
+  checkWorkspace(unplugged);
   expect(await findForDeletion(join(workspace, 'a.txt'), unplugged)).toMatchObject({ kind: 'file' });
   await rm(join(root, 'drive'));
 });

@@ -3,6 +3,8 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Refused } from '../../http.ts';
 import type { AgentSetting } from '../setting.ts';
+import { makeFolder } from './make-folder.ts';
+import { progress } from './progress.ts';
 import { configuredPath, identity, identityOf, isWithin, upwards } from './real-paths.ts';
 
 /** The folders by which it is decided what file operations may touch. */
@@ -10,14 +12,24 @@ export type Grounds = Pick<AgentSetting, 'dataDir' | 'programDir' | 'workspace' 
 
 const outOfReach = (message: string) => new Refused(403, 'OUT_OF_REACH', message);
 
-/** Checks the workspace at the server's start. Throws with a message for the user. */
-export async function checkWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
+/** Makes the workspace, if it isn't there yet. */
+export async function openWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
   const path = await configuredPath(workspace);
-  for (const folder of [dataDir, programDir]) {
-    if (await isWithin(path, folder))
-      throw new Error(`AI 的工作区 ${workspace} 不能放在 ${folder} 里。请用 OSTREL_WORKSPACE 换一个文件夹。`);
-  }
+  for (const folder of [dataDir, programDir]) if (await isWithin(path, folder)) throw misplaced(workspace, folder);
+  await makeFolder(workspace);
 }
+
+/**
+ * Checks the workspace at the server's start, by the names alone: it may lie on a drive that doesn't answer. Throws with
+ * a message for the user.
+ */
+export function checkWorkspace({ workspace, dataDir, programDir }: Omit<Grounds, 'home'>) {
+  for (const folder of [dataDir, programDir])
+    if (upwards(workspace).includes(folder)) throw misplaced(workspace, folder);
+}
+
+const misplaced = (workspace: string, folder: string) =>
+  outOfReach(`AI 的工作区 ${workspace} 不能放在 ${folder} 里。请用 OSTREL_WORKSPACE 换一个文件夹。`);
 
 // All following checks take real paths, and throw when the persona has to keep her hands off.
 
@@ -60,5 +72,6 @@ async function holdsDrive(path: string, drive: number): Promise<boolean> {
   if (!found.isDirectory()) return false;
   if (found.dev !== drive) return true;
   const folders = (await readdir(path, { withFileTypes: true })).filter((entry) => entry.isDirectory());
+  progress.steps++;
   return (await Promise.all(folders.map(({ name }) => holdsDrive(join(path, name), drive)))).includes(true);
 }

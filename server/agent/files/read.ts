@@ -1,10 +1,12 @@
 import type { BigIntStats } from 'node:fs';
-import { constants, lstat, mkdir, open, readdir, stat } from 'node:fs/promises';
+import { constants, lstat, open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { AgentListReply, AgentReadReply } from '../../../common/protocol/agent.ts';
 import { Refused } from '../../http.ts';
 import { decodeText, type Format, UTF_8 } from './encoding.ts';
+import { makeFolder } from './make-folder.ts';
+import { progress } from './progress.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
 import { inFolder, realPath } from './real-paths.ts';
 
@@ -14,7 +16,7 @@ const MAX_CHARACTERS = 50_000;
 const MAX_BYTES = 4 * MAX_CHARACTERS;
 
 export async function listFolder(path: string, grounds: Grounds): Promise<AgentListReply> {
-  if (path === grounds.workspace) await mkdir(path, { recursive: true });
+  if (path === grounds.workspace) await makeFolder(path);
   const real = await realPath(path);
   return inFolder(
     real,
@@ -27,6 +29,7 @@ export async function listFolder(path: string, grounds: Grounds): Promise<AgentL
         const link = entry.isSymbolicLink();
         const target = link ? await stat(join(folder, entry.name)).catch(() => entry) : entry;
         entries.push({ name: entry.name, type: target.isDirectory() ? 'dir' : 'file', ...(link && { link }) });
+        progress.steps++;
       }
       const left = found.length - entries.length;
       if (left > 0) entries.push({ name: `（还有 ${left} 项没有列出）`, type: 'file' });

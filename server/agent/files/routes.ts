@@ -2,17 +2,14 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { within } from '../../browser/within.ts';
+import { inFileWorker } from '../../file-worker/call.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access-level.ts';
-import { describeSystem } from '../commands/system.ts';
 import { explained } from '../errors.ts';
-import { freePlace, realFolders } from '../free-places.ts';
+import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
-import { findForDeletion, findForWriting, remove, type Target, writeText } from './change.ts';
+import type { Target } from './change.ts';
 import { absolutePath } from './paths.ts';
-import { listFolder, readText } from './read.ts';
-import { identityOf } from './real-paths.ts';
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
@@ -26,7 +23,8 @@ const NOT_FREE =
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
-  const { values, consents, log, workspace, home, knownFolders } = setting;
+  const { values, consents, log, workspace, home, knownFolders, dataDir, programDir } = setting;
+  const grounds = { dataDir, programDir, workspace, home };
   const routes = new Hono();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
@@ -44,10 +42,11 @@ export function fileRoutes(setting: AgentSetting) {
     return false;
   }
 
+  const isFree = async ({ path }: Target) =>
+    inFileWorker('isFreeFile', [path, await namedFolders(setting)], { longestSilenceMs: 10_000, ifSilent: false });
+
   routes.get(ROUTES.agentRoots, async (c) => {
     levelFor(c.req.query('access'));
-    // A folder of PATH may lie on a drive that doesn't answer.
-    const asked = within(3000, describeSystem(), undefined);
     const { desktop, documents, downloads } = await knownFolders();
     const roots = [
       { label: '桌面', path: desktop },
@@ -56,9 +55,11 @@ export function fileRoutes(setting: AgentSetting) {
       { label: '用户目录', path: home },
     ];
     const known = roots.flatMap(({ label, path }) => (path ? [{ label, path }] : []));
-    const isThere = await Promise.all(known.map(({ path }) => identityOf(path)));
-    const found = known.filter((_, at) => isThere[at]);
-    const system = await asked;
+    const paths = known.map(({ path }) => path);
+    // Pages ask for this as soon as they open, when nobody may need the worker for long.
+    const terms = { longestSilenceMs: 3000, ifSilent: { areThere: paths.map(() => true) }, isLast: true } as const;
+    const { areThere, system } = await inFileWorker('surveyComputer', [paths], terms);
+    const found = known.filter((_, at) => areThere[at]);
     return c.json({
       ok: true,
       roots: [...found, { label: '工作区', path: workspace }],
@@ -69,23 +70,25 @@ export function fileRoutes(setting: AgentSetting) {
   routes.get(ROUTES.agentList, async (c) => {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path')?.trim() || workspace);
-    return c.json(await explained(path, () => listFolder(path, setting)));
+    const stopped = c.req.raw.signal;
+    return c.json(await explained(path, () => inFileWorker('listFolder', [path, grounds], { stopped })));
   });
 
   routes.get(ROUTES.agentRead, async (c) => {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
-    return c.json(await explained(path, () => readText(path, setting)));
+    const stopped = c.req.raw.signal;
+    return c.json(await explained(path, () => inFileWorker('readText', [path, grounds], { stopped })));
   });
 
   routes.post(ROUTES.agentWrite, async (c) => {
     const asked = await readJson(c, Write, MAX_BODY_BYTES);
+    const stopped = c.req.raw.signal;
     const level = levelFor(asked.access);
     const path = await locate(asked.path);
-    const target = await explained(path, () => findForWriting(path, setting));
+    const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
-    const reason =
-      level === 'auto' && !freePlace(target.path, 'file', await realFolders(setting)) ? NOT_FREE : undefined;
+    const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
     if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
       const question = isNew
@@ -93,7 +96,8 @@ export function fileRoutes(setting: AgentSetting) {
         : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
       return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
-    await explained(path, () => writeText(target, asked.content, setting));
+    // A stop doesn't break this off: it would leave half a file.
+    await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
   });
@@ -101,7 +105,7 @@ export function fileRoutes(setting: AgentSetting) {
   routes.post(ROUTES.agentDelete, async (c) => {
     const asked = await readJson(c, Delete, MAX_BODY_BYTES);
     // The request tells this only from here on, and a look through a large folder takes a while.
-    const pageLeft = c.req.raw.signal;
+    const stopped = c.req.raw.signal;
     const level = levelFor(asked.access);
     if (level === 'auto')
       throw new Refused(
@@ -110,13 +114,13 @@ export function fileRoutes(setting: AgentSetting) {
         'AI 权限是「自动通过（禁止删除）」，不能直接删除文件。可以用电脑命令删，会先问用户；用户也可以自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
     const path = await locate(asked.path);
-    const target = await explained(path, () => findForDeletion(path, setting));
+    const target = await explained(path, () => inFileWorker('findForDeletion', [path, grounds], { stopped }));
     const isDir = target.kind === 'folder';
     if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, path, asked.confirmed)) {
       const message = `删除 ${target.path} 要先得到用户同意。`;
       return c.json({ ok: false, path: target.path, needDelete: true, isDir, message } satisfies AgentDeleteReply);
     }
-    await explained(path, () => remove(target, setting, pageLeft));
+    await explained(path, () => inFileWorker('remove', [target, grounds], { stopped }));
     log.info('Agent', `删除了${isDir ? '文件夹' : '文件'}：${target.path}`);
     return c.json({ ok: true, path: target.path, wasDir: isDir } satisfies AgentDeleteReply);
   });

@@ -76,11 +76,13 @@ interface Answerer {
   ask(name: string, text: string): Promise<string | undefined>;
 }
 
-/** The syntax tree of a command. Undefined if there is none, or if it isn't safe to ask for one. */
-export async function readTree(command: string, powerShell: Answerer | undefined): Promise<Node | undefined> {
-  if (reachesOut(command)) return undefined;
-  const answer = await powerShell?.ask('Read-Tree', command);
-  const rows = (parseJson(answer ?? '') as Row[] | null) ?? [];
+/** What PowerShell makes of a command. Undefined if there is no answer, or if it isn't safe to ask. */
+export const readTree = async (command: string, powerShell: Answerer | undefined): Promise<string | undefined> =>
+  reachesOut(command) ? undefined : powerShell?.ask('Read-Tree', command);
+
+/** The syntax tree in PowerShell's answer. Undefined if there is none. */
+export function parseTree(answer: string): Node | undefined {
+  const rows = (parseJson(answer) as Row[] | null) ?? [];
   const nodes: Node[] = [];
   for (const [name, parent, from, to, ...values] of rows) {
     const kind = name.replace(/Ast$/, '');

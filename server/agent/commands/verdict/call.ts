@@ -39,8 +39,11 @@ export interface Call {
 
 /** What the verdict has to know of a shell. */
 export interface Shell {
-  /** All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. */
-  read(command: string, home: string, documents: readonly string[]): Call[] | Promise<Call[]>;
+  /**
+   * All programs that a command runs, in their order. Throws `Unclear` at whatever it doesn't know for sure. `tree`
+   * is what PowerShell makes of its own commands.
+   */
+  read(command: string, home: string, documents: readonly string[], tree?: string): Call[];
   /** The name that a program has in lists, however the command spells it. */
   nameOf(name: string): string;
   /** The harmless ways to call the program that this name runs; with `first` for an argument, if that matters. */

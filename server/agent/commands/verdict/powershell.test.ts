@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Folders } from '../../free-places.ts';
 import { findPowerShell } from '../powershell/program.ts';
-import { dangersOf } from './verdict.ts';
+import { waitingPowerShell } from '../powershell/shell.ts';
+import { readTree } from '../powershell/tree.ts';
+import * as verdict from './verdict.ts';
 
 const windows: Folders = {
   platform: 'win32',
@@ -12,6 +14,9 @@ const windows: Folders = {
   programDir: 'C:\\Users\\me\\program',
   programs: ['C:\\Windows', 'C:\\Users\\me\\scoop\\shims'],
 };
+
+const dangersOf = async (command: string, ground: Folders) =>
+  verdict.dangersOf(command, ground, await readTree(command, waitingPowerShell()));
 
 /** Without a PowerShell, nobody can say what a command of it does. */
 const testPowerShell = test.runIf(findPowerShell());

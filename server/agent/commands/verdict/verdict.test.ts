@@ -74,7 +74,7 @@ test.for(lines`
   mkdir -p old notes && mv old.txt old/ && mv *.md notes/ && ls notes
   mv old.txt sub || echo no; ls | wc -l; cp a.txt sub
   ping -c 1 www.baidu.com; ping 192.168.1.1`)('sh runs %s', async (command) => {
-  expect(await dangersOf(command, linux)).toEqual([]);
+  expect(dangersOf(command, linux)).toEqual([]);
 });
 
 test.for(lines`
@@ -205,7 +205,7 @@ test.for(lines`
   (sleep 60; ls) &
   cat $FILE
   cat 'a`)('sh asks before %s', async (command) => {
-  expect(await dangersOf(command, linux)).not.toEqual([]);
+  expect(dangersOf(command, linux)).not.toEqual([]);
 });
 
 test.for([
@@ -217,21 +217,21 @@ test.for([
   "cat <<'E'\n$(rm x)\nE\ncat <<E",
   'ls |\nmv x y',
 ])('sh asks before %j', async (command) => {
-  expect(await dangersOf(command, linux)).not.toEqual([]);
+  expect(dangersOf(command, linux)).not.toEqual([]);
 });
 
 test.runIf(process.platform === 'linux')('a link whose name is no UTF-8 leads nowhere unasked', async () => {
   symlinkSync(join(home, '.ostrel'), Buffer.concat([Buffer.from(join(home, 'work/sub/')), Buffer.of(0x61, 0xff)]));
-  expect(await dangersOf('cat sub/a*/config.json', linux)).not.toEqual([]);
+  expect(dangersOf('cat sub/a*/config.json', linux)).not.toEqual([]);
 });
 
 test('once the data have a second name, no file is read unasked', async () => {
   mkdirSync(join(home, 'data'));
   writeFileSync(join(home, 'data/config.json'), '');
   const ground = { ...linux, dataDir: join(home, 'data') };
-  expect(await dangersOf('cat a.txt', ground)).toEqual([]);
+  expect(dangersOf('cat a.txt', ground)).toEqual([]);
   linkSync(join(home, 'data/config.json'), join(home, 'work/sub/innocent.txt'));
-  for (const command of ['cat a.txt', 'grep -r key']) expect(await dangersOf(command, ground)).not.toEqual([]);
+  for (const command of ['cat a.txt', 'grep -r key']) expect(dangersOf(command, ground)).not.toEqual([]);
 });
 
 test('BusyBox searches no folder unasked, since it follows the links there', async () => {
@@ -241,18 +241,18 @@ test('BusyBox searches no folder unasked, since it follows the links there', asy
     ['ls | grep -i a', false],
     ['grep -ir a sub', true],
   ] as const)
-    expect((await dangersOf(command, small)).length > 0).toBe(asks);
+    expect(dangersOf(command, small).length > 0).toBe(asks);
 });
 
 test('text that goes into a file is no command, unless the shell evaluates it', async () => {
-  expect(await dangersOf("cat > a.txt <<'EOF'\n$(rm x)\nrm y\nEOF\nls", linux)).toEqual([]);
+  expect(dangersOf("cat > a.txt <<'EOF'\n$(rm x)\nrm y\nEOF\nls", linux)).toEqual([]);
   for (const text of ['<<EOF\n$(rm x)\nEOF', '<<EOF\n$(rm x)', "<<EOF\na\\\nEOF\n'$(rm x)'\nEOF", "<<'EOF'\nEOF\nrm x"])
-    expect(await dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
+    expect(dangersOf(`cat > a.txt ${text}`, linux)).not.toEqual([]);
 });
 
 test('the user learns why', async () => {
-  expect(await dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
-  expect(await dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
+  expect(dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
+  expect(dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
 });
 
 test('a monster is judged in a moment', async () => {
@@ -262,7 +262,7 @@ test('a monster is judged in a moment', async () => {
   monsters.push(`${'cd a;'.repeat(6)} ls ${'x '.repeat(10_000)}`);
   for (const command of monsters) {
     const started = process.cpuUsage();
-    await dangersOf(command, linux);
+    dangersOf(command, linux);
     expect(process.cpuUsage(started).user / 1000).toBeLessThan(3000);
   }
 });

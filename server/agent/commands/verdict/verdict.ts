@@ -9,13 +9,14 @@ import { SH } from './sh.ts';
 
 /**
  * Why a command is dangerous, for the user; empty if it is harmless. Only what is known to be harmless passes. So a
- * trick that this code doesn't know costs the user a question, and not their files.
+ * trick that this code doesn't know costs the user a question, and not their files. For Windows, `tree` is what PowerShell
+ * has made of the command.
  */
-export async function dangersOf(command: string, ground: Folders): Promise<string[]> {
+export function dangersOf(command: string, ground: Folders, tree?: string): string[] {
   const shell = ground.platform === 'win32' ? POWERSHELL : SH;
   try {
     const places = new Places(ground);
-    const calls = await shell.read(command, ground.home, ground.documents);
+    const calls = shell.read(command, ground.home, ground.documents, tree);
     const dangers = calls.flatMap((call) => dangerOf(call, shell, places) ?? []);
     return [...new Set(dangers)];
   } catch (error) {

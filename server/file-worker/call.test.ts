@@ -1,0 +1,93 @@
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
+import { afterAll, expect, test, vi } from 'vitest';
+import { ROOT } from '../../scripts/install.mjs';
+import { Refused } from '../http.ts';
+import { inFileWorker } from './call.ts';
+
+const home = realpathSync(mkdtempSync(join(tmpdir(), 'ostrel-worker-')));
+const [dataDir, programDir, workspace] = ['data', 'program', 'work'].map((name) => join(home, name)) as [
+  string,
+  string,
+  string,
+];
+const grounds = { home, dataDir, programDir, workspace };
+for (const folder of [dataDir, programDir, workspace, join(workspace, 'silent')]) mkdirSync(folder);
+for (const name of ['a.txt', 'silent.txt']) writeFileSync(join(workspace, name), name);
+execFileSync('mkfifo', [join(home, 'pipe')]);
+
+// The processes get their environment from this one.
+vi.stubEnv('SILENT_PIPE', join(home, 'pipe'));
+vi.stubEnv('NODE_OPTIONS', `--import=${pathToFileURL(join(ROOT, 'test/bad-drives.mjs'))}`);
+afterAll(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true });
+});
+
+const read = (name: string, terms = {}) => inFileWorker('readText', [join(workspace, name), grounds], terms);
+
+test('files that never answer hold up nothing else, and a stop ends the wait', async () => {
+  const page = new AbortController();
+  const silent = Array.from({ length: 6 }, () => read('silent.txt', { stopped: page.signal }));
+  const ends = Promise.allSettled(silent);
+  const late = read('silent.txt', { longestSilenceMs: 1000 });
+  await expect(late).rejects.toMatchObject({ code: 'ETIMEDOUT', errno: expect.any(Number) });
+  expect(await read('a.txt')).toMatchObject({ content: 'a.txt' });
+  page.abort();
+  expect((await ends).map((end) => end.status)).toEqual(Array(6).fill('rejected'));
+  await expect(silent[0]).rejects.toMatchObject({ body: { code: 'STOPPED' } });
+});
+
+test('what can’t be found out in time has an answer of its own', async () => {
+  const named = { ...grounds, documents: [], toolServers: [] };
+  const judge = (command: string) =>
+    inFileWorker('judge', [command, named], { longestSilenceMs: 5000, ifSilent: ['no answer'] });
+  expect(await judge('ls a.txt')).toEqual([]);
+  expect(await judge('ls silent/*.png')).toEqual(['no answer']);
+});
+
+test('work may take any time as long as it comes further', async () => {
+  const folder = join(workspace, 'large');
+  for (let each = 0; each < 10; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });
+  // A process that has started has more of the time.
+  await read('a.txt');
+  const started = performance.now();
+  await inFileWorker('remove', [{ path: folder, kind: 'folder' }, grounds], { longestSilenceMs: 4000 });
+  expect(performance.now() - started).toBeGreaterThan(5000);
+});
+
+test('errors come back as what they are', async () => {
+  await expect(read('missing')).rejects.toMatchObject({ code: 'ENOENT', errno: expect.any(Number) });
+  const refused = await read('.').catch((error: Error) => error);
+  expect(refused).toBeInstanceOf(Refused);
+  expect(refused).toMatchObject({ status: 409, body: { ok: false, code: 'NOT_A_FILE' } });
+});
+
+test.for(['SIGTERM', 'SIGKILL'] as const)('after %s, the server leaves none that waits', async (signal) => {
+  const file = join(workspace, 'silent.txt');
+  const script = `
+    import { inFileWorker } from '${import.meta.dirname}/call.ts';
+    process.on('SIGTERM', () => process.exit());
+    setInterval(() => {}, 1000);
+    void inFileWorker('readText', ['${file}', ${JSON.stringify(grounds)}]);`;
+  const server = spawn(process.execPath, ['--input-type=module', '-e', script]);
+  const children = () => spawnSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' }).stdout.trim();
+  await expect.poll(children).not.toBe('');
+  const worker = Number(children());
+  // It has come to the file.
+  await wait(1500);
+  server.kill(signal);
+  await expect.poll(() => isRunning(worker)).toBe(false);
+});
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
