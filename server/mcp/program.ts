@@ -8,7 +8,7 @@ import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { userEnvironment } from '../programs/environment.ts';
 import { type Family, startFamily } from '../programs/family.ts';
-import { collectOutput } from '../programs/output.ts';
+import { collectOutput, readSlowly } from '../programs/output.ts';
 
 /** The time that a program has to end by itself once its input is closed. */
 const FAREWELL_MS = 1000;
@@ -24,12 +24,6 @@ const MAX_PIECES = 1000;
  */
 const START = parse(homedir()).root;
 const BRACE = '{'.charCodeAt(0);
-/**
- * The pause between two reads of what a program writes for people. Some never stop, and shouldn't keep this server
- * busy.
- */
-const PAUSE_MS = 5;
-
 /**
  * Talks to a program over its input and output. The library has such a transport too, but ends only the program itself:
  * package runners start others that would run on.
@@ -80,11 +74,7 @@ export class ProgramTransport implements Transport {
     stdin!.on('error', () => void this.close());
     stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
     stdout!.on('end', () => void this.close());
-    stderr!.on('data', (chunk: Buffer) => {
-      this.#complaints.add(chunk);
-      stderr!.pause();
-      setTimeout(() => stderr!.resume(), PAUSE_MS);
-    });
+    readSlowly(stderr!, this.#complaints.add);
     // If there is no such program, this rejects below.
     this.#ended = this.#end(family).catch(() => {});
     await once(family.child, 'spawn');
