@@ -56,7 +56,9 @@ function isStarterThere() {
 
 /** Runs the built server in place of this command, and prints what it says, so that it never waits for a terminal. */
 export function serve() {
-  const child = become([...SERVER, '--print-through-parent'], ['inherit', 'inherit', 'inherit', 'ipc']);
+  // Node would write its warnings directly.
+  const args = ['--no-warnings', ...SERVER, '--print-through-parent'];
+  const child = become(args, ['inherit', 'inherit', 'inherit', 'ipc']);
   child.on('message', ({ stream, text }) =>
     // The server counts what is still to be printed. It may have ended meanwhile.
     process[stream].write(text, () => child.send(text.length, () => {})),

@@ -36,4 +36,5 @@ export function printThroughParent() {
       },
     });
   globalThis.console = new Console({ stdout: through('stdout'), stderr: through('stderr') });
+  process.on('warning', (warning) => console.warn(String(warning)));
 }
