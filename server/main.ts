@@ -1,14 +1,18 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import { type RunningServer, startServer } from './app.ts';
 import { readConfig } from './config.ts';
 import { printThroughParent } from './log/console.ts';
+
+const LONGEST_CLOSE_MS = 10_000;
 
 let server: RunningServer | undefined;
 
 // Ctrl+C reaches this process twice, from the terminal and from `npm start`. It must close only once.
 let closing: Promise<void> | undefined;
 function end() {
-  closing ??= Promise.resolve(server?.close()).finally(() => process.exit(0));
+  // Whatever hangs, the user can end this and start it anew. A killed server loses nothing that it has saved.
+  closing ??= Promise.race([server?.close(), wait(LONGEST_CLOSE_MS)]).finally(() => process.exit(0));
 }
 process.on('SIGINT', end);
 process.on('SIGTERM', end);

@@ -7,7 +7,7 @@ import { type JSONRPCMessage, parseJSONRPCMessage, type Transport } from '@model
 import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { userEnvironment } from '../programs/environment.ts';
-import { type Family, startFamily } from '../programs/family.ts';
+import { type Family, LAST_BREATH_MS, startFamily } from '../programs/family.ts';
 import { collectOutput, readSlowly } from '../programs/output.ts';
 
 /** The time that a program has to end by itself once its input is closed. */
@@ -137,13 +137,13 @@ export class ProgramTransport implements Transport {
     stdin.write(`${JSON.stringify(message)}\n`);
   }
 
-  /** Ends the program. Completes once it has ended, with all that it has started. */
+  /** Ends the program. Completes once it has ended, with all that it has started, or can't be ended. */
   async close() {
     this.#family?.child.stdin!.end();
     await Promise.race([this.#ended, wait(FAREWELL_MS)]);
     this.ending ||= '它不再接收或回答消息，已经停止';
     this.#family?.end();
-    await this.#ended;
+    await Promise.race([this.#ended, wait(LAST_BREATH_MS)]);
   }
 }
 

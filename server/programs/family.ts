@@ -12,6 +12,12 @@ export interface Family {
   release(): void;
 }
 
+/**
+ * How long to wait for a program's end after `end`. One that waits for a drive that doesn't answer can't be ended, and
+ * shouldn't keep others waiting, or this server from closing.
+ */
+export const LAST_BREATH_MS = 2000;
+
 /** Functions that end what still runs when the server exits, however that comes about. */
 const running = new Set<() => void>();
 let isExiting = false;

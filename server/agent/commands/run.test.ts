@@ -50,7 +50,7 @@ test('a program that prints without end in the background runs on, and costs the
 
 test("a command that even the system can't end holds up no other", async () => {
   const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
-  const { text } = await runCommand('exec sleep 6', tmpdir(), never, 100);
+  const { text } = await runCommand('exec sleep 5', tmpdir(), never, 100);
   kill.mockRestore();
   expect(text).toContain('已经停止');
 });

@@ -3,15 +3,13 @@ import { once } from 'node:events';
 import { mkdirSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from '../../programs/environment.ts';
-import { type Family, startFamily } from '../../programs/family.ts';
+import { type Family, LAST_BREATH_MS, startFamily } from '../../programs/family.ts';
 import { collectOutput, readSlowly } from '../../programs/output.ts';
 import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
 /** How long we wait after a command's end for what it has printed just before. */
 const LAST_OUTPUT_MS = 200;
-/** How long a command may take to end once we have ended it. One that waits for a dead drive can't, and others wait behind it. */
-const LAST_BREATH_MS = 3000;
 
 export interface Outcome {
   ok: boolean;
