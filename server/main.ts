@@ -22,11 +22,11 @@ else process.on('SIGHUP', () => {});
 
 // The terminal may be gone, or the disk full to which the output goes.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
-if (process.argv.includes('--print-through-parent')) {
+if (process.channel && process.argv.includes('--print-through-parent')) {
   printThroughParent();
   process.on('disconnect', end);
   // The way to the parent alone keeps no server running that couldn't start.
-  process.channel!.unref();
+  process.channel.unref();
 }
 
 try {

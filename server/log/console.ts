@@ -6,8 +6,8 @@ const MOST_WAITING = 1_000_000;
 
 /**
  * Has the parent process print what this one says. Whoever writes to a terminal has to wait while text is selected in
- * it on Windows, and after Ctrl+S elsewhere, and that must not be the server. What is too much to wait for that is left
- * out.
+ * it on Windows, and after Ctrl+S elsewhere, and that must not be the server. What would be too much to keep until then
+ * is left out.
  */
 export function printThroughParent() {
   let waiting = 0;

@@ -24,6 +24,7 @@ const MAX_PIECES = 1000;
  */
 const START = parse(homedir()).root;
 const BRACE = '{'.charCodeAt(0);
+
 /**
  * Talks to a program over its input and output. The library has such a transport too, but ends only the program itself:
  * package runners start others that would run on.
