@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { ROUTES } from '../common/protocol/routes.ts';
-import { ROOT } from '../scripts/install.mjs';
 import { freePort } from './server-process.ts';
 
 const SERVE = `"${process.execPath}" --input-type=module -e 'import { serve } from "./scripts/run.mjs"; serve();'`;
@@ -15,7 +14,7 @@ async function started(command: string) {
   const [port, httpsPort] = [await freePort(), await freePort()];
   const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-terminal-'));
   const shell = spawn('/bin/sh', ['-c', command], {
-    cwd: ROOT,
+    cwd: join(import.meta.dirname, '..'),
     env: {
       ...process.env,
       npm_lifecycle_event: 'start',
