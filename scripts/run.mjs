@@ -15,10 +15,54 @@ export function run(args, env = {}) {
 }
 
 /** Runs a script in place of this command: passes on signals, and exits with its status. */
-export function become(args) {
-  const child = spawn(findNode(), args, { cwd: ROOT, stdio: 'inherit' });
+export function become(args, stdio = 'inherit') {
+  const child = spawn(findNode(), args, { cwd: ROOT, stdio });
   // On Windows, they reach the script by themselves, and `kill` would end it before it has closed anything.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => WINDOWS || child.kill(signal));
-  child.on('exit', (code) => process.exit(code === null ? 1 : code));
+  const pass = (signal) => WINDOWS || child.kill(signal);
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => pass(signal));
+  if (process.env.npm_lifecycle_event) whenNpmEnds(() => (child.connected ? child.disconnect() : pass('SIGTERM')));
+  child.on('exit', (code) => {
+    const exit = () => process.exit(code === null ? 1 : code);
+    // Its last words may still be on their way.
+    if (child.connected) child.on('disconnect', exit);
+    else exit();
+  });
   return child;
+}
+
+/** Under npm, its shell. */
+const starter = process.ppid;
+
+/** Who ends npm only ends its shell by that, and many shells don't pass it on. */
+function whenNpmEnds(end) {
+  let isGone = false;
+  const watch = setInterval(() => {
+    if (isGone) end();
+    // If npm went with the terminal, word of that is on its way here, too.
+    isGone = !isStarterThere();
+  }, 500);
+  // Then the script itself decides whether it ends.
+  process.on('SIGHUP', () => clearInterval(watch));
+}
+
+function isStarterThere() {
+  if (!WINDOWS) return process.ppid === starter;
+  try {
+    return process.kill(starter, 0);
+  } catch (error) {
+    return error.code !== 'ESRCH';
+  }
+}
+
+/** Runs the built server in place of this command, and prints what it says, so that it never waits for a terminal. */
+export function serve() {
+  // Node would write its warnings directly.
+  const args = ['--no-warnings', ...SERVER, '--print-through-parent'];
+  const child = become(args, ['inherit', 'inherit', 'inherit', 'ipc']);
+  child.on('message', ({ stream, text }) =>
+    // The server counts what is still to be printed. It may have ended meanwhile.
+    process[stream].write(text, () => child.send(text.length, () => {})),
+  );
+  // The terminal may be gone, or the disk full to which the output goes.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 }

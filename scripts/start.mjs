@@ -1,7 +1,7 @@
 import { installDependencies } from './install.mjs';
-import { become, SERVER } from './run.mjs';
+import { serve } from './run.mjs';
 import { build } from './setup.mjs';
 
 installDependencies();
 build();
-become(SERVER);
+serve();

@@ -1,14 +1,32 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { isatty } from 'node:tty';
 import { type RunningServer, startServer } from './app.ts';
 import { readConfig } from './config.ts';
+import { printThroughParent } from './log/console.ts';
+
+const LONGEST_CLOSE_MS = 10_000;
 
 let server: RunningServer | undefined;
 
 // Ctrl+C reaches this process twice, from the terminal and from `npm start`. It must close only once.
 let closing: Promise<void> | undefined;
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-  process.on(signal, () => {
-    closing ??= Promise.resolve(server?.close()).finally(() => process.exit(0));
-  });
+function end() {
+  // Whatever hangs, the user can end this and start it anew. A killed server loses nothing that it has saved.
+  closing ??= Promise.race([server?.close(), wait(LONGEST_CLOSE_MS)]).finally(() => process.exit(0));
+}
+process.on('SIGINT', end);
+process.on('SIGTERM', end);
+// Who sends the output elsewhere, as `nohup` does, wants the server to outlive its terminal. Windows lets nothing do so.
+if (process.platform === 'win32' || isatty(1) || isatty(2)) process.on('SIGHUP', end);
+else process.on('SIGHUP', () => {});
+
+// The terminal may be gone, or the disk full to which the output goes.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+if (process.channel && process.argv.includes('--print-through-parent')) {
+  printThroughParent();
+  process.on('disconnect', end);
+  // The way to the parent alone keeps no server running that couldn't start.
+  process.channel.unref();
 }
 
 try {

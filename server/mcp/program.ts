@@ -5,8 +5,8 @@ import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { inFileWorker } from '../file-worker/call.ts';
 import { userEnvironment } from '../programs/environment.ts';
-import { type Family, startFamily } from '../programs/family.ts';
-import { collectOutput } from '../programs/output.ts';
+import { type Family, LAST_BREATH_MS, startFamily } from '../programs/family.ts';
+import { collectOutput, readSlowly } from '../programs/output.ts';
 
 /** How long the folders that a program needs may be silent. */
 const PREPARATION_MS = 20_000;
@@ -18,11 +18,6 @@ const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /** The most pieces of a line that are kept apart. */
 const MAX_PIECES = 1000;
 const BRACE = '{'.charCodeAt(0);
-/**
- * The pause between two reads of what a program writes for people. Some never stop, and shouldn't keep this server
- * busy.
- */
-const PAUSE_MS = 5;
 
 /**
  * Talks to a program over its input and output. The library has such a transport too, but ends only the program itself:
@@ -74,11 +69,7 @@ export class ProgramTransport implements Transport {
     stdin!.on('error', () => void this.close());
     stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
     stdout!.on('end', () => void this.close());
-    stderr!.on('data', (chunk: Buffer) => {
-      this.#complaints.add(chunk);
-      stderr!.pause();
-      setTimeout(() => stderr!.resume(), PAUSE_MS);
-    });
+    readSlowly(stderr!, this.#complaints.add);
     // If there is no such program, this rejects below.
     this.#ended = this.#end(family).catch(() => {});
     await once(family.child, 'spawn');
@@ -141,12 +132,12 @@ export class ProgramTransport implements Transport {
     stdin.write(`${JSON.stringify(message)}\n`);
   }
 
-  /** Ends the program. Completes once it has ended, with all that it has started. */
+  /** Ends the program. Completes once it has ended, with all that it has started, or can't be ended. */
   async close() {
     this.#family?.child.stdin!.end();
     await Promise.race([this.#ended, wait(FAREWELL_MS)]);
     this.ending ||= '它不再接收或回答消息，已经停止';
     this.#family?.end();
-    await this.#ended;
+    await Promise.race([this.#ended, wait(LAST_BREATH_MS)]);
   }
 }

@@ -372,6 +372,19 @@ test.for([
   expect(await reasonShown()).toContain(reason);
 });
 
+test("a program that the system can't end doesn't keep the server from closing", async () => {
+  store({ mcpServers: [small(['stubborn'])] });
+  const own = mcpRoutes({ values, workspace: join(folder, 'workspace'), log });
+  await own.routes.request(`${ROUTES.mcpTools}?access=full`);
+  const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
+  await own.close();
+  kill.mockRestore();
+  const left = processesWith(MARK);
+  expect(left).toHaveLength(1);
+  process.kill(left[0]!, 'SIGKILL');
+  await expect.poll(running).toBe(0);
+});
+
 test('when the server closes, nothing is left, and nothing starts any more', async () => {
   store({ mcpServers: [small(['child', 'stubborn'])] });
   await askForTools();

@@ -68,7 +68,7 @@ export function pluginRoutes(mods: Mods) {
 }
 
 const FILE_MANAGER =
-  { win32: join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe'), darwin: 'open' }[
+  { win32: join(process.env.SystemRoot ?? 'C:\\Windows', 'explorer.exe'), darwin: '/usr/bin/open' }[
     process.platform as string
   ] ?? 'xdg-open';
 

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
-import { endProcesses } from './processes.ts';
+import { endProcesses, endTree } from './processes.ts';
 
 /** A program with all that it has started. */
 export interface Family {
@@ -12,9 +12,19 @@ export interface Family {
   release(): void;
 }
 
+/**
+ * How long to wait for a program's end after `end`. One that waits for a drive that doesn't answer can't be ended, and
+ * shouldn't keep others waiting, or this server from closing.
+ */
+export const LAST_BREATH_MS = 2000;
+
 /** Functions that end what still runs when the server exits, however that comes about. */
 const running = new Set<() => void>();
-process.on('exit', () => running.forEach((end) => end()));
+let isExiting = false;
+process.on('exit', () => {
+  isExiting = true;
+  running.forEach((end) => end());
+});
 
 /** Starts a program, in a group of its own where the system has such, with `mark` in its environment. */
 export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): Family {
@@ -30,7 +40,9 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
   };
   const end = () => {
     // Once the program has ended, another process may have its number.
-    if (running.has(end)) endProcesses(root, id);
+    if (!running.has(end)) return;
+    if (process.platform === 'win32') return endTree(child, isExiting ? undefined : release);
+    endProcesses(root, id);
     release();
   };
   running.add(end);

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import type { Readable } from 'node:stream';
 import { stripVTControlCharacters } from 'node:util';
 import { withoutEnd } from '../../common/text.ts';
 
@@ -6,6 +7,20 @@ import { withoutEnd } from '../../common/text.ts';
 const LONGEST = 19_900;
 /** The bytes that are kept of each end: enough for all characters that are shown, whatever their encoding. */
 const KEPT_BYTES = 4 * LONGEST;
+
+const PAUSE_MS = 20;
+
+/**
+ * Reads what a program prints that nobody waits for. Some print without end, which shouldn't keep this server busy; to be
+ * cut off would end them.
+ */
+export function readSlowly(output: Readable, take?: (chunk: Buffer) => void) {
+  output.on('data', (chunk: Buffer) => {
+    take?.(chunk);
+    output.pause();
+    setTimeout(() => output.resume(), PAUSE_MS);
+  });
+}
 
 /** Collects what a command prints: the beginning and the end, however much it is. */
 export function collectOutput() {

@@ -1,5 +1,6 @@
-import { spawnSync } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { inSystem32 } from './system.ts';
 
 interface Process {
   pid: number;
@@ -9,18 +10,43 @@ interface Process {
   has(mark: string): boolean;
 }
 
+/** How long the system may take to list processes, which everybody waits for, and to end them, which nobody does. */
+const LONGEST_LIST_MS = 2000;
+const LONGEST_END_MS = 5000;
+
 /**
- * Ends a process and all that it has started, at once. Processes that have left the group, or lost the parent that
- * would lead to them, are found by the mark in their environment. Nothing here waits, so that it also works while this
- * server exits.
+ * Ends a program and all that it has started, at once. Processes that have left the group, or lost the parent that would
+ * lead to them, are found by the mark in their environment. Nothing here waits, so that it also works while this server
+ * exits.
  */
 export function endProcesses(root: number, mark: string) {
-  if (process.platform === 'win32') {
-    spawnSync('taskkill', ['/pid', String(root), '/t', '/f'], { stdio: 'ignore', windowsHide: true, timeout: 5000 });
-    return;
-  }
   // From here on, most of the processes do nothing more.
   send('SIGSTOP', -root);
+  endMarked(root, mark);
+  // Whatever the system says of its processes, none may stay stopped.
+  send('SIGKILL', -root);
+}
+
+/**
+ * Does the same on Windows, where it takes a moment. Calls `done` at the end, or else returns only then, for a server
+ * that exits.
+ */
+export function endTree(child: ChildProcess, done?: () => void) {
+  const program = inSystem32('taskkill.exe');
+  const args = ['/pid', String(child.pid), '/t', '/f'];
+  const options = { stdio: 'ignore', windowsHide: true, timeout: LONGEST_END_MS } as const;
+  const finish = (status: number | null) => {
+    // It may fail, or find that there is no such process any more.
+    if (status !== 0) child.kill();
+    done?.();
+  };
+  if (!done) return finish(spawnSync(program, args, options).status);
+  spawn(program, args, options)
+    .on('error', () => finish(null))
+    .on('exit', finish);
+}
+
+function endMarked(root: number, mark: string) {
   const ended = new Set<number>();
   const strangers = new Set<number>();
   const isOwn = (each: Process) => {
@@ -55,7 +81,12 @@ function send(signal: NodeJS.Signals, pid: number) {
 }
 
 function runningProcesses(): Process[] {
-  return process.platform === 'linux' ? fromProc() : fromPs();
+  try {
+    return process.platform === 'linux' ? fromProc() : fromPs();
+  } catch {
+    // This server has too many open files.
+    return [];
+  }
 }
 
 function fromProc(): Process[] {
@@ -80,7 +111,10 @@ function contentOf(file: string): string {
 
 /** The processes on macOS, where each line of `ps` ends with the command and its environment. */
 function fromPs(): Process[] {
-  const lines = spawnSync('ps', ['-axwwE', '-o', 'pid=,ppid=,pgid=,command='], { encoding: 'latin1' }).stdout ?? '';
+  const args = ['-axwwE', '-o', 'pid=,ppid=,pgid=,command='];
+  // Where much runs, it prints megabytes.
+  const options = { encoding: 'latin1', maxBuffer: Infinity, timeout: LONGEST_LIST_MS, killSignal: 'SIGKILL' } as const;
+  const lines = spawnSync('/bin/ps', args, options).stdout ?? '';
   return lines.split('\n').flatMap((line) => {
     const [, pid, parent, group] = /^\s*(\d+)\s+(\d+)\s+(\d+)/.exec(line) ?? [];
     return pid

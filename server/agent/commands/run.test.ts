@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { tmpdir } from 'node:os';
-import { expect, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
 import { ROOT } from '../../../scripts/install.mjs';
 import { processesWith, SETSID } from '../../../test/processes.ts';
 import { runCommand } from './run.ts';
@@ -34,6 +35,24 @@ test('endless output takes little memory and leaves the server time for others',
   expect(text.length).toBeLessThan(20_000);
   expect((process.memoryUsage().rss - before) / 1024 / 1024).toBeLessThan(300);
   expect(turns).toBeGreaterThan(10);
+});
+
+test('a program that prints without end in the background runs on, and costs the server next to nothing', async () => {
+  const program = `yes 6${process.pid}`;
+  expect((await runCommand(`${program} &`, tmpdir(), never)).ok).toBe(true);
+  const before = process.cpuUsage();
+  await wait(1000);
+  const { user, system } = process.cpuUsage(before);
+  expect((user + system) / 1000).toBeLessThan(300);
+  const [pid] = processesWith(program);
+  process.kill(pid!, 'SIGKILL');
+});
+
+test("a command that even the system can't end holds up no other", async () => {
+  const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
+  const { text } = await runCommand('exec sleep 5', tmpdir(), never, 100);
+  kill.mockRestore();
+  expect(text).toContain('已经停止');
 });
 
 test.for([

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from '../../programs/environment.ts';
-import { type Family, startFamily } from '../../programs/family.ts';
-import { collectOutput } from '../../programs/output.ts';
+import { type Family, LAST_BREATH_MS, startFamily } from '../../programs/family.ts';
+import { collectOutput, readSlowly } from '../../programs/output.ts';
 import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
@@ -38,14 +38,19 @@ export async function runCommand(
 
   const { child, end, release } = family;
   const closed = once(child, 'close').catch(() => {});
+  const givenUp = Promise.withResolvers<[null, string]>();
+  const stop = () => {
+    end();
+    setTimeout(givenUp.resolve, LAST_BREATH_MS, [null, 'SIGKILL']).unref();
+  };
   let late = false;
   const timer = setTimeout(() => {
     late = true;
-    end();
+    stop();
   }, longestMs);
-  stopped.addEventListener('abort', end);
+  stopped.addEventListener('abort', stop);
   try {
-    const [code, signal] = await once(child, 'exit');
+    const [code, signal] = await Promise.race([once(child, 'exit'), givenUp.promise]);
     // A program in the background may keep the output open for good.
     await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
     const text = output.text();
@@ -62,8 +67,8 @@ export async function runCommand(
   } finally {
     clearTimeout(timer);
     release();
-    stopped.removeEventListener('abort', end);
-    child.stdout!.off('data', output.add).resume();
+    stopped.removeEventListener('abort', stop);
+    readSlowly(child.stdout!.off('data', output.add));
   }
 }
 

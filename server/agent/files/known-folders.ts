@@ -4,6 +4,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { inSystem32 } from '../../programs/system.ts';
 
 export const FOLDERS = ['desktop', 'documents', 'downloads'] as const;
 
@@ -50,7 +51,7 @@ const VALUES = { desktop: 'Desktop', documents: 'Personal', downloads: '{374DE29
 /** Reads the folders from the registry. Only an exported file spells every name right, whatever the code page. */
 async function askRegistry(): Promise<KnownFolders> {
   const file = join(tmpdir(), `ostrel-${randomUUID()}.reg`);
-  const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/reg.exe');
+  const program = inSystem32('reg.exe');
   try {
     await promisify(execFile)(program, ['export', KEY, file, '/y'], { timeout: 10_000, windowsHide: true });
     const text = await readFile(file, 'utf16le');

@@ -2,14 +2,14 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { searchedFolders } from '../../../programs/environment.ts';
+import { inSystem32 } from '../../../programs/system.ts';
 
 /**
  * The PowerShell of this computer. Windows has one of its own, version 5.1; elsewhere the user may have installed one, also
  * as a tool of .NET, which lies outside PATH.
  */
 export function findPowerShell(): string | undefined {
-  if (process.platform === 'win32')
-    return join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe');
+  if (process.platform === 'win32') return inSystem32('WindowsPowerShell/v1.0/powershell.exe');
   const folders = searchedFolders(process.env.PATH ?? '');
   return [...folders, join(homedir(), '.dotnet/tools')]
     .map((folder) => join(folder, 'pwsh'))
