@@ -25,7 +25,8 @@ export function isSafe(version) {
 let chosen;
 
 /** The program of the Node on which all else runs; undefined if there is none yet, and the machine's own is too old. */
-export function findNode() {
+export function findNode(looksAgain = false) {
+  if (looksAgain) chosen = undefined;
   const node = chooseNode();
   return node && node.program;
 }
@@ -41,7 +42,10 @@ function chooseNode() {
   if (chosen) return chosen;
   const own = { program: process.execPath, version: process.versions.node };
   const nodes = [...packagedNodes(), own].filter(({ version }) => compare(version, OLDEST) >= 0);
-  return (chosen = nodes.find(({ version }) => isSafe(version)) || nodes[0]);
+  const node = nodes.find(({ version }) => isSafe(version)) || nodes[0];
+  // A better one may yet be installed.
+  if (node !== own || isSafe(own.version)) chosen = node;
+  return node;
 }
 
 function packagedNodes() {

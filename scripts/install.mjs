@@ -33,7 +33,7 @@ function installNode() {
     }
     fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
   }
-  if (installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode()))) return;
+  if (installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
   fail(`Node.js 下载好了，却运行不了：可能是杀毒软件拦住了它，也可能是这台电脑的系统不支持。${GET_NODE}。`);
 }
 

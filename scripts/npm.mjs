@@ -5,12 +5,15 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSy
 import { dirname, join } from 'node:path';
 import { alone } from './alone.mjs';
 import { findNode } from './find-node.mjs';
-import { MACHINE, missingIn } from './lock-file.mjs';
+import { MACHINE, missingIn, packagesIn } from './lock-file.mjs';
 import { explain } from './npm-failures.mjs';
 import { fail, GET_NODE, ROOT, WINDOWS } from './project.mjs';
 
 /** The exit status of commands that the user has stopped. */
 const INTERRUPTED = 130;
+
+/** Less free space than this is none. */
+const SPARE_BYTES = 2 ** 24;
 
 /** What the user has set for projects of their own would leave out packages here, or refuse them. */
 const SETTINGS = [
@@ -41,11 +44,18 @@ export function installFolder(what, folder, runner, isWhole, ...options) {
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && findNode();
   const install = () => {
     console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
-    if (!installAll(folder, runner, isWhole, options)) return false;
-    // Where the machine's own Node does, there may be no package.
-    mkdirSync(dirname(stamp), { recursive: true });
-    writeFileSync(stamp, `${content} ${countFiles(dirname(stamp))}`);
-    return true;
+    const isThere = installAll(folder, runner, isWhole, options);
+    try {
+      // Where the machine's own Node does, there may be no package.
+      mkdirSync(dirname(stamp), { recursive: true });
+      // On a full disk, npm leaves out packages without a word. What is written here shows it.
+      writeFileSync(stamp, Buffer.alloc(SPARE_BYTES));
+      if (isThere) writeFileSync(stamp, `${content} ${countFiles(dirname(stamp))}`);
+      else unlinkSync(stamp);
+    } catch (error) {
+      fail(explain(error.code, error.message));
+    }
+    return isThere;
   };
   return Boolean(isInstalled()) || alone(() => Boolean(isInstalled()) || install());
 }
@@ -72,15 +82,21 @@ function countFiles(folder) {
 }
 
 function installAll(folder, runner, isWhole, options) {
+  // Without a word, npm leaves out a package that isn't meant for all machines if its download fails. Asked for it alone, it
+  // says why.
+  const fetch = (packages) =>
+    packages.forEach(({ name, version }) => npm(runner, folder, ['cache', 'add', `${name}@${version}`]));
   // `npm install` would rewrite the lock file, each version of npm in its own way.
-  const command = ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options];
-  npm(runner, folder, command);
+  const install = () => npm(runner, folder, ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options]);
+  const packages = packagesIn(folder);
+  if (packages.length === 1 && !isWhole()) fetch(packages);
+  install();
   if (isWhole()) return true;
   const missing = missingIn(folder);
-  // Asked for one package alone, npm says why it left it out.
-  for (const { name, version } of missing) npm(runner, folder, ['cache', 'add', `${name}@${version}`]);
-  if (missing.length > 0) npm(runner, folder, command);
-  return missing.length > 0 && isWhole();
+  if (missing.length === 0) return false;
+  fetch(missing);
+  install();
+  return isWhole();
 }
 
 /** USB sticks and some network drives can't hold them. */
@@ -108,13 +124,15 @@ function npm(runner, folder, command) {
   const stay = () => {};
   process.on('SIGINT', stay);
   const args = ['--no-deprecation', join(ROOT, 'scripts/watch-npm.mjs'), program, ...SETTINGS, ...command];
-  const { status, stdout } = spawnSync(runner, args, {
+  const { status, stdout, error } = spawnSync(runner, args, {
     cwd: folder,
     stdio: ['inherit', 'pipe', 'inherit'],
     encoding: 'utf8',
     maxBuffer: Infinity,
   });
   process.off('SIGINT', stay);
+  if (error) fail(explain(error.code, error.message));
   if (status === INTERRUPTED) process.exit(status);
-  if (status !== 0) fail(explain(stdout));
+  const [, code = ''] = stdout.match(/^npm (?:ERR!|error) code (\S+)/m) || [];
+  if (status !== 0) fail(explain(code, stdout));
 }

@@ -20,7 +20,7 @@ const started = Date.now();
 const showProgress = (text) => process.stderr.isTTY && process.stderr.write(`\r\x1b[K${text}`);
 const clock = setInterval(() => {
   const seconds = Math.round((Date.now() - started) / 1000);
-  showProgress(`  已经 ${seconds} 秒，下载了 ${downloads} 个文件`);
+  showProgress(`  已经 ${seconds} 秒${downloads > 0 ? `，下载了 ${downloads} 个文件` : ''}`);
 }, 1000);
 
 // After Ctrl+C, npm still tidies up for some seconds. A new start would get in its way.
