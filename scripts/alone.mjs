@@ -67,13 +67,11 @@ function isLeftOver() {
 
 /** What `sudo npm start` leaves behind would otherwise be closed to the next start without `sudo`. */
 function giveBack() {
-  if (!process.getuid || process.getuid() !== 0) return;
+  const { uid, gid } = statSync(ROOT);
+  if (uid === 0 || !process.getuid || process.getuid() !== 0) return;
+  const giveTo = (folder) => spawnSync('chown', ['-R', `${uid}:${gid}`, folder]);
+  giveTo(ROOT);
+  // On a Mac, `sudo` uses the same cache as the user.
   const cache = process.env.npm_config_cache || join(homedir(), '.npm');
-  for (const [folder, model] of [
-    [ROOT, ROOT],
-    [cache, join(cache, '..')],
-  ]) {
-    const { uid, gid } = statSync(model);
-    if (uid !== 0) spawnSync('chown', ['-R', `${uid}:${gid}`, folder]);
-  }
+  if (existsSync(cache) && statSync(join(cache, '..')).uid === uid) giveTo(cache);
 }

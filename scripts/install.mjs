@@ -24,17 +24,13 @@ export function installDependencies() {
 function installNode() {
   const [packaged] = packagesIn(NODE_FOLDER);
   if (isSafe(OWN_VERSION) && !(packaged && isSafe(packaged.version))) return;
-  if (!packaged || isOldMac()) {
-    if (findNode()) return;
-    if (isOldMac()) {
-      fail(
-        '这台 Mac 的系统太旧，运行不了这个程序：它要 macOS 13.5 或更新的版本。\n请点屏幕左上角的苹果图标 →「关于本机」→「软件更新」，看看能不能升级。',
-      );
-    }
-    fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
-  }
-  if (installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
-  fail(`Node.js 下载好了，却运行不了：可能是杀毒软件拦住了它，也可能是这台电脑的系统不支持。${GET_NODE}。`);
+  if (!packaged && !findNode()) fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
+  if (!packaged || installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
+  fail(
+    isOldMac()
+      ? '这台 Mac 的系统太旧，运行不了这个程序：它要 macOS 13.5 或更新的版本。\n请点屏幕左上角的苹果图标 →「关于本机」→「软件更新」，看看能不能升级。'
+      : `Node.js 下载好了，却运行不了：可能是杀毒软件拦住了它，也可能是这台电脑的系统不支持。${GET_NODE}。`,
+  );
 }
 
 /** Darwin 22.6 is macOS 13.5, the oldest one on which Node 24 runs. */

@@ -1,9 +1,10 @@
 /** Tells the user why npm has failed, and what to do. */
-import { ROOT, WINDOWS } from './project.mjs';
+import { GET_NODE, ROOT, WINDOWS } from './project.mjs';
 
 const AGAIN = '再运行一次 npm start';
 const OFFICIAL = '想改用官方的下载源，就运行 npm config delete registry';
 const HOME = '把它整个移到你的个人文件夹（「下载」和「文档」也在那里面）';
+const IN_USE = `别的程序正在用这个文件夹，或者系统不让改动它：${ROOT}\n请关掉编辑器，暂停网盘同步，${AGAIN}；还是不行，就${HOME}。`;
 
 /**
  * Causes by the codes of npm and of the system and, where a code has several, by the words that come with it. The first that
@@ -17,11 +18,11 @@ const CAUSES = [
     words: /node\.exe/,
     says: `旧的程序还开着，新的换不上去。请先关掉它的窗口，${AGAIN}；还是不行，就重启电脑。`,
   },
-  { codes: WINDOWS ? /^$/ : /^EACCES$/, says: folderOfOthers },
+  { codes: /^EACCES$/, says: WINDOWS ? IN_USE : folderOfOthers },
   { codes: /^EROFS$/, says: `这个文件夹只能读，不能写：${ROOT}\n请${HOME}，在那里${AGAIN}。` },
   {
-    codes: /^(EACCES|EPERM|EBUSY|ENOTEMPTY|EEXIST|ENOENT|UNKNOWN|EIO)$/,
-    says: `别的程序正在用这个文件夹，或者系统不让改动它：${ROOT}\n请关掉编辑器，暂停网盘同步，${AGAIN}；还是不行，就${HOME}。`,
+    codes: /^(EPERM|EBUSY|ENOTEMPTY|EEXIST|ENOENT|UNKNOWN|EIO)$/,
+    says: IN_USE,
   },
   { codes: /^ENAMETOOLONG$/, says: `文件夹的路径太长了：${ROOT}\n请把它移到浅一些的地方，${AGAIN}。` },
   { codes: /^(EMFILE|ENFILE)$/, says: `系统打开的文件太多了。请关掉一些程序，${AGAIN}。` },
@@ -39,8 +40,8 @@ const CAUSES = [
   {
     codes: /CERT|^UNABLE_TO_/,
     says:
-      `有软件在检查加密的连接，npm 不认识它的证书：多半是杀毒软件、加速器或公司的网络。请关掉它的「HTTPS 扫描」，或者换一个网络，${AGAIN}。\n` +
-      '公司给了证书文件，就先运行 npm config set cafile 加上文件的路径。',
+      '有软件在检查加密的连接，npm 不认识它的证书：多半是杀毒软件、加速器或公司的网络。\n' +
+      `${GET_NODE}：它认得系统里的证书。已经是最新的，就关掉那个软件的「HTTPS 扫描」，或者换一个网络。`,
   },
   {
     codes: /^FETCH_ERROR$/,

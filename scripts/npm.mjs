@@ -15,7 +15,7 @@ const INTERRUPTED = 130;
 /** Less free space than this is none. */
 const SPARE_BYTES = 2 ** 24;
 
-/** What the user has set for projects of their own would leave out packages here, or refuse them. */
+/** The lock file decides. What the user has set for projects of their own would leave out packages here, or refuse them. */
 const SETTINGS = [
   ...['dev', 'optional', 'peer'].map((kind) => `--include=${kind}`),
   '--install-strategy=hoisted',
@@ -126,6 +126,8 @@ function npm(runner, folder, command) {
   const args = ['--no-deprecation', join(ROOT, 'scripts/watch-npm.mjs'), program, ...SETTINGS, ...command];
   const { status, stdout, error } = spawnSync(runner, args, {
     cwd: folder,
+    // Companies and virus scanners that read along have their certificates there.
+    env: { ...process.env, NODE_USE_SYSTEM_CA: '1' },
     stdio: ['inherit', 'pipe', 'inherit'],
     encoding: 'utf8',
     maxBuffer: Infinity,

@@ -107,10 +107,13 @@ describe('a first start', () => {
   test.each<[string, Partial<Machine>, string]>([
     ['a Mac has a safe Node of its own', { ...MAC, node: '24.24.0' }, `runs on ${process.execPath}`],
     ['that one has known holes, too', { ...MAC, node: '26.3.0' }, 'Node.js 24.23.0 有已知的安全漏洞'],
-    ['a Mac is too old', { ...MAC, release: '22.5.0' }, 'macOS 13.5'],
     ['there is no Node for the machine', { platform: 'win32', arch: 'arm64' }, 'Node.js 太旧了（20.0.0）'],
   ])('chooses the Node where %s', async (_, machine, text) => {
     expect(await install(machine)).toContain(text);
+  });
+
+  test('tells a Mac on which Node does not run which system it needs', async () => {
+    expect(await install({ ...MAC, release: '21.6.0' }, { FAKE_MACHINE: 'none' })).toContain('macOS 13.5');
   });
 
   const REFUSED = 'FetchError: request to https://registry.example/vite failed, reason: connect ECONNREFUSED';
