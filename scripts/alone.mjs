@@ -1,11 +1,15 @@
-/** Lets one command at a time change the project's folder. */
+/** Whatever changes the project's folder goes through here: one command at a time, and for the folder's owner. */
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, statSync, unlinkSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, statSync, unlinkSync, writeFileSync } from 'node:fs';
 import { homedir, uptime } from 'node:os';
 import { join } from 'node:path';
+import { explain } from './npm-failures.mjs';
 import { fail, ROOT } from './project.mjs';
 
 const LOCK = join(ROOT, '.changing');
+
+/** What commands make in that folder. */
+const MADE = ['node_modules', 'dist', 'dist-server'].map((name) => join(ROOT, name));
 
 let isAlone = false;
 
@@ -19,6 +23,7 @@ export function alone(work) {
   if (/[#?]/.test(ROOT)) {
     fail(`文件夹的名字里不能有「#」和「?」：${ROOT}\n请改掉它们，再到改好的文件夹里运行 npm start。`);
   }
+  MADE.filter(existsSync).forEach(checkWritable);
   if (!lock()) {
     console.log('另一个窗口正在安装或更新，等它完成再继续……（没有别的窗口却停在这里，就重启电脑。）');
     while (!lock()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
@@ -37,6 +42,15 @@ export function alone(work) {
   return result;
 }
 
+/** An earlier start with `sudo` may have closed it to this one. */
+function checkWritable(folder) {
+  try {
+    accessSync(folder, constants.W_OK);
+  } catch (error) {
+    fail(explain(error.code, error.message));
+  }
+}
+
 function lock() {
   if (isLeftOver()) unlock();
   try {
@@ -49,7 +63,11 @@ function lock() {
 }
 
 function unlock() {
-  if (existsSync(LOCK)) unlinkSync(LOCK);
+  try {
+    unlinkSync(LOCK);
+  } catch {
+    // Another command that has waited for it was faster.
+  }
 }
 
 /** Whether the command that holds the lock was killed. */

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { cpSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -101,6 +101,17 @@ describe('a first start', () => {
     expect(outputs.filter((output) => output.includes('另一个窗口正在安装'))).toHaveLength(1);
     expect(outputs.filter((output) => output.includes('runs on'))).toHaveLength(2);
     expect(installations()).toBe(1);
+  });
+
+  test('a start that was killed does not hold up the next one', async () => {
+    writeFileSync(join(root, '.changing'), '999999999');
+    expect(await install()).toContain('runs on');
+  });
+
+  test.skipIf(process.getuid?.() !== 0)('what root installs belongs to the owner of the folder', async () => {
+    chownSync(root, 1234, 1234);
+    await install();
+    expect(statSync(join(root, 'node_modules/vite/index.js')).uid).toBe(1234);
   });
 
   const MAC = { platform: 'darwin', arch: 'arm64', release: '24.6.0' };
