@@ -4,7 +4,7 @@ import { stripTypeScriptTypes } from 'node:module';
 import { join } from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
-import { ROOT } from '../scripts/install.mjs';
+import { ROOT } from '../scripts/project.mjs';
 import type { Faults } from './contract.ts';
 
 const HERE = import.meta.dirname;

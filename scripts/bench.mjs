@@ -1,5 +1,6 @@
 import { findBrowsers } from './browsers.mjs';
-import { fail, installDependencies } from './install.mjs';
+import { installDependencies } from './install.mjs';
+import { fail } from './project.mjs';
 import { run } from './run.mjs';
 import { build } from './setup.mjs';
 

@@ -1,6 +1,7 @@
 /** Runs scripts on the Node that comes with this project. */
 import { spawn, spawnSync } from 'node:child_process';
-import { findNode, ROOT, WINDOWS } from './install.mjs';
+import { findNode } from './find-node.mjs';
+import { ROOT, WINDOWS } from './project.mjs';
 
 /**
  * Node's arguments for the built server. By default, one large write makes the heap's young

@@ -1,7 +1,7 @@
 /** Builds what every command needs. */
 import { existsSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fail, ROOT } from './install.mjs';
+import { fail, ROOT } from './project.mjs';
 import { run } from './run.mjs';
 
 /** Builds page and server, unless their sources haven't changed. */

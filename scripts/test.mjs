@@ -2,7 +2,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { findBrowsers } from './browsers.mjs';
-import { findNode, installDependencies, ROOT } from './install.mjs';
+import { findNode } from './find-node.mjs';
+import { installDependencies } from './install.mjs';
+import { ROOT } from './project.mjs';
 import { run } from './run.mjs';
 import { build } from './setup.mjs';
 

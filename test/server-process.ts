@@ -4,7 +4,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ROOT } from '../scripts/install.mjs';
+import { ROOT } from '../scripts/project.mjs';
 import { SERVER } from '../scripts/run.mjs';
 
 /** Below the ports that the system gives to connections: there, one could take a port before its program does. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OstrelNodePlugin } from '../../client/platform/phone/shell.ts';
 import { APP_FOLDERS } from '../../common/protocol/server.ts';
-import { ROOT } from '../../scripts/install.mjs';
+import { ROOT } from '../../scripts/project.mjs';
 import { SERVER } from '../../scripts/run.mjs';
 
 /** One life of the server, from its start on. */

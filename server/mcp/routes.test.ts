@@ -13,7 +13,7 @@ import { parseJson } from '../../common/json.ts';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { ROOT } from '../../scripts/install.mjs';
+import { ROOT } from '../../scripts/project.mjs';
 import { processesWith } from '../../test/processes.ts';
 import { openDatabase } from '../database.ts';
 import { Refused } from '../http.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { spawnSync } from 'cross-spawn';
 import { expect, onTestFinished, test } from 'vitest';
-import { ROOT } from '../../scripts/install.mjs';
+import { ROOT } from '../../scripts/project.mjs';
 import { commandEnvironment, userEnvironment } from './environment.ts';
 
 test('a command finds what the user has set up, and nothing of this server', () => {

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { ROOT } from '../../../scripts/install.mjs';
+import { ROOT } from '../../../scripts/project.mjs';
 import { processesWith, SETSID } from '../../../test/processes.ts';
 import { runCommand } from './run.ts';
 

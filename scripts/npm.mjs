@@ -1,0 +1,140 @@
+/** Installs packages with the npm that has started this command. */
+import { spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { alone } from './alone.mjs';
+import { findNode } from './find-node.mjs';
+import { MACHINE, missingIn, packagesIn } from './lock-file.mjs';
+import { explain } from './npm-failures.mjs';
+import { fail, GET_NODE, ROOT, WINDOWS } from './project.mjs';
+
+/** The exit status of commands that the user has stopped. */
+const INTERRUPTED = 130;
+
+/** Less free space than this is none. */
+const SPARE_BYTES = 2 ** 24;
+
+/** The lock file decides. What the user has set for projects of their own would leave out packages here, or refuse them. */
+const SETTINGS = [
+  ...['dev', 'optional', 'peer'].map((kind) => `--include=${kind}`),
+  '--install-strategy=hoisted',
+  ...['legacy-peer-deps', 'strict-peer-deps'].map((name) => `--${name}=false`),
+  ...['force', 'global', 'dry-run', 'package-lock-only', 'engine-strict'].map((name) => `--${name}=false`),
+  ...['before', 'os', 'cpu', 'libc'].map((name) => `--${name}=null`),
+  // By default, npm takes many minutes to report a network that is missing or doesn't answer.
+  '--fetch-retry-mintimeout=1000',
+  '--fetch-timeout=30000',
+  ...['audit', 'fund', 'update-notifier', 'json'].map((name) => `--${name}=false`),
+  // It names each download.
+  '--loglevel=http',
+];
+
+/**
+ * Has npm, running on the Node `runner`, install what a folder's lock file names, unless that was done for this kind of machine.
+ * The user reads that `what` is being installed. Returns whether all is there, which `isWhole` decides in the end. If npm
+ * fails, the command ends with the reason. `options` are further ones for `npm ci`.
+ */
+export function installFolder(what, folder, runner, isWhole, ...options) {
+  const stamp = stampOf(folder);
+  const content = createHash('sha256')
+    .update(readFileSync(join(folder, 'package-lock.json')))
+    .update(JSON.stringify(MACHINE))
+    .digest('hex');
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && findNode();
+  const install = () => {
+    console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
+    const isThere = installAll(folder, runner, isWhole, options);
+    try {
+      // Where the machine's own Node does, there may be no package.
+      mkdirSync(dirname(stamp), { recursive: true });
+      // On a full disk, npm leaves out packages without a word. What is written here shows it.
+      writeFileSync(stamp, Buffer.alloc(SPARE_BYTES));
+      if (isThere) writeFileSync(stamp, `${content} ${countFiles(dirname(stamp))}`);
+      else unlinkSync(stamp);
+    } catch (error) {
+      fail(explain(error.code, error.message));
+    }
+    return isThere;
+  };
+  return Boolean(isInstalled()) || alone(() => Boolean(isInstalled()) || install());
+}
+
+/**
+ * Installs a folder anew if it has lost files since, to a virus scanner for example. Returns whether it had, and all is there
+ * again. Looking takes too long for every start, so this is for those who miss something.
+ */
+export function repairFolder(...installation) {
+  const stamp = stampOf(installation[1]);
+  const [, count] = existsSync(stamp) ? readFileSync(stamp, 'utf8').split(' ') : [];
+  if (!(countFiles(dirname(stamp)) < Number(count))) return false;
+  unlinkSync(stamp);
+  return installFolder(...installation);
+}
+
+const stampOf = (folder) => join(folder, 'node_modules/.installed');
+
+/** Without hidden ones, which Vite keeps beside the packages. */
+function countFiles(folder) {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter(({ name }) => !name.startsWith('.'))
+    .reduce((sum, entry) => sum + (entry.isDirectory() ? countFiles(join(folder, entry.name)) : 1), 0);
+}
+
+function installAll(folder, runner, isWhole, options) {
+  // Without a word, npm leaves out a package that isn't meant for all machines if its download fails. Asked for it alone, it
+  // says why.
+  const fetch = (packages) =>
+    packages.forEach(({ name, version }) => npm(runner, folder, ['cache', 'add', `${name}@${version}`]));
+  // `npm install` would rewrite the lock file, each version of npm in its own way.
+  const install = () => npm(runner, folder, ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options]);
+  const packages = packagesIn(folder);
+  if (packages.length === 1 && !isWhole()) fetch(packages);
+  install();
+  if (isWhole()) return true;
+  const missing = missingIn(folder);
+  if (missing.length === 0) return false;
+  fetch(missing);
+  install();
+  return isWhole();
+}
+
+/** USB sticks and some network drives can't hold them. */
+function holdsLinks(folder) {
+  const link = join(folder, '.link');
+  try {
+    symlinkSync('.', link);
+    unlinkSync(link);
+  } catch {
+    // On Windows, npm doesn't need them.
+    return WINDOWS;
+  }
+  return true;
+}
+
+/** Runs npm. If it fails, the command ends with the reason. */
+function npm(runner, folder, command) {
+  const program = process.env.npm_execpath;
+  if (!/npm-cli\.js$/.test(program)) fail('第一次和更新之后，请用 npm 启动，例如 npm start。');
+  // They can't read the lock files.
+  if (/^npm\/[1-6]\./.test(process.env.npm_config_user_agent)) {
+    fail(`这台电脑上的 Node.js 太旧了（${process.versions.node}）。${GET_NODE}。`);
+  }
+  // After Ctrl+C, this waits for npm, too.
+  const stay = () => {};
+  process.on('SIGINT', stay);
+  const args = ['--no-deprecation', join(ROOT, 'scripts/watch-npm.mjs'), program, ...SETTINGS, ...command];
+  const { status, stdout, error } = spawnSync(runner, args, {
+    cwd: folder,
+    // Companies and virus scanners that read along have their certificates there.
+    env: { ...process.env, NODE_USE_SYSTEM_CA: '1' },
+    stdio: ['inherit', 'pipe', 'inherit'],
+    encoding: 'utf8',
+    maxBuffer: Infinity,
+  });
+  process.off('SIGINT', stay);
+  if (error) fail(explain(error.code, error.message));
+  if (status === INTERRUPTED) process.exit(status);
+  const [, code = ''] = stdout.match(/^npm (?:ERR!|error) code (\S+)/m) || [];
+  if (status !== 0) fail(explain(code, stdout));
+}
