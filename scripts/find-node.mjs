@@ -4,28 +4,59 @@ import { existsSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ROOT, WINDOWS } from './project.mjs';
 
-/** The folder whose packages are one and the same Node, each for other machines. npm installs the one that fits. */
+/** The folder that has a Node as a package for each kind of machine. npm installs the one that fits. */
 export const NODE_FOLDER = join(ROOT, 'scripts/node');
-export const [NODE_VERSION] = Object.values(
-  JSON.parse(readFileSync(join(NODE_FOLDER, 'package.json'), 'utf8')).optionalDependencies,
-);
 
-let node;
+/** From which release on each line of Node is without known security holes. */
+const SAFE_RELEASES = { 24: 24, 26: 15 };
 
-/** The Node on which all else runs. Machines for which there is none use their own; undefined if that is too old. */
-export function findNode() {
-  return (node = node || installedNode() || ownNode());
-}
-
-function installedNode() {
-  const packages = join(NODE_FOLDER, 'node_modules');
-  const programs = (existsSync(packages) ? readdirSync(packages) : []).map((name) =>
-    join(packages, name, 'bin', WINDOWS ? 'node.exe' : 'node'),
-  );
-  // Some kinds of Linux can't run the one for Linux.
-  return programs.find((program) => spawnSync(program, ['--version']).status === 0);
-}
+const compare = (a, b) => a.localeCompare(b, 'en', { numeric: true });
 
 /** Older versions lack functions, and some cut the user's texts short when they store them. */
-const ownNode = () =>
-  process.versions.node.localeCompare(NODE_VERSION, 'en', { numeric: true }) < 0 ? undefined : process.execPath;
+const [OLDEST] = Object.values(
+  JSON.parse(readFileSync(join(NODE_FOLDER, 'package.json'), 'utf8')).optionalDependencies,
+).sort(compare);
+
+export function isSafe(version) {
+  const [major, minor] = version.split('.').map(Number);
+  return minor >= SAFE_RELEASES[major] || major > Math.max(...Object.keys(SAFE_RELEASES));
+}
+
+let chosen;
+
+/** The program of the Node on which all else runs; undefined if there is none yet, and the machine's own is too old. */
+export function findNode() {
+  const node = chooseNode();
+  return node && node.program;
+}
+
+/** The version of that Node if it has known security holes. */
+export function unsafeVersion() {
+  const { version } = chooseNode();
+  return isSafe(version) ? undefined : version;
+}
+
+/** The packaged one has been tried most. Where it has known holes, a safe one of the machine's own goes first. */
+function chooseNode() {
+  if (chosen) return chosen;
+  const own = { program: process.execPath, version: process.versions.node };
+  const nodes = [...packagedNodes(), own].filter(({ version }) => compare(version, OLDEST) >= 0);
+  return (chosen = nodes.find(({ version }) => isSafe(version)) || nodes[0]);
+}
+
+function packagedNodes() {
+  const packages = join(NODE_FOLDER, 'node_modules');
+  const names = existsSync(packages) ? readdirSync(packages).filter((name) => !name.startsWith('.')) : [];
+  return (
+    names
+      .map((name) => join(packages, name, 'bin', WINDOWS ? 'node.exe' : 'node'))
+      .map((program) => ({ program, version: versionOf(program) }))
+      // Some kinds of Linux can't run the one for Linux.
+      .filter(({ version }) => version)
+  );
+}
+
+function versionOf(program) {
+  const { status, stdout } = spawnSync(program, ['--version'], { encoding: 'utf8' });
+  return status === 0 ? stdout.trim().slice(1) : '';
+}

@@ -1,20 +1,41 @@
 /** Installs what every command needs. */
+import { release } from 'node:os';
 import { canBuild } from './builder.mjs';
-import { findNode, NODE_FOLDER, NODE_VERSION } from './find-node.mjs';
-import { installFolder, npm } from './npm.mjs';
-import { fail, ROOT } from './project.mjs';
+import { findNode, isSafe, NODE_FOLDER, unsafeVersion } from './find-node.mjs';
+import { packagesIn } from './lock-file.mjs';
+import { installFolder } from './npm.mjs';
+import { fail, GET_NODE, ROOT } from './project.mjs';
 
-/** Installs Node and the dependencies, unless the lock files haven't changed since the last time. */
+const OWN_VERSION = process.versions.node;
+
+/** Installs Node and the dependencies, unless that was done before. */
 export function installDependencies() {
-  const hasEnded = installFolder(' Node.js', NODE_FOLDER, process.execPath, () => true);
-  if (!hasEnded || !findNode()) {
-    // npm doesn't say why a package is missing that is there for some machines only. Here it does.
-    if (hasEnded) npm(process.execPath, NODE_FOLDER, ['cache', 'add', `node@${NODE_VERSION}`]);
-    const own = `这台电脑上的是 ${process.versions.node}`;
+  installNode();
+  // npm leaves out packages that don't run on the Node that it runs on itself.
+  if (!installFolder('依赖', ROOT, findNode(), canBuild)) {
     fail(
-      `没能装好 Node.js。请检查网络后再试一次，或者到 https://nodejs.org 安装 ${NODE_VERSION} 以上的版本（${own}）。`,
+      `依赖下载好了，却用不了：多半是杀毒软件拦住了它们，也可能是磁盘满了。请让杀毒软件放行这个文件夹，再运行一次 npm start：\n${ROOT}`,
     );
   }
-  // npm leaves out packages that don't run on the Node that it runs on itself.
-  if (!installFolder('依赖', ROOT, findNode(), canBuild)) fail('依赖没有装好。请再试一次；还是不行，就检查一下网络。');
+  const unsafe = unsafeVersion();
+  if (unsafe) console.log(`提醒：Node.js ${unsafe} 有已知的安全漏洞，恶意的服务器可能利用它。${GET_NODE}。`);
 }
+
+function installNode() {
+  const [packaged] = packagesIn(NODE_FOLDER);
+  if (isSafe(OWN_VERSION) && !(packaged && isSafe(packaged.version))) return;
+  if (!packaged || isOldMac()) {
+    if (findNode()) return;
+    if (isOldMac()) {
+      fail(
+        '这台 Mac 的系统太旧，运行不了这个程序：它要 macOS 13.5 或更新的版本。\n请点屏幕左上角的苹果图标 →「关于本机」→「软件更新」，看看能不能升级。',
+      );
+    }
+    fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
+  }
+  if (installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode()))) return;
+  fail(`Node.js 下载好了，却运行不了：可能是杀毒软件拦住了它，也可能是这台电脑的系统不支持。${GET_NODE}。`);
+}
+
+/** Darwin 22.6 is macOS 13.5, the oldest one on which Node 24 runs. */
+const isOldMac = () => process.platform === 'darwin' && release().localeCompare('22.6', 'en', { numeric: true }) < 0;

@@ -1,46 +1,120 @@
 /** Installs packages with the npm that has started this command. */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { alone } from './alone.mjs';
 import { findNode } from './find-node.mjs';
-import { fail } from './project.mjs';
+import { MACHINE, missingIn } from './lock-file.mjs';
+import { explain } from './npm-failures.mjs';
+import { fail, GET_NODE, ROOT, WINDOWS } from './project.mjs';
+
+/** The exit status of commands that the user has stopped. */
+const INTERRUPTED = 130;
+
+/** What the user has set for projects of their own would leave out packages here, or refuse them. */
+const SETTINGS = [
+  ...['dev', 'optional', 'peer'].map((kind) => `--include=${kind}`),
+  '--install-strategy=hoisted',
+  ...['legacy-peer-deps', 'strict-peer-deps'].map((name) => `--${name}=false`),
+  ...['force', 'global', 'dry-run', 'package-lock-only', 'engine-strict'].map((name) => `--${name}=false`),
+  ...['before', 'os', 'cpu', 'libc'].map((name) => `--${name}=null`),
+  // By default, npm takes many minutes to report a network that is missing or doesn't answer.
+  '--fetch-retry-mintimeout=1000',
+  '--fetch-timeout=30000',
+  ...['audit', 'fund', 'update-notifier', 'json'].map((name) => `--${name}=false`),
+  // It names each download.
+  '--loglevel=http',
+];
 
 /**
- * Has npm, running on the Node `runner`, install what a folder's lock file names, unless that hasn't changed since the last
- * time. The user reads that `what` is being installed. Returns whether all is there, which `isWhole` decides in the end.
+ * Has npm, running on the Node `runner`, install what a folder's lock file names, unless that was done for this kind of machine.
+ * The user reads that `what` is being installed. Returns whether all is there, which `isWhole` decides in the end. If npm
+ * fails, the command ends with the reason. `options` are further ones for `npm ci`.
  */
 export function installFolder(what, folder, runner, isWhole, ...options) {
-  const lock = createHash('sha256')
+  const stamp = stampOf(folder);
+  const content = createHash('sha256')
     .update(readFileSync(join(folder, 'package-lock.json')))
+    .update(JSON.stringify(MACHINE))
     .digest('hex');
-  const stamp = join(folder, 'node_modules/.installed');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock && findNode()) return true;
-  console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && findNode();
+  const install = () => {
+    console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
+    if (!installAll(folder, runner, isWhole, options)) return false;
+    // Where the machine's own Node does, there may be no package.
+    mkdirSync(dirname(stamp), { recursive: true });
+    writeFileSync(stamp, `${content} ${countFiles(dirname(stamp))}`);
+    return true;
+  };
+  return Boolean(isInstalled()) || alone(() => Boolean(isInstalled()) || install());
+}
+
+/**
+ * Installs a folder anew if it has lost files since, to a virus scanner for example. Returns whether it had, and all is there
+ * again. Looking takes too long for every start, so this is for those who miss something.
+ */
+export function repairFolder(...installation) {
+  const stamp = stampOf(installation[1]);
+  const [, count] = existsSync(stamp) ? readFileSync(stamp, 'utf8').split(' ') : [];
+  if (!(countFiles(dirname(stamp)) < Number(count))) return false;
+  unlinkSync(stamp);
+  return installFolder(...installation);
+}
+
+const stampOf = (folder) => join(folder, 'node_modules/.installed');
+
+/** Without hidden ones, which Vite keeps beside the packages. */
+function countFiles(folder) {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter(({ name }) => !name.startsWith('.'))
+    .reduce((sum, entry) => sum + (entry.isDirectory() ? countFiles(join(folder, entry.name)) : 1), 0);
+}
+
+function installAll(folder, runner, isWhole, options) {
   // `npm install` would rewrite the lock file, each version of npm in its own way.
-  if (npm(runner, folder, ['ci', '--include=dev', '--include=optional', ...options]) !== 0 || !isWhole()) {
-    // Another `npm start` may have written it meanwhile.
-    if (existsSync(stamp)) unlinkSync(stamp);
-    return false;
+  const command = ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options];
+  npm(runner, folder, command);
+  if (isWhole()) return true;
+  const missing = missingIn(folder);
+  // Asked for one package alone, npm says why it left it out.
+  for (const { name, version } of missing) npm(runner, folder, ['cache', 'add', `${name}@${version}`]);
+  if (missing.length > 0) npm(runner, folder, command);
+  return missing.length > 0 && isWhole();
+}
+
+/** USB sticks and some network drives can't hold them. */
+function holdsLinks(folder) {
+  const link = join(folder, '.link');
+  try {
+    symlinkSync('.', link);
+    unlinkSync(link);
+  } catch {
+    // On Windows, npm doesn't need them.
+    return WINDOWS;
   }
-  // If there is none for this machine, npm may leave out the folder, too.
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, lock);
   return true;
 }
 
-/** Runs npm and returns its exit status. */
-export function npm(runner, folder, command) {
+/** Runs npm. If it fails, the command ends with the reason. */
+function npm(runner, folder, command) {
   const program = process.env.npm_execpath;
   if (!/npm-cli\.js$/.test(program)) fail('第一次和更新之后，请用 npm 启动，例如 npm start。');
-  // By default, npm takes many minutes to report a network that is missing or doesn't answer.
-  const limits = ['--fetch-retry-mintimeout=1000', '--fetch-timeout=30000'];
-  const quietly = ['--no-audit', '--no-fund', '--no-update-notifier', '--loglevel=error'];
-  // After Ctrl+C, npm still tidies up for some seconds. A new start would get in its way.
+  // They can't read the lock files.
+  if (/^npm\/[1-6]\./.test(process.env.npm_config_user_agent)) {
+    fail(`这台电脑上的 Node.js 太旧了（${process.versions.node}）。${GET_NODE}。`);
+  }
+  // After Ctrl+C, this waits for npm, too.
   const stay = () => {};
   process.on('SIGINT', stay);
-  const args = ['--no-deprecation', program, ...command, ...limits, ...quietly];
-  const { status } = spawnSync(runner, args, { cwd: folder, stdio: 'inherit' });
+  const args = ['--no-deprecation', join(ROOT, 'scripts/watch-npm.mjs'), program, ...SETTINGS, ...command];
+  const { status, stdout } = spawnSync(runner, args, {
+    cwd: folder,
+    stdio: ['inherit', 'pipe', 'inherit'],
+    encoding: 'utf8',
+    maxBuffer: Infinity,
+  });
   process.off('SIGINT', stay);
-  return status;
+  if (status === INTERRUPTED) process.exit(status);
+  if (status !== 0) fail(explain(stdout));
 }

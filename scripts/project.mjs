@@ -8,6 +8,9 @@ import { fileURLToPath } from 'node:url';
 export const ROOT = join(dirname(fileURLToPath(import.meta.url)), '..');
 export const WINDOWS = process.platform === 'win32';
 
+/** What the user can do where their Node or its npm is too old. */
+export const GET_NODE = '请到 https://nodejs.org 下载最新的 LTS 版，装好后再运行一次 npm start';
+
 export function fail(message) {
   console.error(`\n${message}\n`);
   process.exit(1);
