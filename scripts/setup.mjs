@@ -7,21 +7,22 @@ import { fail, ROOT } from './project.mjs';
 /** Builds page and server, unless their sources haven't changed. */
 export function build() {
   buildPage();
-  buildFolder('dist-server', ['server', 'common'], ['--ssr'], '服务没有构建成功，原因见上。');
+  buildFolder('服务', 'dist-server', ['server', 'common'], ['--ssr']);
 }
 // Vitest calls this function by the name `setup` before all tests.
 export { build as setup };
 
 export function buildPage() {
-  buildFolder('dist', ['client', 'common', 'store'], [], '页面没有构建成功，原因见上。');
+  buildFolder('页面', 'dist', ['client', 'common', 'store'], []);
 }
 
-function buildFolder(folder, folders, options, failure) {
+function buildFolder(what, folder, folders, options) {
   const sources = [...folders, 'vite.config.ts', 'tsconfig.json', 'package.json', 'package-lock.json'];
   if (isBuilt(ROOT, folder, sources)) return;
   alone(() => {
     if (isBuilt(ROOT, folder, sources)) return;
+    console.log(`正在构建${what}……`);
     // Vite first empties the folder, so that a killed build is repeated.
-    remember(ROOT, folder, sources, () => buildWithVite(options) || fail(failure));
+    remember(ROOT, folder, sources, () => buildWithVite(options) || fail(`${what}没有构建成功，原因见上。`));
   });
 }
