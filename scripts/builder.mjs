@@ -6,7 +6,6 @@ import { findNode } from './find-node.mjs';
 import { missingIn } from './lock-file.mjs';
 import { installFolder, repairFolder } from './npm.mjs';
 import { ROOT } from './project.mjs';
-import { run } from './run.mjs';
 
 /** Packages with which Vite does without native modules. It then takes some seconds more. */
 const SUBSTITUTES = join(ROOT, 'scripts/wasm');
@@ -23,10 +22,21 @@ export const viteBuild = () => [...preload(), 'node_modules/vite/bin/vite.js', '
 
 /** Has Vite build, and returns whether it has worked. */
 export function buildWithVite(options) {
-  // Vite refuses a second build of a project, and `npm run dev` never ends its own. Tests also build what `npm start` will
-  // serve then, and libraries would take a test's build for development.
-  const works = () => run([...viteBuild(), '--bypass-lock', ...options], { NODE_ENV: 'production' }) === 0;
-  return works() || (mend() && works());
+  let result = runVite(options);
+  if (result.status !== 0 && mend()) result = runVite(options);
+  process.stderr.write(result.stderr);
+  return result.status === 0;
+}
+
+function runVite(options) {
+  // Vite refuses a second build of a project, and `npm run dev` never ends its own.
+  return spawnSync(findNode(), [...viteBuild(), '--bypass-lock', ...options], {
+    cwd: ROOT,
+    stdio: ['inherit', 'inherit', 'pipe'],
+    encoding: 'utf8',
+    // Tests also build what `npm start` will serve then, and libraries would take a test's build for development.
+    env: { ...process.env, NODE_ENV: 'production' },
+  });
 }
 
 /** Returns whether something was wrong with the packages, and another build is worth a try. */

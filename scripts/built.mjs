@@ -16,7 +16,11 @@ export function isBuilt(root, folder, sources) {
   if (dates === built.dates) return true;
   // An update may bring files that are older than the build, and a copy of the folder has other dates.
   if (contentOf(root, files) !== built.content) return false;
-  writeFileSync(stamp, JSON.stringify({ ...built, dates }));
+  try {
+    writeFileSync(stamp, JSON.stringify({ ...built, dates }));
+  } catch {
+    // In a folder that can't be written, each start reads them.
+  }
   return true;
 }
 
