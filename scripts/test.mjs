@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { findBrowsers } from './browsers.mjs';
+import { installSubstitutes } from './builder.mjs';
 import { findNode } from './find-node.mjs';
 import { installDependencies } from './install.mjs';
 import { ROOT } from './project.mjs';
@@ -12,6 +13,7 @@ const installation = findBrowsers('Chromium', 'Firefox', 'WebKit');
 installDependencies();
 const powerShell = once(spawn(findNode(), ['scripts/powershell.mjs'], { cwd: ROOT, stdio: 'inherit' }), 'close');
 build();
+installSubstitutes();
 const browsers = await installation;
 const [withoutPowerShell] = await powerShell;
 const files = process.argv.slice(2);

@@ -1,5 +1,7 @@
+import { pathToFileURL } from 'node:url';
 import type { BrowserContext, BrowserContextOptions } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ROOT } from '../scripts/project.mjs';
 import { CHROMIUM, revealed, allStarted } from './browser.ts';
 import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
@@ -258,5 +260,13 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
       await page.waitForFunction(() => document.documentElement.dataset.uiWaits === undefined);
       expect(await page.evaluate(pressAll)).toEqual([]);
     }
+  });
+
+  test.each(['client', 'dist'])('whoever opens the page in %s as a file reads how to start it', async (folder) => {
+    const page = await shared.browser.newPage();
+    // As if no server ran on this computer.
+    await page.route('http://**', (route) => route.abort());
+    await page.goto(`${pathToFileURL(ROOT)}/${folder}/index.html`);
+    await page.getByText('npm start').waitFor();
   });
 });

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
-import { ROOT } from '../../scripts/install.mjs';
+import { ROOT } from '../../scripts/project.mjs';
 import { Refused } from '../http.ts';
 import { inFileWorker } from './call.ts';
 
