@@ -91,6 +91,8 @@ export function explainDataDir(dataDir: string, error: unknown): string {
 const REFUSED_BY_SQLITE: number[] = [SQLITE.PERMISSION, SQLITE.READ_ONLY, SQLITE.CANT_OPEN];
 
 function adviceOnRights(dataDir: string, elsewhere: string): string {
+  if (!existsSync(dataDir))
+    return `还没有这个文件夹，系统也不让新建。如果它在移动硬盘或网络盘上，请先接好；不然就${elsewhere}。`;
   if (ownerOf(dataDir) !== process.getuid!()) return `你没有权限在这里写文件。请${elsewhere}，选一个你自己的。`;
   return `这个文件夹不让写。请在终端里运行下面这一行，然后重新启动：\n\n  chmod -R u+rwX ${quoted(dataDir)}\n\n还是不行，就${elsewhere}。`;
 }

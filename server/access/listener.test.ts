@@ -76,7 +76,7 @@ test('a model service can’t be the HTTPS side of the server itself', async () 
 test.for<[string, RegExp, () => Promise<Partial<Config>>]>([
   [
     'its port is taken',
-    /端口 \d+ 已被占用.*OSTREL_HTTPS_PORT/,
+    /端口 \d+ 已被别的程序占用.*OSTREL_HTTPS_PORT/,
     async () => {
       const other = createServer();
       await once(other.listen(0, '127.0.0.1').unref(), 'listening');

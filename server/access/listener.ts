@@ -106,11 +106,18 @@ async function listenOn(endpoint: Endpoint, port: number, host: string, setting:
 }
 
 function explain({ code, message }: NodeJS.ErrnoException, port: number, host: string, setting: string): string {
-  if (code === 'EADDRINUSE') return `端口 ${port} 已被占用。请关掉占用它的程序，或用 ${setting} 换一个端口。`;
+  const otherwise = `换一个端口启动：${commandWith(setting, port > 65_000 ? port - 1 : port + 1)}`;
+  if (code === 'EADDRINUSE') return `端口 ${port} 已被别的程序占用。请关掉那个程序，或者${otherwise}`;
   // Windows sets whole ranges of ports aside, for virtual machines above all, and others after each restart.
   if (code === 'EACCES' && process.platform === 'win32')
-    return `端口 ${port} 被 Windows 或别的程序占着。请用 ${setting} 换一个端口。`;
+    return `端口 ${port} 被 Windows 或别的程序占着。请${otherwise}`;
   if (code === 'EACCES') return `没有权限使用端口 ${port}。请用 ${setting} 换一个 1024 以上的端口。`;
   if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${host}。请检查 OSTREL_HOST。`;
   return `服务起不来：${message}`;
 }
+
+/** What the user enters to start with a setting. */
+const commandWith = (setting: string, value: number) =>
+  process.platform === 'win32'
+    ? `先输入 set ${setting}=${value}（在 PowerShell 里是 $env:${setting}=${value}），再输入 npm start`
+    : `${setting}=${value} npm start`;
