@@ -42,7 +42,7 @@ function runVite(options) {
 /** Returns whether something was wrong with the packages, and another build is worth a try. */
 function mend() {
   // A virus scanner may have removed some, or the system may refuse by now what it has run so far.
-  return repairFolder('依赖', ROOT, findNode(), canBuild) || (!loads() && canBuild());
+  return repairFolder('其余的文件', ROOT, findNode(), canBuild) || (!loads() && canBuild());
 }
 
 /**

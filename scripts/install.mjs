@@ -12,9 +12,9 @@ const OWN_VERSION = process.versions.node;
 export function installDependencies() {
   installNode();
   // npm leaves out packages that don't run on the Node that it runs on itself.
-  if (!installFolder('依赖', ROOT, findNode(), canBuild)) {
+  if (!installFolder('其余的文件', ROOT, findNode(), canBuild)) {
     fail(
-      `依赖下载好了，却用不了：多半是杀毒软件拦住了它们，也可能是磁盘满了。请让杀毒软件放行这个文件夹，再运行一次 npm start：\n${ROOT}`,
+      `需要的文件下载好了，却用不了：多半是杀毒软件拦住了它们，也可能是磁盘满了。请让杀毒软件放行这个文件夹，再运行一次 npm start：\n${ROOT}`,
     );
   }
   const unsafe = unsafeVersion();
@@ -25,7 +25,7 @@ function installNode() {
   const [packaged] = packagesIn(NODE_FOLDER);
   if (isSafe(OWN_VERSION) && !(packaged && isSafe(packaged.version))) return;
   if (!packaged && !findNode()) fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
-  if (!packaged || installFolder(' Node.js', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
+  if (!packaged || installFolder('运行环境', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
   fail(
     isOldMac()
       ? '这台 Mac 的系统太旧，运行不了这个程序：它要 macOS 13.5 或更新的版本。\n请点屏幕左上角的苹果图标 →「关于本机」→「软件更新」，看看能不能升级。'

@@ -1,7 +1,9 @@
 /** Tells the user why npm has failed, and what to do. */
-import { GET_NODE, ROOT, WINDOWS } from './project.mjs';
+import { ROOT, WINDOWS } from './project.mjs';
 
 const AGAIN = '再运行一次 npm start';
+const WITH_PASSWORD =
+  '请运行下面这一行，它会问这台电脑的登录密码（输入时不显示）。然后再运行一次 npm start，不要加 sudo';
 const OFFICIAL = '想改用官方的下载源，就运行 npm config delete registry';
 const HOME = '把它整个移到你的个人文件夹（「下载」和「文档」也在那里面）';
 const IN_USE = `别的程序正在用这个文件夹，或者系统不让改动它：${ROOT}\n请关掉编辑器，暂停网盘同步，${AGAIN}；还是不行，就${HOME}。`;
@@ -29,9 +31,7 @@ const CAUSES = [
   {
     codes: /^ECONNREFUSED$/,
     words: /ECONNREFUSED (127\.|::1)/,
-    says:
-      `npm 要经过这台电脑上的代理才能下载，可是它没有运行。请打开代理软件，${AGAIN}。\n` +
-      '已经不用代理了，就运行 npm config delete proxy 和 npm config delete https-proxy；环境变量里的 HTTPS_PROXY 也要去掉。',
+    says: proxyIsOff,
   },
   {
     codes: /^CERT_(NOT_YET_VALID|HAS_EXPIRED)$/,
@@ -40,8 +40,10 @@ const CAUSES = [
   {
     codes: /CERT|^UNABLE_TO_/,
     says:
-      '有软件在检查加密的连接，npm 不认识它的证书：多半是杀毒软件、加速器或公司的网络。\n' +
-      `${GET_NODE}：它认得系统里的证书。已经是最新的，就关掉那个软件的「HTTPS 扫描」，或者换一个网络。`,
+      '有软件或网络在检查加密的连接，所以下载不了。请依次试，每试一步就再运行一次 npm start：\n' +
+      '1. 换一个网络，比如手机热点\n' +
+      '2. 退出加速器，关掉杀毒软件的「HTTPS 扫描」\n' +
+      `3. 到 https://nodejs.org 安装最新的 LTS 版（现在是 ${process.versions.node}），再重新打开终端`,
   },
   {
     codes: /^FETCH_ERROR$/,
@@ -67,7 +69,7 @@ const CAUSES = [
   },
   {
     codes: /^(ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ECONN\w+|ENET\w+|EHOST\w+|ERR_SOCKET_TIMEOUT|FETCH_ERROR|E429|E5\d\d)$/,
-    says: `没能连上下载用的服务器。请检查网络，${AGAIN}；已经下载好的不用重来。`,
+    says: `没能连上下载用的服务器。请检查网络，${AGAIN}；已经下载好的不用重来。\n能打开网页却一直这样，就换一个网络（比如手机热点）试试。`,
   },
 ];
 
@@ -80,13 +82,22 @@ export function explain(code, words) {
   return `${typeof cause.says === 'string' ? cause.says : cause.says(words)}\n（错误代码：${code}）`;
 }
 
+function proxyIsOff() {
+  const isNamed = process.env.HTTPS_PROXY || process.env.https_proxy;
+  return `npm 要经过这台电脑上的代理（加速器、VPN 这类软件）才能下载，可是它没有运行。请打开它，${AGAIN}。
+已经不用它了，就依次运行：
+npm config delete proxy
+npm config delete https-proxy
+npm start${isNamed ? '\n环境变量里还有 HTTPS_PROXY，也要去掉。' : ''}`;
+}
+
 function cacheIsClosed(words) {
   if (WINDOWS) return `npm 存放下载文件的地方不能写。请运行 npm cache clean --force，${AGAIN}。`;
   const [command] = words.match(/sudo chown -R .*/) || ['sudo chown -R $(whoami) ~/.npm'];
-  return `npm 存放下载文件的文件夹属于管理员，多半是以前用 sudo 运行过 npm。请运行下面这一行，输入电脑的密码，${AGAIN}：\n${command}`;
+  return `npm 存放下载文件的文件夹属于管理员，多半是以前用 sudo 运行过 npm。\n${WITH_PASSWORD}：\n${command}`;
 }
 
 function folderOfOthers() {
   const folder = `'${ROOT.replace(/'/g, `'\\''`)}'`;
-  return `这个文件夹里有些文件不属于你，多半是以前用 sudo 启动过。请运行下面这一行，输入电脑的密码，${AGAIN}（不要加 sudo）：\nsudo chown -R $(whoami) ${folder}`;
+  return `这个文件夹里有些文件不属于你，多半是以前用 sudo 启动过。\n${WITH_PASSWORD}：\nsudo chown -R $(whoami) ${folder}`;
 }

@@ -43,7 +43,7 @@ export function installFolder(what, folder, runner, isWhole, ...options) {
     .digest('hex');
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && findNode();
   const install = () => {
-    console.log(`正在安装${what}（只有第一次和更新之后需要）……`);
+    console.log(`正在下载${what}（只有第一次和更新之后需要）……`);
     const isThere = installAll(folder, runner, isWhole, options);
     try {
       // Where the machine's own Node does, there may be no package.

@@ -63,21 +63,17 @@ export async function startServer(config: Config): Promise<RunningServer> {
     return await start(config);
   } catch (error) {
     const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
-    const url = await urlOfRunningServer(config);
-    const isSecondStart = url && sqliteCode((error as Error).cause) === SQLITE.BUSY;
-    // Users who start it a second time only want to open the page.
-    const advice = `已经启动过了，在浏览器里打开就行：${url}\n想重新启动，就先关掉原来的那个窗口。`;
-    throw new Error(isSecondStart ? advice : message, { cause: error });
+    throw new Error(message + (await urlOfRunningServer(config)), { cause: error });
   }
 }
 
-/** The URL of a server that runs already; empty without one. */
+/** The URL of a server that runs already: users who start it a second time only want to open the page. */
 async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
     .then((reply) => reply.json())
     .catch(() => null);
-  return info?.name === NAME ? url : '';
+  return info?.name === NAME ? `\n已经在运行的那个在这里：${url}` : '';
 }
 
 async function start(config: Config): Promise<RunningServer> {

@@ -75,3 +75,9 @@ function defaultHttpsPort(port: number): number {
   if (port === 0) return 0;
   return port > 65000 ? port - 443 : port + 443;
 }
+
+/** What the user enters to start with another value. */
+export const commandWith = (setting: string, value: string) =>
+  process.platform === 'win32'
+    ? `先输入 set ${setting}=${value}（在 PowerShell 里是 $env:${setting}='${value}'），再输入 npm start`
+    : `${setting}=${/^[\w./-]+$/.test(value) ? value : `'${value}'`} npm start`;

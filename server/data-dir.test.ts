@@ -86,8 +86,8 @@ test.each<[string, () => string | void, RegExp]>([
   ['a file above it', () => join(import.meta.filename, 'data'), /同名的文件/],
   ['a full disk', () => answer({ mkdirSync: () => fail('ENOSPC') }), /磁盘空间不足/],
   ['a disk that can only be read', () => answer({ mkdirSync: () => fail('EROFS') }), /只能读/],
-  ['a place of others', () => answer({ mkdirSync: () => fail('EACCES') }), /不让新建.*OSTREL_DATA_DIR/],
-  ['a file that can’t be opened', () => answer({ openSync: () => fail('EIO') }), /重新启动/],
+  ['a place of others', () => answer({ mkdirSync: () => fail('EACCES') }), /不让新建[^]*OSTREL_DATA_DIR/],
+  ['a file that can’t be opened', () => answer({ openSync: () => fail('EIO') }), /再运行一次/],
 ])('the user reads what to do about %s', async (_, prepare, text) => {
   onTestFinished(() => {
     vi.restoreAllMocks();

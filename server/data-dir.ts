@@ -1,7 +1,8 @@
 /** Finds out at the start whether the user can use the data directory, and says what to do if they can't. */
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join, parse } from 'node:path';
-import type { Config } from './config.ts';
+import { type Config, commandWith } from './config.ts';
 import { isRefused } from './patience.ts';
 import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
 
@@ -26,7 +27,7 @@ export function openDataDir({ dataDir, workspace }: Folders) {
 
   sudo chown -R "$USER" ${paths}
 
-然后重新启动，不要加 sudo。`,
+然后再运行一次 npm start，不要加 sudo。`,
   );
 }
 
@@ -70,32 +71,36 @@ export const isFromSystem = (error: unknown) =>
 
 /** Why the data directory, or a file in it, can't be used, and what the user can do. */
 export function explainDataDir(dataDir: string, error: unknown): string {
-  const { code = '', message } = error as NodeJS.ErrnoException;
-  const elsewhere = '用 OSTREL_DATA_DIR 换一个文件夹';
-  const because = (reason: string) => `数据文件夹用不了：${dataDir}\n${reason}`;
+  const elsewhere = commandWith('OSTREL_DATA_DIR', join(homedir(), 'ostrel-data'));
+  return `数据文件夹用不了：${dataDir}
+${adviceOn(dataDir, error as Error)}
+
+也可以换一个文件夹，从空的开始：
+${elsewhere}`;
+}
+
+function adviceOn(dataDir: string, error: NodeJS.ErrnoException): string {
+  const { code = '', message } = error;
   // Of a folder that it protects, Windows may also say that it can't be found.
   const isProtected = process.platform === 'win32' && code === 'ENOENT' && existsSync(parse(dataDir).root);
-  if (isFull(error)) return because('磁盘空间不足。请腾出一些空间，然后重新启动。');
-  if (['EEXIST', 'ENOTDIR'].includes(code)) return because(`这里有一个同名的文件。请把它移走，或${elsewhere}。`);
+  if (isFull(error)) return '磁盘空间不足。请腾出一些空间，再运行一次 npm start。';
+  if (['EEXIST', 'ENOTDIR'].includes(code)) return '这里有一个同名的文件。请把它移走，再运行一次 npm start。';
   if (isProtected || isRefused(error) || REFUSED_BY_SQLITE.includes(sqliteCode(error)))
-    return because(process.platform === 'win32' ? adviceOnWindows(elsewhere) : adviceOnRights(dataDir, elsewhere));
+    return process.platform === 'win32' ? RIGHTS_ON_WINDOWS : adviceOnRights(dataDir);
   if (['ENOENT', 'EROFS', 'ENODEV', 'ENXIO'].includes(code))
-    return because(`它所在的磁盘没有接上，或者只能读、不能写。请接好磁盘再启动，或${elsewhere}。`);
+    return '它所在的磁盘没有接上，或者只能读、不能写。请接好磁盘，再运行一次 npm start。';
   if (([SQLITE.IO_ERROR, SQLITE.PROTOCOL] as number[]).includes(sqliteCode(error)))
-    return because(
-      `数据库在这里读写出错（${message}）。网络盘和同步盘多半不行，请${elsewhere}，放在这台电脑自己的磁盘上。`,
-    );
-  return because(`${message}\n请重新启动；还是不行，就${elsewhere}。`);
+    return `数据库在这里读写出错（${message}）。网络盘和同步盘多半不行：要放在这台电脑自己的磁盘上。`;
+  return `${message}\n请再运行一次 npm start。`;
 }
 
 const REFUSED_BY_SQLITE: number[] = [SQLITE.PERMISSION, SQLITE.READ_ONLY, SQLITE.CANT_OPEN];
 
-function adviceOnRights(dataDir: string, elsewhere: string): string {
+function adviceOnRights(dataDir: string): string {
   if (!existsSync(dataDir))
-    return `还没有这个文件夹，系统也不让新建。如果它在移动硬盘或网络盘上，请先接好；不然就${elsewhere}。`;
-  if (ownerOf(dataDir) !== process.getuid!()) return `你没有权限在这里写文件。请${elsewhere}，选一个你自己的。`;
-  return `这个文件夹不让写。请在终端里运行下面这一行，然后重新启动：\n\n  chmod -R u+rwX ${quoted(dataDir)}\n\n还是不行，就${elsewhere}。`;
+    return '还没有这个文件夹，系统也不让新建。如果它在移动硬盘或网络盘上，请先接好，再运行一次 npm start。';
+  if (ownerOf(dataDir) !== process.getuid!()) return '你没有权限在这里写文件。';
+  return `这个文件夹不让写。请在终端里运行下面这一行，再运行一次 npm start：\n\n  chmod -R u+rwX ${quoted(dataDir)}`;
 }
 
-const adviceOnWindows = (elsewhere: string) =>
-  `Windows 不让本程序在这里写文件。请右键点它，在「属性」里取消「只读」；如果它在「文档」「桌面」这些文件夹里，就在「Windows 安全中心 → 病毒和威胁防护 → 勒索软件防护」里允许 ${process.execPath}。也可以${elsewhere}。`;
+const RIGHTS_ON_WINDOWS = `Windows 不让本程序在这里写文件。请右键点它，在「属性」里取消「只读」；如果它在「文档」「桌面」这些文件夹里，就在「Windows 安全中心 → 病毒和威胁防护 → 勒索软件防护」里允许 ${process.execPath}。`;

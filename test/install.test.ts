@@ -131,9 +131,9 @@ describe('a first start', () => {
   test.each([
     ['检查网络', 'npm ERR! code ENOTFOUND\nnpm ERR! network request to https://registry.example/vite failed'],
     ['检查网络', `npm error code ECONNREFUSED\nnpm error ${REFUSED} 203.0.113.1:443`],
-    ['代理软件', `npm error code ECONNREFUSED\nnpm error ${REFUSED} 127.0.0.1:7890`],
+    ['代理', `npm error code ECONNREFUSED\nnpm error ${REFUSED} 127.0.0.1:7890`],
     ['要先登录', 'npm error code FETCH_ERROR\nnpm error invalid json response body at https://registry.example/vite'],
-    ['证书', 'npm error code SELF_SIGNED_CERT_IN_CHAIN\nnpm error request to https://registry.example failed'],
+    ['加密的连接', 'npm error code SELF_SIGNED_CERT_IN_CHAIN\nnpm error request to https://registry.example failed'],
     ['下载源里缺了', 'npm error code ETARGET\nnpm error notarget No matching version found for vite@8.0.0.'],
     ['磁盘满了', 'npm error code ENOSPC\nnpm error nospc ENOSPC: no space left on device, write'],
     ['sudo chown -R $(whoami)', 'npm error code EACCES\nnpm error path /srv/ostrel/node_modules'],

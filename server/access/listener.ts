@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net';
 import type { Hono } from 'hono';
-import type { Config } from '../config.ts';
+import { type Config, commandWith } from '../config.ts';
 import type { Log } from '../log/log.ts';
 import { type Endpoint, NETWORK, plainEndpoint, secureEndpoint, THIS_COMPUTER } from './endpoint.ts';
 import { localUrl, networkUrls, urlOf } from './network.ts';
@@ -106,7 +106,7 @@ async function listenOn(endpoint: Endpoint, port: number, host: string, setting:
 }
 
 function explain({ code, message }: NodeJS.ErrnoException, port: number, host: string, setting: string): string {
-  const otherwise = `换一个端口启动：${commandWith(setting, port > 65_000 ? port - 1 : port + 1)}`;
+  const otherwise = `换一个端口启动：${commandWith(setting, String(port > 65_000 ? port - 1 : port + 1))}`;
   if (code === 'EADDRINUSE') return `端口 ${port} 已被别的程序占用。请关掉那个程序，或者${otherwise}`;
   // Windows sets whole ranges of ports aside, for virtual machines above all, and others after each restart.
   if (code === 'EACCES' && process.platform === 'win32')
@@ -115,9 +115,3 @@ function explain({ code, message }: NodeJS.ErrnoException, port: number, host: s
   if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${host}。请检查 OSTREL_HOST。`;
   return `服务起不来：${message}`;
 }
-
-/** What the user enters to start with a setting. */
-const commandWith = (setting: string, value: number) =>
-  process.platform === 'win32'
-    ? `先输入 set ${setting}=${value}（在 PowerShell 里是 $env:${setting}=${value}），再输入 npm start`
-    : `${setting}=${value} npm start`;

@@ -205,7 +205,7 @@ test('tells every page but the writer, and drops one that does not read', async 
 
 test('a second server on the same data is turned away, with the address of the first', async () => {
   const second = startServer({ ...config, port: Number(new URL(server.url).port) });
-  await expect(second).rejects.toThrow(/已经启动过了.*http:/);
+  await expect(second).rejects.toThrow(/数据正被另一个服务使用[^]*http:/);
 });
 
 test('answers JSON with an explicit ok to whatever is asked wrongly', async () => {
