@@ -40,10 +40,10 @@ const CAUSES = [
   {
     codes: /CERT|^UNABLE_TO_/,
     says:
-      '有软件或网络在检查加密的连接，所以下载不了。请依次试，每试一步就再运行一次 npm start：\n' +
+      '有软件或网络在检查加密的连接，所以下载不了。请依次试，每试一步就再运行一次 npm start，成功了就不用往下试：\n' +
       '1. 换一个网络，比如手机热点\n' +
-      '2. 退出加速器，关掉杀毒软件的「HTTPS 扫描」\n' +
-      `3. 到 https://nodejs.org 安装最新的 LTS 版（现在是 ${process.versions.node}），再重新打开终端`,
+      '2. 退出加速器，暂时退出杀毒软件，启动后再打开\n' +
+      `3. 你的 Node.js 是 ${process.versions.node}。到 https://nodejs.org 安装标着 LTS 的新版，再重新打开终端`,
   },
   {
     codes: /^FETCH_ERROR$/,
@@ -93,11 +93,11 @@ npm start${isNamed ? '\n环境变量里还有 HTTPS_PROXY，也要去掉。' : '
 
 function cacheIsClosed(words) {
   if (WINDOWS) return `npm 存放下载文件的地方不能写。请运行 npm cache clean --force，${AGAIN}。`;
-  const [command] = words.match(/sudo chown -R .*/) || ['sudo chown -R $(whoami) ~/.npm'];
+  const [command] = words.match(/sudo chown -R .*/) || [`sudo chown -R ${process.getuid()} ~/.npm`];
   return `npm 存放下载文件的文件夹属于管理员，多半是以前用 sudo 运行过 npm。\n${WITH_PASSWORD}：\n${command}`;
 }
 
 function folderOfOthers() {
   const folder = `'${ROOT.replace(/'/g, `'\\''`)}'`;
-  return `这个文件夹里有些文件不属于你，多半是以前用 sudo 启动过。\n${WITH_PASSWORD}：\nsudo chown -R $(whoami) ${folder}`;
+  return `这个文件夹里有些文件不属于你，多半是以前用 sudo 启动过。\n${WITH_PASSWORD}：\nsudo chown -R ${process.getuid()} ${folder}`;
 }

@@ -115,7 +115,7 @@ function holdsLinks(folder) {
 /** Runs npm. If it fails, the command ends with the reason. */
 function npm(runner, folder, command) {
   const program = process.env.npm_execpath;
-  if (!/npm-cli\.js$/.test(program)) fail('第一次和更新之后，请用 npm 启动，例如 npm start。');
+  if (!/npm-cli\.js$/.test(program)) fail('没有启动。请输入 npm start，按回车。');
   // They can't read the lock files.
   if (/^npm\/[1-6]\./.test(process.env.npm_config_user_agent)) {
     fail(`这台电脑上的 Node.js 太旧了（${process.versions.node}）。${GET_NODE}。`);

@@ -66,7 +66,7 @@ test('what sudo has left to root can be taken back with the command that the use
   vi.spyOn(process, 'getuid').mockReturnValue(12345);
   onTestFinished(() => void vi.restoreAllMocks());
   const { message } = await start().catch((error) => error);
-  const [, paths] = /^ {2}sudo chown -R "\$USER" (.*)$/m.exec(message)!;
+  const [, paths] = /^ {2}sudo chown -R \d+ (.*)$/m.exec(message)!;
   const real = await realpath(home);
   expect(spawnSync('/bin/sh', ['-c', `printf '%s\n' ${paths}`], { encoding: 'utf8' }).stdout).toBe(
     `${real}/it's\n${real}/workspace\n`,

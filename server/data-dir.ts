@@ -23,9 +23,9 @@ export function openDataDir({ dataDir, workspace }: Folders) {
   const paths = folders.map((folder) => quoted(realpathSync(folder))).join(' ');
   throw new Error(
     `数据文件夹里有另一个用户的文件，打不开：${dataDir}
-以前多半用 sudo 启动过。请在终端里运行下面这一行，它会问这台电脑的登录密码（输入时不显示）：
+以前多半用 sudo 启动过。请复制下面这一整行，粘贴到终端里，按回车。它会问这台电脑的登录密码（输入时不显示）：
 
-  sudo chown -R "$USER" ${paths}
+  sudo chown -R ${process.getuid!()} ${paths}
 
 然后再运行一次 npm start，不要加 sudo。`,
   );

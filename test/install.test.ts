@@ -136,7 +136,7 @@ describe('a first start', () => {
     ['加密的连接', 'npm error code SELF_SIGNED_CERT_IN_CHAIN\nnpm error request to https://registry.example failed'],
     ['下载源里缺了', 'npm error code ETARGET\nnpm error notarget No matching version found for vite@8.0.0.'],
     ['磁盘满了', 'npm error code ENOSPC\nnpm error nospc ENOSPC: no space left on device, write'],
-    ['sudo chown -R $(whoami)', 'npm error code EACCES\nnpm error path /srv/ostrel/node_modules'],
+    [`sudo chown -R ${process.getuid?.()} '`, 'npm error code EACCES\nnpm error path /srv/ostrel/node_modules'],
     [
       'sudo chown -R 501:20 "/a/.npm"',
       'npm error code EACCES\nnpm error Your cache folder contains root-owned files\nnpm error   sudo chown -R 501:20 "/a/.npm"',
