@@ -9,6 +9,7 @@ import { ROOT } from '../scripts/project.mjs';
 import type * as work from './agent/file-work.ts';
 import { fileWorkerFor } from './ask-file-worker.ts';
 import { Refused } from './http.ts';
+import type * as mcp from './mcp/preparation.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
 
@@ -51,6 +52,19 @@ test('what can’t be found out in time has an answer of its own', async () => {
     inFileWorker('judge', [command, named], { longestSilenceMs: 5000, ifSilent: ['no answer'] });
   expect(await judge('ls a.txt')).toEqual([]);
   expect(await judge('ls silent/*.png')).toEqual(['no answer']);
+});
+
+test('a program is looked for where its whole path leads, before the server itself has to wait for that', async () => {
+  const command = join(workspace, 'silent-program');
+  const server = {
+    ...{ id: '', name: '', url: '', headers: {}, enabled: true },
+    command,
+    args: [],
+    env: {},
+    cwd: home,
+  };
+  const prepared = fileWorkerFor<typeof mcp>()('prepareProgram', [server, workspace], { longestSilenceMs: 3000 });
+  await expect(prepared).rejects.toMatchObject({ code: 'ETIMEDOUT' });
 });
 
 test('work may take any time as long as it comes further', async () => {

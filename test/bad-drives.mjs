@@ -8,10 +8,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const pipe = process.env.SILENT_PIPE;
 const { lstat, rmdir } = promises;
-const { statSync } = fs;
 const isCalled = (name, path) => String(path).split('/').at(-1).startsWith(name);
 
 promises.lstat = (path, ...options) => (isCalled('silent', path) ? promises.open(pipe) : lstat(path, ...options));
 promises.rmdir = (path) => wait(isCalled('slow', path) ? 500 : 0).then(() => rmdir(path));
-fs.statSync = (path, ...options) => (isCalled('silent', path) ? fs.openSync(pipe) : statSync(path, ...options));
+for (const name of ['statSync', 'accessSync']) {
+  const ask = fs[name];
+  fs[name] = (path, ...options) => (isCalled('silent', path) ? fs.openSync(pipe) : ask(path, ...options));
+}
 syncBuiltinESMExports();
