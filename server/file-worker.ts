@@ -34,5 +34,5 @@ async function answerOf(work: () => unknown): Promise<Answer> {
 
 // Node's own end would wait for threads that wait for a file.
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
-// These reach everything in a terminal. The server ends this process once it has closed.
+// A terminal sends these to all processes in it. The server still has work for this one until it has closed.
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => {});
