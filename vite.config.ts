@@ -121,7 +121,7 @@ const server: UserConfig = {
     assetsDir: '',
     emptyOutDir: true,
     target: 'node24',
-    rolldownOptions: { input: ['server/main.ts', 'server/file-worker/file-worker.ts'] },
+    rolldownOptions: { input: ['server/main.ts', 'server/file-worker.ts'] },
   },
 };
 

@@ -8,7 +8,7 @@ import { join, resolve } from 'node:path';
 import { serve } from '@hono/node-server';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
-import { guard } from '../server/guard.ts';
+import { guard } from '../server/access/guard.ts';
 import type { Reply } from './call.ts';
 import type { Faults } from './contract.ts';
 import { pages } from './pages.ts';

@@ -42,7 +42,7 @@ export function alone(work) {
   return result;
 }
 
-/** An earlier start with `sudo` may have closed it to this one. */
+/** Ends the command if this user can't write to the folder, which happens after a start with `sudo`. */
 function checkWritable(folder) {
   try {
     accessSync(folder, constants.W_OK);

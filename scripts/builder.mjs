@@ -9,7 +9,7 @@ import { ROOT } from './project.mjs';
 
 /** Packages with which Vite does without native modules. It then takes some seconds more. */
 const SUBSTITUTES = join(ROOT, 'scripts/wasm');
-/** Is there if this machine needs them. */
+/** A file that is there if the system refuses native modules. */
 const REFUSED = join(ROOT, 'node_modules/.native-refused');
 
 /** Node's arguments for what has to do without native modules. Node calls its help for WebAssembly experimental. */

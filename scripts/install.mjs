@@ -23,9 +23,12 @@ export function installDependencies() {
 
 function installNode() {
   const [packaged] = packagesIn(NODE_FOLDER);
-  if (isSafe(OWN_VERSION) && !(packaged && isSafe(packaged.version))) return;
-  if (!packaged && !findNode()) fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
-  if (!packaged || installFolder('运行环境', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
+  if (!packaged) {
+    if (!findNode()) fail(`这台电脑上的 Node.js 太旧了（${OWN_VERSION}）。${GET_NODE}。`);
+    return;
+  }
+  if (isSafe(OWN_VERSION) && !isSafe(packaged.version)) return;
+  if (installFolder('运行环境', NODE_FOLDER, process.execPath, () => Boolean(findNode(true)))) return;
   fail(
     isOldMac()
       ? '这台 Mac 的系统太旧，运行不了这个程序：它要 macOS 13.5 或更新的版本。\n请点屏幕左上角的苹果图标 →「关于本机」→「软件更新」，看看能不能升级。'

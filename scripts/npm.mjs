@@ -12,15 +12,14 @@ import { fail, GET_NODE, ROOT, WINDOWS } from './project.mjs';
 /** The exit status of commands that the user has stopped. */
 const INTERRUPTED = 130;
 
-/** Less free space than this is none. */
+/** A disk with less free space than this counts as full. */
 const SPARE_BYTES = 2 ** 24;
 
 /** The lock file decides. What the user has set for projects of their own would leave out packages here, or refuse them. */
 const SETTINGS = [
   ...['dev', 'optional', 'peer'].map((kind) => `--include=${kind}`),
   '--install-strategy=hoisted',
-  ...['legacy-peer-deps', 'strict-peer-deps'].map((name) => `--${name}=false`),
-  ...['force', 'global', 'dry-run', 'package-lock-only', 'engine-strict'].map((name) => `--${name}=false`),
+  ...['legacy-peer-deps', 'strict-peer-deps', 'engine-strict', 'force', 'global'].map((name) => `--${name}=false`),
   ...['before', 'os', 'cpu', 'libc'].map((name) => `--${name}=null`),
   // By default, npm takes many minutes to report a network that is missing or doesn't answer.
   '--fetch-retry-mintimeout=1000',
@@ -41,7 +40,7 @@ export function installFolder(what, folder, runner, isWhole, ...options) {
     .update(readFileSync(join(folder, 'package-lock.json')))
     .update(JSON.stringify(MACHINE))
     .digest('hex');
-  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && findNode();
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && Boolean(findNode());
   const install = () => {
     console.log(`正在下载${what}（只有第一次和更新之后需要）……`);
     const isThere = installAll(folder, runner, isWhole, options);
@@ -57,19 +56,19 @@ export function installFolder(what, folder, runner, isWhole, ...options) {
     }
     return isThere;
   };
-  return Boolean(isInstalled()) || alone(() => Boolean(isInstalled()) || install());
+  return isInstalled() || alone(() => isInstalled() || install());
 }
 
 /**
  * Installs a folder anew if it has lost files since, to a virus scanner for example. Returns whether it had, and all is there
  * again. Looking takes too long for every start, so this is for those who miss something.
  */
-export function repairFolder(...installation) {
-  const stamp = stampOf(installation[1]);
+export function repairFolder(what, folder, runner, isWhole) {
+  const stamp = stampOf(folder);
   const [, count] = existsSync(stamp) ? readFileSync(stamp, 'utf8').split(' ') : [];
   if (!(countFiles(dirname(stamp)) < Number(count))) return false;
   unlinkSync(stamp);
-  return installFolder(...installation);
+  return installFolder(what, folder, runner, isWhole);
 }
 
 const stampOf = (folder) => join(folder, 'node_modules/.installed');

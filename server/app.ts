@@ -17,7 +17,7 @@ import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
 import { explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
 import { closeDamaged, openDatabase } from './database.ts';
-import { guard } from './guard.ts';
+import { guard } from './access/guard.ts';
 import { Refused } from './http.ts';
 import { type Log, openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';

@@ -185,7 +185,7 @@ export function closeDamaged(dataDir: string, database: DatabaseSync) {
   });
 }
 
-export const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
+const fileIn = (dataDir: string) => join(dataDir, 'ostrel.sqlite');
 
 /** Where the database's file really lies: a user may have moved it to another disk and left a link. */
 export const realFileIn = (dataDir: string) => realpathSync(fileIn(dataDir));

@@ -4,14 +4,18 @@
  */
 import fs, { promises } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { basename, dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const pipe = process.env.SILENT_PIPE;
 const { lstat, rmdir } = promises;
-const { statSync } = fs;
-const isCalled = (name, path) => String(path).split('/').at(-1).startsWith(name);
+// A whole path behind another folder, as in `/usr/bin/tmp/silent`, leads nowhere.
+const isCalled = (name, path) => basename(String(path)).startsWith(name) && String(path).indexOf(dirname(pipe)) <= 0;
 
 promises.lstat = (path, ...options) => (isCalled('silent', path) ? promises.open(pipe) : lstat(path, ...options));
 promises.rmdir = (path) => wait(isCalled('slow', path) ? 500 : 0).then(() => rmdir(path));
-fs.statSync = (path, ...options) => (isCalled('silent', path) ? fs.openSync(pipe) : statSync(path, ...options));
+for (const name of ['statSync', 'accessSync']) {
+  const ask = fs[name];
+  fs[name] = (path, ...options) => (isCalled('silent', path) ? fs.openSync(pipe) : ask(path, ...options));
+}
 syncBuiltinESMExports();

@@ -62,17 +62,29 @@ test('errors of all modules are logged: the page loads the log first', () => {
   expect(importsOf.get('client/main.ts')?.[0]).toBe('client/first.ts');
 });
 
-test('no imports form a circle', () => {
+/** Of an import graph. */
+function circlesIn(graph: ReadonlyMap<string, Iterable<string>>): string[] {
   const circles: string[] = [];
   const done = new Set<string>();
-  const visit = (file: string, path: string[]) => {
-    if (path.includes(file)) circles.push([...path.slice(path.indexOf(file)), file].join(' → '));
-    if (path.includes(file) || done.has(file)) return;
-    for (const target of importsOf.get(file) ?? []) visit(target, [...path, file]);
-    done.add(file);
+  const visit = (place: string, path: string[]) => {
+    if (path.includes(place)) circles.push([...path.slice(path.indexOf(place)), place].join(' → '));
+    if (path.includes(place) || done.has(place)) return;
+    for (const target of graph.get(place) ?? []) visit(target, [...path, place]);
+    done.add(place);
   };
-  for (const file of files) visit(file, []);
-  expect(circles).toEqual([]);
+  for (const place of graph.keys()) visit(place, []);
+  return circles;
+}
+
+test('no imports form a circle, nor do the folders of the server', () => {
+  expect(circlesIn(importsOf)).toEqual([]);
+  const folderOf = (file: string) => file.split('/', 2).join('/');
+  const folders = new Map<string, Set<string>>();
+  for (const { file, target } of imports.filter(({ file }) => file.startsWith('server/'))) {
+    const [from, to] = [folderOf(file), folderOf(target)];
+    if (from !== to) folders.set(from, (folders.get(from) ?? new Set()).add(to));
+  }
+  expect(circlesIn(folders)).toEqual([]);
 });
 
 test('what the page shows first does without the settings, the memory, the voice and the agent, which load later', () => {

@@ -26,10 +26,14 @@ fs.realpathSync = (path, options) => likeAsked(path, realpathSync(path, options)
 fs.realpathSync.native = (path, options) => likeAsked(path, realpathSync.native(path, options));
 syncBuiltinESMExports();
 
-const replaced = { 'node:path': 'node:path/posix', 'node:wasi': new URL('./wasi.cjs', import.meta.url).href };
+const replaced = new Map([
+  ['path', 'node:path/posix'],
+  ['node:path', 'node:path/posix'],
+  ['node:wasi', new URL('./wasi.cjs', import.meta.url).href],
+]);
 registerHooks({
   resolve(specifier, context, next) {
-    const url = replaced[specifier.replace(/^(?=path$)/, 'node:')];
-    return url ? { url, shortCircuit: true } : next(specifier, context);
+    const found = replaced.get(specifier);
+    return found ? { url: found, shortCircuit: true } : next(specifier, context);
   },
 });

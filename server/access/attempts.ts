@@ -1,5 +1,5 @@
 import type { Context } from 'hono';
-import { isThisComputer } from '../guard.ts';
+import { isThisComputer } from './guard.ts';
 import type { Log } from '../log/log.ts';
 
 export type Attempts = ReturnType<typeof openAttempts>;

@@ -3,7 +3,7 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { AuthStatus } from '../../common/protocol/server.ts';
-import { isLoggedIn, isThisComputer, setSession } from '../guard.ts';
+import { isLoggedIn, isThisComputer, setSession } from './guard.ts';
 import { readForm, Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { type Access, TypedPassword } from './access.ts';

@@ -1,7 +1,7 @@
 import type { Context } from 'hono';
 import { accessLevel, stricterAccess, type AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
-import { sessionsOf } from '../guard.ts';
+import { sessionsOf } from '../access/guard.ts';
 import { Refused } from '../http.ts';
 import type { Values } from '../store/values.ts';
 

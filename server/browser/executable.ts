@@ -1,6 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { Refused } from '../http.ts';
+import { searchedFolders } from '../programs/environment.ts';
 
 const PROGRAMS = ['google-chrome', 'google-chrome-stable', 'microsoft-edge', 'chromium', 'chromium-browser'];
 const APPLICATIONS = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
@@ -28,7 +29,7 @@ function installed(env: NodeJS.ProcessEnv, platform: string): string[] {
     const folders = ['/Applications', join(env.HOME ?? '/', 'Applications')];
     return APPLICATIONS.flatMap((name) => folders.map((folder) => `${folder}/${name}.app/Contents/MacOS/${name}`));
   }
-  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
+  const folders = searchedFolders(env.PATH ?? '');
   return PROGRAMS.flatMap((name) => folders.map((folder) => join(folder, name)));
 }
 

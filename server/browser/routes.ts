@@ -5,7 +5,7 @@ import type { AgentBrowserReply, BrowserStatus } from '../../common/protocol/age
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { activeAccessFor, loginOf } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
-import { isThisComputer } from '../guard.ts';
+import { isThisComputer } from '../access/guard.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';

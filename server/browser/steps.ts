@@ -1,11 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
-import { inFileWorker } from '../file-worker/call.ts';
+import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
+import type * as work from './executable.ts';
 import { press } from './press.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
 
 const STEP_MS = 45_000;
 const ACTION_MS = 5000;

@@ -1,7 +1,5 @@
 /** The proxy that the user's own programs go through, which many need to reach the web at all. */
-import { execFile } from 'node:child_process';
-import { promisify } from 'node:util';
-import { inSystem32 } from '../programs/system.ts';
+import { inSystem32, outputOf } from '../programs/system.ts';
 
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
 export type ProxyChoice = (target: URL) => URL | null;
@@ -15,16 +13,10 @@ const REGISTRY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Inter
 export async function findUserProxy(env: NodeJS.ProcessEnv, platform: string): Promise<ProxyChoice> {
   const named = fromEnvironment(env);
   if (named) return named;
-  if (platform === 'win32') return fromWindows(await outputOf(inSystem32('reg.exe'), ['query', REGISTRY]));
-  if (platform === 'darwin') return fromMac(await outputOf('/usr/sbin/scutil', ['--proxy']));
+  if (platform === 'win32') return fromWindows(await outputOf(inSystem32('reg.exe'), 'query', REGISTRY));
+  if (platform === 'darwin') return fromMac(await outputOf('/usr/sbin/scutil', '--proxy'));
   return () => null;
 }
-
-const outputOf = (program: string, args: string[]) =>
-  promisify(execFile)(program, args, { timeout: 5000, windowsHide: true }).then(
-    ({ stdout }) => stdout,
-    () => '',
-  );
 
 function fromEnvironment(env: NodeJS.ProcessEnv): ProxyChoice | null {
   const read = (name: string) => env[name.toLowerCase()] || env[name];

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, parse, resolve } from 'node:path';
+import { isAbsolute, parse, resolve } from 'node:path';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { makeFolder } from '../agent/files/make-folder.ts';
-import { searchedFolders } from '../programs/environment.ts';
+import { findProgram } from '../programs/environment.ts';
 
 /**
  * The folder in which programs start that name none. Runners such as `npx` follow settings and programs that lie where
@@ -23,8 +23,8 @@ export async function prepareProgram(config: McpServerConfig, workspace: string)
   const prepared = withWholePaths(config, workspace);
   const { command, cwd, env } = prepared;
   if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
-  const folders = searchedFolders(env.PATH ?? process.env.PATH ?? '');
-  folders.find((folder) => ENDINGS.some((ending) => existsSync(join(folder, command + ending))));
+  const names = ENDINGS.map((ending) => command + ending);
+  findProgram(names, env.PATH);
   return prepared;
 }
 

@@ -3,10 +3,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type JSONRPCMessage, parseJSONRPCMessage, type Transport } from '@modelcontextprotocol/client';
 import { spawn } from 'cross-spawn';
 import type { McpServerConfig } from '../../common/mcp.ts';
-import { inFileWorker } from '../file-worker/call.ts';
+import { fileWorkerFor } from '../ask-file-worker.ts';
 import { userEnvironment } from '../programs/environment.ts';
 import { type Family, LAST_BREATH_MS, startFamily } from '../programs/family.ts';
 import { collectOutput, readSlowly } from '../programs/output.ts';
+import type * as work from './preparation.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
 
 /** How long the folders that a program needs may be silent. */
 const PREPARATION_MS = 20_000;

@@ -7,7 +7,7 @@ import { installedReply } from '../../common/plugins/package.ts';
 import { readReadme } from '../../common/plugins/readme.ts';
 import type { PluginChangeReply, PluginFolderReply } from '../../common/protocol/plugins.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import { isThisComputer } from '../guard.ts';
+import { isThisComputer } from '../access/guard.ts';
 import { Refused } from '../http.ts';
 import { findWithin, servePluginFile } from './files.ts';
 import type { Mods } from './mods.ts';

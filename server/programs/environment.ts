@@ -1,4 +1,5 @@
-import { delimiter, isAbsolute } from 'node:path';
+import { accessSync } from 'node:fs';
+import { delimiter, isAbsolute, resolve } from 'node:path';
 
 /**
  * The variables that every program of the user's gets. All others may have come with this server alone, such as keys.
@@ -78,3 +79,22 @@ export const searchedFolders = (path: string) =>
   path
     .split(delimiter)
     .filter((folder) => isAbsolute(folder.replaceAll('"', '')) && !folder.split(/[\\/]/).includes('node_modules'));
+
+/**
+ * The file that runs when a program is called by one of these names, or by a whole path. Looks only where the system would
+ * look, in the same order: a place behind may be on a drive that doesn't answer.
+ */
+export const findProgram = (names: readonly string[], path = process.env.PATH ?? ''): string | undefined =>
+  searchedFolders(path)
+    .flatMap((folder) => names.map((name) => resolve(folder, name)))
+    .find(isThere);
+
+/** `existsSync` would also follow links, and those to programs from Windows' store can't be followed. */
+function isThere(file: string): boolean {
+  try {
+    accessSync(file);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -28,8 +28,8 @@ export function endProcesses(root: number, mark: string) {
 }
 
 /**
- * Does the same on Windows, where it takes a moment. Calls `done` at the end, or else returns only then, for a server
- * that exits.
+ * Does the same on Windows, where it takes a moment, and then calls `done`. A server that exits has no such moment: without
+ * `done`, this returns only at the end.
  */
 export function endTree(child: ChildProcess, done?: () => void) {
   const program = inSystem32('taskkill.exe');

@@ -1,7 +1,16 @@
+import { execFile } from 'node:child_process';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 
 /**
  * The path of a program that comes with Windows. By its name alone it may not be found, since PATH may lack the system's
  * folder, and another program of that name may be.
  */
 export const inSystem32 = (program: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', program);
+
+/** What a program of the system prints; empty if it fails, or takes too long. */
+export const outputOf = (program: string, ...args: string[]): Promise<string> =>
+  promisify(execFile)(program, args, { timeout: 5000, windowsHide: true }).then(
+    ({ stdout }) => stdout.trim(),
+    () => '',
+  );

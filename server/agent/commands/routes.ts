@@ -4,15 +4,18 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentCommandReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { inFileWorker } from '../../file-worker/call.ts';
+import { fileWorkerFor } from '../../ask-file-worker.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access-level.ts';
 import { explained } from '../errors.ts';
+import type * as work from '../file-work.ts';
 import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import { waitingPowerShell } from './powershell/shell.ts';
 import { readTree } from './powershell/tree.ts';
 import { runCommand } from './run.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
 
 /** The longest command: Linux starts no program with an argument of more than 128 KB. */
 const LONGEST = 30_000;

@@ -1,10 +1,8 @@
-import { execFile } from 'node:child_process';
-import { access, readFile, readlink } from 'node:fs/promises';
+import { readFile, readlink } from 'node:fs/promises';
 import { version } from 'node:os';
-import { join } from 'node:path';
-import { promisify } from 'node:util';
 import type { AgentSystem } from '../../../common/protocol/agent.ts';
-import { searchedFolders } from '../../programs/environment.ts';
+import { findProgram } from '../../programs/environment.ts';
+import { outputOf } from '../../programs/system.ts';
 
 /** What the persona has to know of this computer, so that her commands fit it. */
 export async function describeSystem(platform = process.platform): Promise<AgentSystem> {
@@ -19,7 +17,7 @@ export async function describeSystem(platform = process.platform): Promise<Agent
 async function nameOf(platform: NodeJS.Platform): Promise<string> {
   // `Windows 11 Pro`
   if (platform === 'win32') return /^Windows (Server )?\S+/.exec(version())?.[0] ?? 'Windows';
-  if (platform === 'darwin') return `macOS ${(await outputOf('sw_vers', '-productVersion')) ?? ''}`.trim();
+  if (platform === 'darwin') return `macOS ${await outputOf('sw_vers', '-productVersion')}`.trim();
   const release = await readFile('/etc/os-release', 'utf8').catch(() => '');
   const [name, number] = ['NAME', 'VERSION_ID'].map(
     (key) => new RegExp(`^${key}="?([^"\\n]+)`, 'm').exec(release)?.[1],
@@ -28,25 +26,9 @@ async function nameOf(platform: NodeJS.Platform): Promise<string> {
 }
 
 async function isInstalled(program: string, platform: NodeJS.Platform): Promise<boolean> {
-  const name = platform === 'win32' ? `${program}.exe` : program;
-  const files = searchedFolders(process.env.PATH ?? '').map((folder) => join(folder, name));
-  const areThere = await Promise.all(
-    files.map((file) =>
-      access(file).then(
-        () => true,
-        () => false,
-      ),
-    ),
-  );
-  const file = files[areThere.indexOf(true)];
+  const file = findProgram([platform === 'win32' ? `${program}.exe` : program]);
   if (!file) return false;
   // On a new Mac, these only offer to install the developer tools, and on Windows, Python opens the store.
-  if (platform === 'darwin' && file.startsWith('/usr/bin/')) return !!(await outputOf('xcode-select', '-p'));
+  if (platform === 'darwin' && file.startsWith('/usr/bin/')) return (await outputOf('xcode-select', '-p')) !== '';
   return !/AppInstaller/.test(await readlink(file).catch(() => ''));
 }
-
-const outputOf = (program: string, option: string) =>
-  promisify(execFile)(program, [option], { timeout: 5000 }).then(
-    ({ stdout }) => stdout.trim(),
-    () => undefined,
-  );

@@ -2,14 +2,17 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import { inFileWorker } from '../../file-worker/call.ts';
+import { fileWorkerFor } from '../../ask-file-worker.ts';
 import { readJson, Refused } from '../../http.ts';
 import { activeAccessFor, loginOf } from '../access-level.ts';
 import { explained } from '../errors.ts';
+import type * as work from '../file-work.ts';
 import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import type { Target } from './change.ts';
 import { absolutePath } from './paths.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { searchedFolders } from '../../../programs/environment.ts';
+import { delimiter, join } from 'node:path';
+import { findProgram } from '../../../programs/environment.ts';
 import { inSystem32 } from '../../../programs/system.ts';
 
 /**
@@ -10,8 +9,5 @@ import { inSystem32 } from '../../../programs/system.ts';
  */
 export function findPowerShell(): string | undefined {
   if (process.platform === 'win32') return inSystem32('WindowsPowerShell/v1.0/powershell.exe');
-  const folders = searchedFolders(process.env.PATH ?? '');
-  return [...folders, join(homedir(), '.dotnet/tools')]
-    .map((folder) => join(folder, 'pwsh'))
-    .find((file) => existsSync(file));
+  return findProgram(['pwsh'], [process.env.PATH, join(homedir(), '.dotnet/tools')].join(delimiter));
 }

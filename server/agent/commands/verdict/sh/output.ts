@@ -20,7 +20,7 @@ const SILENT = /^(:|\[|test|true|false|cd|sleep|mkdir|touch|read)$/;
 /** Programs that print a part of their arguments, and texts without `*` and the like. */
 const PLAIN = /^(date|whoami|uname|hostname|nproc|seq|basename|dirname|expr|id|sw_vers|echo|command|which)$/;
 
-/** The day that `date` prints, if that is all it is asked for. It stays known, as the command runs at once. */
+/** What `date` prints if it is asked for the day alone. That still holds when the command runs, right after its verdict. */
 export function dayOf(command: string): string | undefined {
   const format = /^date (["']?)\+(["']?)((%[FYmd]|[-_.\p{L}\d])+)\2\1$/u.exec(command)?.[3];
   const time = new Date();

@@ -1,8 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { extname, join } from 'node:path';
-import { Refused } from '../http.ts';
-import type { Answer, Work } from './file-worker.ts';
+import { Refused } from './http.ts';
 
 /** The process's program. It lies beside this file in the sources as in the build. */
 const PROGRAM = join(import.meta.dirname, `file-worker${extname(import.meta.filename)}`);
@@ -13,6 +12,14 @@ const IDLE_MS = 5 * 60_000;
 
 /** What some systems say themselves of a drive that doesn't answer. */
 const SILENT = 'ETIMEDOUT';
+
+/** How a piece of work has ended. */
+export interface Answer {
+  isDone: true;
+  value?: unknown;
+  /** What was thrown, with its code and all that it carries. */
+  error?: { isRefusal: boolean; message: string; stack: string | undefined };
+}
 
 interface Terms<Result> {
   /** Ends the work at once, wherever it is. */
@@ -25,7 +32,8 @@ interface Terms<Result> {
   isLast?: true;
 }
 
-type Result<Name extends keyof Work> = Awaited<ReturnType<Work[Name]>>;
+/** Functions that take and give plain data, by their names. */
+export type Work = Record<string, (...args: never[]) => unknown>;
 
 /** All processes that run: one that waits for a file wouldn't notice the server's end. */
 const running = new Set<ChildProcess>();
@@ -37,20 +45,29 @@ let idleEnd: NodeJS.Timeout | undefined;
 /**
  * Does work on the user's files in a process of its own. A file in a cloud or on a lost drive may never answer. Whoever
  * waits for it can't be woken, and would hold one of the few threads that the whole server has; but a process can be
- * ended. Rejects with the work's own error, and with `ETIMEDOUT` if it comes no further.
+ * ended. `Owner` is the module from which `file-worker.ts` takes the work. Rejects with the work's own error, and with
+ * `ETIMEDOUT` if it comes no further.
  */
-export async function inFileWorker<Name extends keyof Work>(
-  name: Name,
-  args: Parameters<Work[Name]>,
-  { stopped, longestSilenceMs = LONGEST_SILENCE_MS, ifSilent, isLast }: Terms<Result<Name>> = {},
-): Promise<Result<Name>> {
+export const fileWorkerFor =
+  <Owner extends Work>() =>
+  <Name extends string & keyof Owner>(
+    name: Name,
+    args: Parameters<Owner[Name]>,
+    terms: Terms<Awaited<ReturnType<Owner[Name]>>> = {},
+  ) =>
+    inFileWorker({ name, args }, terms) as Promise<Awaited<ReturnType<Owner[Name]>>>;
+
+async function inFileWorker(
+  work: { name: string; args: unknown[] },
+  { stopped, longestSilenceMs = LONGEST_SILENCE_MS, ifSilent, isLast }: Terms<unknown>,
+): Promise<unknown> {
   if (stopped?.aborted) throw hasStopped();
   const isNew = idle === undefined;
   const worker = idle ?? startWorker();
   idle = undefined;
   let answer: Answer;
   try {
-    answer = await answerOf(worker, { name, args }, longestSilenceMs, stopped);
+    answer = await answerOf(worker, work, longestSilenceMs, stopped);
   } catch (error) {
     end(worker);
     if (ifSilent !== undefined && (error as NodeJS.ErrnoException).code === SILENT) return ifSilent;
@@ -59,7 +76,7 @@ export async function inFileWorker<Name extends keyof Work>(
   if (idle || (isNew && isLast)) end(worker);
   else waitForMore(worker);
   if (answer.error) throw unpacked(answer.error);
-  return answer.value as Result<Name>;
+  return answer.value;
 }
 
 function answerOf(worker: ChildProcess, work: object, longestSilenceMs: number, stopped?: AbortSignal) {

@@ -5,9 +5,13 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, test, vi } from 'vitest';
-import { ROOT } from '../../scripts/project.mjs';
-import { Refused } from '../http.ts';
-import { inFileWorker } from './call.ts';
+import { ROOT } from '../scripts/project.mjs';
+import type * as work from './agent/file-work.ts';
+import { fileWorkerFor } from './ask-file-worker.ts';
+import { Refused } from './http.ts';
+import type * as mcp from './mcp/preparation.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
 
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'ostrel-worker-')));
 const [dataDir, programDir, workspace] = ['data', 'program', 'work'].map((name) => join(home, name)) as [
@@ -50,6 +54,19 @@ test('what can’t be found out in time has an answer of its own', async () => {
   expect(await judge('ls silent/*.png')).toEqual(['no answer']);
 });
 
+test('a program is looked for where its whole path leads, before the server itself has to wait for that', async () => {
+  const command = join(workspace, 'silent-program');
+  const server = {
+    ...{ id: '', name: '', url: '', headers: {}, enabled: true },
+    command,
+    args: [],
+    env: {},
+    cwd: home,
+  };
+  const prepared = fileWorkerFor<typeof mcp>()('prepareProgram', [server, workspace], { longestSilenceMs: 3000 });
+  await expect(prepared).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+});
+
 test('work may take any time as long as it comes further', async () => {
   const folder = join(workspace, 'large');
   for (let each = 0; each < 10; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });
@@ -70,10 +87,10 @@ test('errors come back as what they are', async () => {
 test.for(['SIGTERM', 'SIGKILL'] as const)('after %s, the server leaves none that waits', async (signal) => {
   const file = join(workspace, 'silent.txt');
   const script = `
-    import { inFileWorker } from '${import.meta.dirname}/call.ts';
+    import { fileWorkerFor } from '${import.meta.dirname}/ask-file-worker.ts';
     process.on('SIGTERM', () => process.exit());
     setInterval(() => {}, 1000);
-    void inFileWorker('readText', ['${file}', ${JSON.stringify(grounds)}]);`;
+    void fileWorkerFor()('readText', ['${file}', ${JSON.stringify(grounds)}]);`;
   const server = spawn(process.execPath, ['--input-type=module', '-e', script]);
   const children = () => spawnSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' }).stdout.trim();
   await expect.poll(children).not.toBe('');

@@ -4,9 +4,9 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
 import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
-import { ROUTES, type Refusal } from '../common/protocol/routes.ts';
-import { type Access, SESSION_SECONDS } from './access/access.ts';
-import { isFromHere, urlOf } from './access/network.ts';
+import { ROUTES, type Refusal } from '../../common/protocol/routes.ts';
+import { type Access, SESSION_SECONDS } from './access.ts';
+import { isFromHere, urlOf } from './network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
 

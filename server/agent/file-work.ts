@@ -1,0 +1,24 @@
+/** What the file worker does for the persona. All of this takes and gives plain data. */
+import type { AgentSystem } from '../../common/protocol/agent.ts';
+import { describeSystem } from './commands/system.ts';
+import { dangersOf } from './commands/verdict/verdict.ts';
+import { identityOf } from './files/real-paths.ts';
+import { freePlace, type NamedFolders, realFolders } from './free-places.ts';
+
+export { findForDeletion, findForWriting, remove, writeText } from './files/change.ts';
+export { openWorkspace } from './files/reach.ts';
+export { listFolder, readText } from './files/read.ts';
+
+/** Whether she may write a file without a question at the level "auto". */
+export const isFreeFile = async (path: string, named: NamedFolders): Promise<boolean> =>
+  freePlace(path, 'file', await realFolders(named)) !== null;
+
+/** Why a command is dangerous; see `dangersOf`. */
+export const judge = async (command: string, named: NamedFolders, tree?: string): Promise<string[]> =>
+  dangersOf(command, await realFolders(named), tree);
+
+/** Tells which of these folders are there, and which system this is. */
+export async function surveyComputer(paths: string[]): Promise<{ areThere: boolean[]; system?: AgentSystem }> {
+  const [found, system] = await Promise.all([Promise.all(paths.map((path) => identityOf(path))), describeSystem()]);
+  return { areThere: found.map((identity) => identity !== null), system };
+}
