@@ -63,17 +63,25 @@ export async function startServer(config: Config): Promise<RunningServer> {
     return await start(config);
   } catch (error) {
     const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
-    throw new Error(message + (await urlOfRunningServer(config)), { cause: error });
+    const url = await urlOfRunningServer(config);
+    if (!url) throw new Error(message, { cause: error });
+    // Users who start it a second time only want to open the page, or have just put a new version in its place.
+    if (sqliteCode((error as Error).cause) === SQLITE.BUSY)
+      throw new Error(
+        `她已经启动了，在浏览器里打开就行：${url}\n想重新启动，就先关掉正在运行她的那个终端窗口，再运行一次 npm start。`,
+        { cause: error },
+      );
+    throw new Error(`${message}\n已经在运行的那个在这里：${url}`, { cause: error });
   }
 }
 
-/** The URL of a server that runs already: users who start it a second time only want to open the page. */
+/** The URL of a server that runs already; empty if there is none. */
 async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
     .then((reply) => reply.json())
     .catch(() => null);
-  return info?.name === NAME ? `\n已经在运行的那个在这里：${url}` : '';
+  return info?.name === NAME ? url : '';
 }
 
 async function start(config: Config): Promise<RunningServer> {

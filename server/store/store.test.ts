@@ -203,9 +203,10 @@ test('tells every page but the writer, and drops one that does not read', async 
   await closed;
 });
 
-test('a second server on the same data is turned away, with the address of the first', async () => {
+test('a second server on the same data is turned away, with the address of the first where it is known', async () => {
   const second = startServer({ ...config, port: Number(new URL(server.url).port) });
-  await expect(second).rejects.toThrow(/数据正被另一个服务使用[^]*http:/);
+  await expect(second).rejects.toThrow(/^她已经启动了.*http:/);
+  await expect(startServer({ ...config, port: 0 })).rejects.toThrow('数据正被另一个服务使用');
 });
 
 test('answers JSON with an explicit ok to whatever is asked wrongly', async () => {
