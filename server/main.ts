@@ -33,7 +33,9 @@ try {
   const config = readConfig(process.env);
   for (;;) {
     server = await startServer(config);
-    console.log(`\n${describe(server).join('\n')}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+    console.log(
+      `\n${describe(server).join('\n')}\n  数据存放在：${config.dataDir}\n  用她的时候，别关这个窗口；想停止，就按 Ctrl+C\n`,
+    );
     await server.damaged;
     // The next `startServer` rescues what can be read.
     await server.close();
