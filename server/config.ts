@@ -69,6 +69,18 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   };
 }
 
+/** Adds how to set the environment variable that a message advises to change. Few users have ever set one. */
+export function withInstruction(message: string, isWindows = process.platform === 'win32'): string {
+  const [, name] = /用 (OSTREL_\w+) 换/.exec(message) ?? [];
+  if (!name) return message;
+  const folder = isWindows ? 'D:\\ostrel' : '~/ostrel';
+  const value = name.endsWith('PORT') ? '8080' : folder;
+  const how = isWindows
+    ? `先输入 set ${name}=${value}（PowerShell 里是 $env:${name}='${value}'），再输入 npm start`
+    : `输入 ${name}=${value} npm start`;
+  return `${message}\n换的方法，例如：${how}`;
+}
+
 /** The port for HTTPS, far enough from the other one that two servers on neighbouring or round ports don't collide. */
 function defaultHttpsPort(port: number): number {
   // The port for HTTPS may be any free one, like the other.

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import { type RunningServer, startServer } from './app.ts';
-import { readConfig } from './config.ts';
+import { readConfig, withInstruction } from './config.ts';
 import { printThroughParent } from './log/console.ts';
 
 const LONGEST_CLOSE_MS = 10_000;
@@ -44,7 +44,7 @@ ${describe(server).join('\n')}
     await server.close();
   }
 } catch (error) {
-  console.error(`\n${(error as Error).message}\n`);
+  console.error(`\n${withInstruction((error as Error).message)}\n`);
   process.exitCode = 1;
 }
 
