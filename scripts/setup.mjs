@@ -4,6 +4,8 @@ import { buildWithVite } from './builder.mjs';
 import { isBuilt, remember } from './built.mjs';
 import { fail, ROOT } from './project.mjs';
 
+const ADVICE = '没有改过代码的话，多半是文件不全：请重新下载，解压到一个新的文件夹，在那里运行 npm start。';
+
 /** Builds page and server, unless their sources haven't changed. */
 export function build() {
   buildPage();
@@ -23,6 +25,6 @@ function buildFolder(what, folder, folders, options) {
     if (isBuilt(ROOT, folder, sources)) return;
     console.log(`正在构建${what}……`);
     // Vite first empties the folder, so that a killed build is repeated.
-    remember(ROOT, folder, sources, () => buildWithVite(options) || fail(`${what}没有构建成功，原因见上。`));
+    remember(ROOT, folder, sources, () => buildWithVite(options) || fail(`${what}没有构建成功，原因在上面。${ADVICE}`));
   });
 }

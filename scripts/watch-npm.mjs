@@ -23,9 +23,12 @@ const clock = setInterval(() => {
   showProgress(`  已经 ${seconds} 秒${downloads > 0 ? `，下载了 ${downloads} 个文件` : ''}`);
 }, 1000);
 
-// After Ctrl+C, npm still tidies up for some seconds. A new start would get in its way.
+// After Ctrl+C, npm would first download all the rest. Whatever it leaves half done, the next installation removes.
 let isStopped = false;
-process.on('SIGINT', () => (isStopped = true));
+process.on('SIGINT', () => {
+  isStopped = true;
+  npm.kill('SIGKILL');
+});
 npm.on('close', (status) => {
   clearInterval(clock);
   showProgress('');

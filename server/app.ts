@@ -63,17 +63,29 @@ export async function startServer(config: Config): Promise<RunningServer> {
     return await start(config);
   } catch (error) {
     const message = isFromSystem(error) ? explainDataDir(config.dataDir, error) : (error as Error).message;
-    throw new Error(message + (await urlOfRunningServer(config)), { cause: error });
+    const url = await urlOfRunningServer(config);
+    throw new Error(url ? besideAnother(url, message, error as Error) : message, { cause: error });
   }
 }
 
-/** The URL of a server that runs already: users who start it a second time only want to open the page. */
+/** What the user reads of a failed start while another server runs at `url`. */
+function besideAnother(url: string, message: string, { cause }: Error): string {
+  // Users who start it a second time only want to open the page, or have just put a new version in its place.
+  if (sqliteCode(cause) === SQLITE.BUSY)
+    return `她已经启动了，在浏览器里打开就行：${url}\n想重新启动，就先关掉正在运行她的那个终端窗口，再运行一次 npm start。`;
+  // The data was free, so the other server has somebody else's.
+  if ((cause as NodeJS.ErrnoException | undefined)?.code === 'EADDRINUSE')
+    return `${message}\n占用它的也是欧丝翠，多半是这台电脑的另一个用户启动的。`;
+  return message;
+}
+
+/** The URL of a server that runs already; empty if there is none. */
 async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise<string> {
   const url = localUrl(host, port);
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
     .then((reply) => reply.json())
     .catch(() => null);
-  return info?.name === NAME ? `\n已经在运行的那个在这里：${url}` : '';
+  return info?.name === NAME ? url : '';
 }
 
 async function start(config: Config): Promise<RunningServer> {

@@ -207,6 +207,6 @@ export function transaction<T>(database: DatabaseSync, work: () => T): T {
 function explain(dataDir: string, error: Error): string {
   const file = fileIn(dataDir);
   if (sqliteCode(error) === SQLITE.BUSY)
-    return `数据正被另一个服务使用：${file}\n请先关掉已经在运行的那个。如果没有，多半是网络盘锁不住数据：要把它放在这台电脑自己的磁盘上。`;
+    return `数据正被另一个服务使用：${file}\n请先关掉正在运行它的那个终端窗口；找不到，就重启电脑。还是这样，多半是网络盘锁不住数据：要把它放在这台电脑自己的磁盘上。`;
   return isFromSystem(error) ? explainDataDir(dataDir, error) : `数据文件打不开：${file}\n${error.message}`;
 }

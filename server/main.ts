@@ -33,7 +33,12 @@ try {
   const config = readConfig(process.env);
   for (;;) {
     server = await startServer(config);
-    console.log(`\n${describe(server).join('\n')}\n  数据存放在：${config.dataDir}\n  按 Ctrl+C 停止\n`);
+    console.log(`
+${describe(server).join('\n')}
+  数据存放在：${config.dataDir}
+  用她的时候，别关这个窗口；想停止，就按 Ctrl+C
+  下面会陆续出现运行记录，平时不用看
+`);
     await server.damaged;
     // The next `startServer` rescues what can be read.
     await server.close();

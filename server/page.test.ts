@@ -13,6 +13,12 @@ function publish(build: string, time: number) {
   utimesSync(file, time, time);
 }
 
+test('who asks while the page is missing gets it as soon as it is there', async () => {
+  const missing = await pageRoutes(folder).request('/');
+  expect([missing.status, missing.headers.get('refresh')]).toEqual([503, '3']);
+  expect(await missing.text()).toContain('npm start');
+});
+
 test('the build is that of the page that a browser would get now, also while it is being replaced', () => {
   const build = buildOf(folder);
   expect(build()).toBe('');

@@ -12,6 +12,17 @@ import { ROUTES } from '../common/protocol/routes.ts';
  */
 const FIRST_LOAD = `<${ROUTES.store}?parts=0>; rel=preload; as=fetch; crossorigin`;
 
+/** What a browser shows while an update replaces the page, or once its folder was moved. */
+const MISSING = `<!doctype html>
+<html lang="zh-CN">
+<meta name="viewport" content="width=device-width">
+<meta name="color-scheme" content="light dark">
+<title>欧丝翠</title>
+<body style="max-width: 30em; margin: 20vh auto; padding: 0 1em; font: 1rem/1.8 sans-serif">
+<p>页面的文件不在了。程序如果正在更新，过几秒页面会自己打开。
+<p>移动过它的文件夹，就关掉正在运行她的终端窗口，到新的位置再运行一次 npm start。
+`;
+
 export function pageRoutes(pageDir: string) {
   const routes = new Hono();
   routes.use(
@@ -23,6 +34,7 @@ export function pageRoutes(pageDir: string) {
       },
     }),
   );
+  routes.get('/', (c) => c.html(MISSING, 503, { refresh: '3' }));
   return routes;
 }
 

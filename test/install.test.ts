@@ -1,9 +1,21 @@
-import { execFile } from 'node:child_process';
-import { chownSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
+import { until } from './browser.ts';
 
 interface Machine {
   platform: string;
@@ -106,6 +118,21 @@ describe('a first start', () => {
   test('a start that was killed does not hold up the next one', async () => {
     writeFileSync(join(root, '.changing'), '999999999');
     expect(await install()).toContain('runs on');
+  });
+
+  test.skipIf(process.platform === 'win32')('Ctrl+C ends npm at once, which would first download all', async () => {
+    const [busy, started] = ['busy.mjs', 'started'].map((name) => join(root, name)) as [string, string];
+    writeFileSync(
+      busy,
+      `import { writeFileSync } from 'node:fs';
+      process.on('SIGINT', () => {});
+      setInterval(() => {}, 1000);
+      writeFileSync(process.argv[2], '');`,
+    );
+    const npm = spawn(process.execPath, [join(root, 'scripts/watch-npm.mjs'), busy, started]);
+    await until(() => existsSync(started));
+    npm.kill('SIGINT');
+    expect(await once(npm, 'exit')).toEqual([130, null]);
   });
 
   test.skipIf(process.getuid?.() !== 0)('what root installs belongs to the owner of the folder', async () => {

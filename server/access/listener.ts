@@ -111,7 +111,7 @@ function explain({ code, message }: NodeJS.ErrnoException, port: number, host: s
   // Windows sets whole ranges of ports aside, for virtual machines above all, and others after each restart.
   if (code === 'EACCES' && process.platform === 'win32')
     return `端口 ${port} 被 Windows 或别的程序占着。请${otherwise}`;
-  if (code === 'EACCES') return `没有权限使用端口 ${port}。请用 ${setting} 换一个 1024 以上的端口。`;
+  if (code === 'EACCES') return `没有权限使用端口 ${port}。请换一个 1024 以上的：${commandWith(setting, '8080')}`;
   if (code === 'EADDRNOTAVAIL') return `这台电脑没有地址 ${host}。请检查 OSTREL_HOST。`;
   return `服务起不来：${message}`;
 }

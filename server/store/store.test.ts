@@ -203,9 +203,12 @@ test('tells every page but the writer, and drops one that does not read', async 
   await closed;
 });
 
-test('a second server on the same data is turned away, with the address of the first', async () => {
-  const second = startServer({ ...config, port: Number(new URL(server.url).port) });
-  await expect(second).rejects.toThrow(/数据正被另一个服务使用[^]*http:/);
+test('a second server on the same data or port is turned away, and leads to the first where that has the same data', async () => {
+  const port = Number(new URL(server.url).port);
+  await expect(startServer({ ...config, port })).rejects.toThrow(/^她已经启动了.*http:/);
+  const ofOthers = { ...config, port, dataDir: join(dataDir, 'other') };
+  await expect(startServer(ofOthers)).rejects.toThrow(/^端口[^]*另一个用户启动的。$/);
+  await expect(startServer({ ...config, port: 0 })).rejects.toThrow('数据正被另一个服务使用');
 });
 
 test('answers JSON with an explicit ok to whatever is asked wrongly', async () => {

@@ -24,13 +24,22 @@ export function startScheduledTasks() {
   setTimeout(poll, POLL_MS);
 }
 
+/** When the last toasts came. Each takes the place of the one before, and many reminders may come at once. */
+let toastTimes: number[] = [];
+
 /** Shows a notice beside the message, which the user may not have before their eyes. */
 function showReminder({ task, conversation, text }: Reminder) {
   const name = conversationBotName(conversation);
   // Screen readers hear all that is new in the open conversation, whatever covers it.
   const isHeard = state.currentConversationId === conversation.id;
   const isInSight = view.mainPart === 'conversation' && !view.cover && isHeard;
-  if (!isInSight) showToast(`${name}：${cutText(text, MAX_TOAST)}`, { duration: TOAST_MS, isHeard });
+  if (!isInSight) {
+    const now = Date.now();
+    toastTimes = toastTimes.filter((time) => now - time < TOAST_MS);
+    const others = toastTimes.length > 0 ? `（对话里还有 ${toastTimes.length} 条提醒）` : '';
+    toastTimes.push(now);
+    showToast(`${name}：${cutText(text, MAX_TOAST)}${others}`, { duration: TOAST_MS, isHeard });
+  }
   try {
     const missed = missedTime(task);
     const body = task.content + (missed && `（原定 ${missed}）`);

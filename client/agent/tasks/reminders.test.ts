@@ -88,7 +88,7 @@ test.each<[string, string, told: string]>([
   have([task('开会', nextAt)], places);
   await checkScheduledTasks();
   vi.useRealTimers();
-  expect(texts('old')?.at(-1)).toBe(`到时间了：提醒我开会${told && `（原定 ${told}，现在才说到）`}`);
+  expect(texts('old')?.at(-1)).toBe(`${told ? `${told} 的提醒，现在才到` : '到时间了'}：提醒我开会`);
 });
 
 test.each([

@@ -144,7 +144,7 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
   const missed = missedTime(task);
-  const text = stripReplyTags(reply) || `到时间了：${task.content}${missed && `（原定 ${missed}，现在才说到）`}`;
+  const text = stripReplyTags(reply) || `${missed ? `${missed} 的提醒，现在才到` : '到时间了'}：${task.content}`;
   const now = new Date(serverTime());
   conversation.messages.push({
     id: messageIdOf(task),
