@@ -7,11 +7,12 @@ import { syncBuiltinESMExports } from 'node:module';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const pipe = process.env.SILENT_PIPE;
-const { lstat, rmdir } = promises;
+const { lstat, realpath, rmdir } = promises;
 const { statSync } = fs;
 const isCalled = (name, path) => String(path).split('/').at(-1).startsWith(name);
 
 promises.lstat = (path, ...options) => (isCalled('silent', path) ? promises.open(pipe) : lstat(path, ...options));
+promises.realpath = (path) => (isCalled('silent', path) ? promises.open(pipe) : realpath(path));
 promises.rmdir = (path) => wait(isCalled('slow', path) ? 500 : 0).then(() => rmdir(path));
 fs.statSync = (path, ...options) => (isCalled('silent', path) ? fs.openSync(pipe) : statSync(path, ...options));
 syncBuiltinESMExports();

@@ -50,6 +50,16 @@ test('what can’t be found out in time has an answer of its own', async () => {
   expect(await judge('ls silent/*.png')).toEqual(['no answer']);
 });
 
+test('a lost drive with the user’s documents holds up no step elsewhere', async () => {
+  const documents = Array.from({ length: 6 }, (_, each) => join(workspace, `silent${each}`));
+  const named = { ...grounds, documents, toolServers: [] };
+  for (const command of ['ls a.txt', 'cat a.txt']) {
+    expect(await inFileWorker('judge', [command, named], { longestSilenceMs: 5000, ifSilent: ['no answer'] })).toEqual(
+      [],
+    );
+  }
+});
+
 test('work may take any time as long as it comes further', async () => {
   const folder = join(workspace, 'large');
   for (let each = 0; each < 10; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });

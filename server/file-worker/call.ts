@@ -56,7 +56,7 @@ export async function inFileWorker<Name extends keyof Work>(
     if (ifSilent !== undefined && (error as NodeJS.ErrnoException).code === SILENT) return ifSilent;
     throw error;
   }
-  if (idle || (isNew && isLast)) end(worker);
+  if (idle || answer.isStuck || (isNew && isLast)) end(worker);
   else waitForMore(worker);
   if (answer.error) throw unpacked(answer.error);
   return answer.value as Result<Name>;
@@ -84,6 +84,8 @@ function startWorker(): ChildProcess {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     serialization: 'advanced',
     windowsHide: true,
+    // One for each folder that may not answer.
+    env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
   });
   running.add(worker);
   worker.on('error', () => {});

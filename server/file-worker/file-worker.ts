@@ -5,7 +5,7 @@ import type { AgentSystem } from '../../common/protocol/agent.ts';
 import { describeSystem } from '../agent/commands/system.ts';
 import { dangersOf } from '../agent/commands/verdict/verdict.ts';
 import { findForDeletion, findForWriting, remove, writeText } from '../agent/files/change.ts';
-import { progress } from '../agent/files/progress.ts';
+import { progress, soon } from '../agent/files/progress.ts';
 import { openWorkspace } from '../agent/files/reach.ts';
 import { listFolder, readText } from '../agent/files/read.ts';
 import { identityOf } from '../agent/files/real-paths.ts';
@@ -34,13 +34,16 @@ export type Work = typeof WORK;
 
 /** Tells which of these folders are there, and which system this is. */
 async function surveyComputer(paths: string[]): Promise<{ areThere: boolean[]; system?: AgentSystem }> {
-  const [found, system] = await Promise.all([Promise.all(paths.map((path) => identityOf(path))), describeSystem()]);
-  return { areThere: found.map((identity) => identity !== null), system };
+  const found = Promise.all(paths.map((path) => soon(identityOf(path), '')));
+  const system = await describeSystem();
+  return { areThere: (await found).map((identity) => identity !== null), system };
 }
 
 /** How a piece of work has ended. */
 export interface Answer {
   isDone: true;
+  /** Whether the process would have fewer threads for the next one. */
+  isStuck: boolean;
   value?: unknown;
   /** What was thrown, with its code and all that it carries. */
   error?: { isRefusal: boolean; message: string; stack: string | undefined };
@@ -56,10 +59,10 @@ process.on('message', async ({ name, args }: { name: keyof Work; args: unknown[]
   }, SIGN_OF_LIFE_MS);
   const answer = await answerOf(WORK[name] as (...args: unknown[]) => unknown, args);
   clearInterval(signs);
-  process.send!(answer);
+  process.send!({ ...answer, isStuck: progress.isStuck } satisfies Answer);
 });
 
-async function answerOf(work: (...args: unknown[]) => unknown, args: unknown[]): Promise<Answer> {
+async function answerOf(work: (...args: unknown[]) => unknown, args: unknown[]): Promise<Omit<Answer, 'isStuck'>> {
   try {
     return { isDone: true, value: await work(...args) };
   } catch (error) {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { AgentSystem } from '../../../common/protocol/agent.ts';
 import { searchedFolders } from '../../programs/environment.ts';
+import { soon } from '../files/progress.ts';
 
 /** What the persona has to know of this computer, so that her commands fit it. */
 export async function describeSystem(platform = process.platform): Promise<AgentSystem> {
@@ -31,12 +32,13 @@ async function isInstalled(program: string, platform: NodeJS.Platform): Promise<
   const name = platform === 'win32' ? `${program}.exe` : program;
   const files = searchedFolders(process.env.PATH ?? '').map((folder) => join(folder, name));
   const areThere = await Promise.all(
-    files.map((file) =>
-      access(file).then(
+    files.map((file) => {
+      const isThere = access(file).then(
         () => true,
         () => false,
-      ),
-    ),
+      );
+      return soon(isThere, false);
+    }),
   );
   const file = files[areThere.indexOf(true)];
   if (!file) return false;
