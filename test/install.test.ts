@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
+import { processesWith } from './processes.ts';
 
 interface Machine {
   platform: string;
@@ -106,6 +107,17 @@ describe('a first start', () => {
   test('a start that was killed does not hold up the next one', async () => {
     writeFileSync(join(root, '.changing'), '999999999');
     expect(await install()).toContain('runs on');
+  });
+
+  test('whoever kills a start also ends its npm', async () => {
+    const npm = join(root, 'npm-cli.js');
+    writeFileSync(npm, 'setInterval(() => {}, 1000)');
+    const note = "import { writeFileSync } from 'node:fs'; writeFileSync('pid', String(process.pid));";
+    const ended = install({}, { npm_execpath: npm }, note);
+    await expect.poll(() => processesWith(npm), { timeout: 10_000 }).toHaveLength(2);
+    process.kill(Number(readFileSync(join(root, 'pid'), 'utf8')), 'SIGKILL');
+    await expect.poll(() => processesWith(npm)).toEqual([]);
+    await ended;
   });
 
   test.skipIf(process.getuid?.() !== 0)('what root installs belongs to the owner of the folder', async () => {
