@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { extname, join } from 'node:path';
 import { Refused } from '../http.ts';
+import { checkPipes } from '../programs/family.ts';
 import type { Answer, Work } from './file-worker.ts';
 
 /** The process's program. It lies beside this file in the sources as in the build. */
@@ -80,13 +81,14 @@ function answerOf(worker: ChildProcess, work: object, longestSilenceMs: number, 
 }
 
 function startWorker(): ChildProcess {
-  const worker = spawn(process.execPath, [PROGRAM], {
+  const started = spawn(process.execPath, [PROGRAM], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     serialization: 'advanced',
     windowsHide: true,
     // One for each folder that may not answer.
     env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
   });
+  const worker = checkPipes(started);
   running.add(worker);
   worker.on('error', () => {});
   worker.on('exit', () => {
