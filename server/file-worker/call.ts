@@ -71,11 +71,11 @@ function answerOf(worker: ChildProcess, work: object, longestSilenceMs: number, 
   const read = (message: Partial<Answer>) => (message.isDone ? resolve(message as Answer) : silence.refresh());
   const fail = () => reject(new Error('The process that works on files has ended'));
   const stop = () => reject(hasStopped());
-  worker.on('message', read).on('error', fail).on('exit', fail);
+  worker.on('message', read).on('error', reject).on('exit', fail);
   stopped?.addEventListener('abort', stop);
   return promise.finally(() => {
     clearTimeout(silence);
-    worker.off('message', read).off('error', fail).off('exit', fail);
+    worker.off('message', read).off('error', reject).off('exit', fail);
     stopped?.removeEventListener('abort', stop);
   });
 }

@@ -340,7 +340,7 @@ test.for([
 ])('an %s without end is not collected', async ([, type, line]) => {
   const endless = createServer((_, response) => {
     response.writeHead(200, { 'content-type': type });
-    const more = () => !response.destroyed && response.write(line!.repeat(10_000), more);
+    const more = (error?: Error | null) => !error && response.write(line!.repeat(10_000), more);
     more();
   });
   remotes.push(endless);
