@@ -1,7 +1,18 @@
 import { execFile } from 'node:child_process';
-import { chownSync, cpSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chownSync,
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
 import { processesWith } from './processes.ts';
@@ -107,6 +118,18 @@ describe('a first start', () => {
   test('a start that was killed does not hold up the next one', async () => {
     writeFileSync(join(root, '.changing'), '999999999');
     expect(await install()).toContain('runs on');
+  });
+
+  test('of two starts that both find such a lock, one waits', async () => {
+    const lock = join(root, '.changing');
+    const start = install();
+    while (!existsSync(lock));
+    // What the other one does that was a moment slower.
+    writeFileSync(lock, String(process.pid));
+    await wait(500);
+    expect(existsSync(join(root, 'npm.log'))).toBe(false);
+    rmSync(lock);
+    expect(await start).toMatch(/另一个窗口正在安装.*runs on/s);
   });
 
   test('whoever kills a start also ends its npm', async () => {
