@@ -36,6 +36,7 @@ export async function realFolders(named: NamedFolders): Promise<Folders> {
   const [home, workspace, dataDir, programDir] = await Promise.all(
     [named.home, named.workspace, named.dataDir, named.programDir].map(configuredPath),
   );
+  // From here on, the workspace's drive is awake, and links that lead there are found.
   const path = searchedFolders(process.env.PATH ?? '');
   const [documents, led] = await Promise.all([
     Promise.all(named.documents.map(promptPath)),
