@@ -46,7 +46,7 @@ function whenNpmEnds(end) {
 
 /** Runs the built server in place of this command, and prints what it says, so that it never waits for a terminal. */
 export function serve() {
-  // While it was being installed or built, npm may have ended. The next start would find the data in use.
+  // npm may have ended while something was installed or built. The next start would find the data in use.
   if (process.env.npm_lifecycle_event && !isParentThere()) process.exit(1);
   // Node would write its warnings directly.
   const args = ['--no-warnings', ...SERVER, '--print-through-parent'];
