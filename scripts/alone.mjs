@@ -26,7 +26,7 @@ export function alone(work) {
   MADE.filter(existsSync).forEach(checkWritable);
   if (!lock()) {
     console.log('另一个窗口正在安装或更新，等它完成再继续……（没有别的窗口却停在这里，就重启电脑。）');
-    while (!lock()) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+    while (!lock()) pause(300);
   }
   isAlone = true;
   const end = () => {
@@ -59,7 +59,19 @@ function lock() {
     // In a folder that can't be written, `work` says so.
     return error.code !== 'EEXIST';
   }
-  return true;
+  // Another command may have found the same lock left over, and have removed this one in its place.
+  pause(100);
+  return readLock() === String(process.pid);
+}
+
+const pause = (milliseconds) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+
+function readLock() {
+  try {
+    return readFileSync(LOCK, 'utf8');
+  } catch {
+    return '';
+  }
 }
 
 function unlock() {

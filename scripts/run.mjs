@@ -1,6 +1,7 @@
 /** Runs scripts on the Node that comes with this project. */
 import { spawn, spawnSync } from 'node:child_process';
 import { findNode } from './find-node.mjs';
+import { isParentThere } from './parent.mjs';
 import { ROOT, WINDOWS } from './project.mjs';
 
 /**
@@ -31,32 +32,22 @@ export function become(args, stdio = 'inherit') {
   return child;
 }
 
-/** Under npm, its shell. */
-const starter = process.ppid;
-
-/** Who ends npm only ends its shell by that, and many shells don't pass it on. */
+/** Who ends npm only ends its shell by that, the parent of this process, and many shells don't pass it on. */
 function whenNpmEnds(end) {
   let isGone = false;
   const watch = setInterval(() => {
     if (isGone) end();
     // If npm went with the terminal, word of that is on its way here, too.
-    isGone = !isStarterThere();
+    isGone = !isParentThere();
   }, 500);
   // Then the script itself decides whether it ends.
   process.on('SIGHUP', () => clearInterval(watch));
 }
 
-function isStarterThere() {
-  if (!WINDOWS) return process.ppid === starter;
-  try {
-    return process.kill(starter, 0);
-  } catch (error) {
-    return error.code !== 'ESRCH';
-  }
-}
-
 /** Runs the built server in place of this command, and prints what it says, so that it never waits for a terminal. */
 export function serve() {
+  // npm may have ended while something was installed or built. The next start would find the data in use.
+  if (process.env.npm_lifecycle_event && !isParentThere()) process.exit(1);
   // Node would write its warnings directly.
   const args = ['--no-warnings', ...SERVER, '--print-through-parent'];
   const child = become(args, ['inherit', 'inherit', 'inherit', 'ipc']);

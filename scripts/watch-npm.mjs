@@ -4,6 +4,7 @@
  */
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
+import { isParentThere } from './parent.mjs';
 
 const npm = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(2)], {
   stdio: ['ignore', 'ignore', 'pipe'],
@@ -22,6 +23,13 @@ const clock = setInterval(() => {
   const seconds = Math.round((Date.now() - started) / 1000);
   showProgress(`  已经 ${seconds} 秒${downloads > 0 ? `，下载了 ${downloads} 个文件` : ''}`);
 }, 1000);
+
+// Whoever kills the start leaves npm running, which would get in the way of the next one.
+setInterval(() => {
+  if (isParentThere()) return;
+  npm.kill('SIGKILL');
+  process.exit(1);
+}, 100).unref();
 
 // After Ctrl+C, npm would first download all the rest. Whatever it leaves half done, the next installation removes.
 let isStopped = false;

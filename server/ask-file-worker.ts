@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:os';
 import { extname, join } from 'node:path';
 import { Refused } from './http.ts';
+import { checkPipes } from './programs/family.ts';
 
 /** The process's program. It lies beside this file in the sources as in the build. */
 const PROGRAM = join(import.meta.dirname, `file-worker${extname(import.meta.filename)}`);
@@ -16,6 +17,8 @@ const SILENT = 'ETIMEDOUT';
 /** How a piece of work has ended. */
 export interface Answer {
   isDone: true;
+  /** Whether the process would have fewer threads for the next one. */
+  isStuck: boolean;
   value?: unknown;
   /** What was thrown, with its code and all that it carries. */
   error?: { isRefusal: boolean; message: string; stack: string | undefined };
@@ -73,7 +76,7 @@ async function inFileWorker(
     if (ifSilent !== undefined && (error as NodeJS.ErrnoException).code === SILENT) return ifSilent;
     throw error;
   }
-  if (idle || (isNew && isLast)) end(worker);
+  if (idle || answer.isStuck || (isNew && isLast)) end(worker);
   else waitForMore(worker);
   if (answer.error) throw unpacked(answer.error);
   return answer.value;
@@ -87,21 +90,24 @@ function answerOf(worker: ChildProcess, work: object, longestSilenceMs: number, 
   const read = (message: Partial<Answer>) => (message.isDone ? resolve(message as Answer) : silence.refresh());
   const fail = () => reject(new Error('The process that works on files has ended'));
   const stop = () => reject(hasStopped());
-  worker.on('message', read).on('error', fail).on('exit', fail);
+  worker.on('message', read).on('error', reject).on('exit', fail);
   stopped?.addEventListener('abort', stop);
   return promise.finally(() => {
     clearTimeout(silence);
-    worker.off('message', read).off('error', fail).off('exit', fail);
+    worker.off('message', read).off('error', reject).off('exit', fail);
     stopped?.removeEventListener('abort', stop);
   });
 }
 
 function startWorker(): ChildProcess {
-  const worker = spawn(process.execPath, [PROGRAM], {
+  const started = spawn(process.execPath, [PROGRAM], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     serialization: 'advanced',
     windowsHide: true,
+    // One for each folder that may not answer.
+    env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
   });
+  const worker = checkPipes(started);
   running.add(worker);
   worker.on('error', () => {});
   worker.on('exit', () => {

@@ -63,8 +63,12 @@ test('what sudo has left to root can be taken back with the command that the use
   await (await start()).close();
   await mkdir(join(home, 'workspace'));
   answer({ accessSync: () => fail('EACCES') });
+  vi.stubEnv('HOME', home);
   vi.spyOn(process, 'getuid').mockReturnValue(12345);
-  onTestFinished(() => void vi.restoreAllMocks());
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+  });
   const { message } = await start().catch((error) => error);
   const [, paths] = /^ {2}sudo chown -R \d+ (.*)$/m.exec(message)!;
   const real = await realpath(home);
@@ -87,6 +91,15 @@ test.each<[string, () => string | void, RegExp]>([
   ['a full disk', () => answer({ mkdirSync: () => fail('ENOSPC') }), /磁盘空间不足/],
   ['a disk that can only be read', () => answer({ mkdirSync: () => fail('EROFS') }), /只能读/],
   ['a place of others', () => answer({ mkdirSync: () => fail('EACCES') }), /不让新建[^]*OSTREL_DATA_DIR/],
+  [
+    'a folder of the system',
+    () => {
+      answer({ accessSync: () => fail('EACCES') });
+      vi.spyOn(process, 'getuid').mockReturnValue(12345);
+      return '/';
+    },
+    /没有权限[^]*OSTREL_DATA_DIR/,
+  ],
   ['a file that can’t be opened', () => answer({ openSync: () => fail('EIO') }), /再运行一次/],
 ])('the user reads what to do about %s', async (_, prepare, text) => {
   onTestFinished(() => {

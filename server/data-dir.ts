@@ -1,7 +1,7 @@
 /** Finds out at the start whether the user can use the data directory, and says what to do if they can't. */
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, parse } from 'node:path';
+import { join, parse, sep } from 'node:path';
 import { type Config, commandWith } from './config.ts';
 import { isRefused } from './patience.ts';
 import { isFull, SQLITE, sqliteCode } from './sqlite-errors.ts';
@@ -12,15 +12,17 @@ type Folders = Pick<Config, 'dataDir' | 'workspace'>;
 export function openDataDir({ dataDir, workspace }: Folders) {
   if (isStrandedBySudo(dataDir))
     throw new Error('请不要用 sudo 启动：数据会归系统管理员所有，以后你自己就打不开了。\n直接运行 npm start 就行。');
+  let stranded: string[];
   try {
     mkdirSync(dataDir, { recursive: true, mode: 0o700 });
-    if (!isForeign(dataDir) && !ownNames(dataDir).some((name) => isForeign(join(dataDir, name)))) return;
+    stranded = findStranded(dataDir);
   } catch (error) {
     throw new Error(explainDataDir(dataDir, error), { cause: error });
   }
-  const folders = [dataDir, workspace].filter((folder) => folder === dataDir || isForeign(folder));
+  if (stranded.length === 0) return;
+  if (isBelowHome(workspace) && isForeign(workspace)) stranded.push(workspace);
   // `chown` doesn't follow a link to a folder that was moved to another disk.
-  const paths = folders.map((folder) => quoted(realpathSync(folder))).join(' ');
+  const paths = stranded.map((path) => quoted(realpathSync(path))).join(' ');
   throw new Error(
     `数据文件夹里有另一个用户的文件，打不开：${dataDir}
 以前多半用 sudo 启动过。请复制下面这一整行，粘贴到终端里，按回车。它会问这台电脑的登录密码（输入时不显示）：
@@ -32,8 +34,31 @@ export function openDataDir({ dataDir, workspace }: Folders) {
 }
 
 /** What the server keeps in the directory. Beside it, the root of a disk has folders that belong to the system. */
-const ownNames = (dataDir: string) =>
-  readdirSync(dataDir).filter((name) => /^(ostrel\..*|config\.json|https\.pem|logs|mods|skills)$/.test(name));
+const OWN_NAME = /^(ostrel\..*|config\.json|https\.pem|logs|mods|skills)$/;
+
+/** What the user has to take back from another one: the directory, or files in it. Throws if it isn't theirs to take. */
+function findStranded(dataDir: string): string[] {
+  const isClosed = isForeign(dataDir);
+  const names = isClosed ? [] : readdirSync(dataDir).filter((name) => OWN_NAME.test(name));
+  const files = names.map((name) => join(dataDir, name)).filter(isForeign);
+  if (!isClosed && files.length === 0) return [];
+  if (isOurs(dataDir)) return [dataDir];
+  accessSync(dataDir, constants.R_OK | constants.W_OK);
+  return files;
+}
+
+/** Whether a directory is this program's alone. Another one, such as `/`, would be ruined if the user took all of it. */
+function isOurs(dataDir: string): boolean {
+  if (isBelowHome(dataDir)) return true;
+  try {
+    return readdirSync(dataDir).every((name) => OWN_NAME.test(name));
+  } catch {
+    // It is closed to others, as this program makes it.
+    return true;
+  }
+}
+
+const isBelowHome = (path: string) => path.startsWith(homedir() + sep);
 
 /**
  * Whether `sudo npm start` would leave data behind that a start without it can't use, or doesn't find: `sudo` often changes

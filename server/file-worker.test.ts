@@ -67,6 +67,15 @@ test('a program is looked for where its whole path leads, before the server itse
   await expect(prepared).rejects.toMatchObject({ code: 'ETIMEDOUT' });
 });
 
+test('a lost drive with the user’s documents holds up no step elsewhere', async () => {
+  const documents = Array.from({ length: 6 }, (_, each) => join(workspace, `silent${each}`));
+  const named = { ...grounds, documents, toolServers: [] };
+  for (const command of ['ls a.txt', 'cat a.txt']) {
+    const terms = { longestSilenceMs: 5000, ifSilent: ['no answer'] };
+    expect(await inFileWorker('judge', [command, named], terms)).toEqual([]);
+  }
+});
+
 test('work may take any time as long as it comes further', async () => {
   const folder = join(workspace, 'large');
   for (let each = 0; each < 10; each++) mkdirSync(join(folder, `slow${each}`), { recursive: true });

@@ -20,10 +20,10 @@ process.on('message', async ({ name, args }: { name: string; args: never[] }) =>
   }, SIGN_OF_LIFE_MS);
   const answer = await answerOf(() => WORK[name]!(...args));
   clearInterval(signs);
-  process.send!(answer);
+  process.send!({ ...answer, isStuck: progress.isStuck } satisfies Answer);
 });
 
-async function answerOf(work: () => unknown): Promise<Answer> {
+async function answerOf(work: () => unknown): Promise<Omit<Answer, 'isStuck'>> {
   try {
     return { isDone: true, value: await work() };
   } catch (error) {

@@ -8,11 +8,12 @@ import { basename, dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 const pipe = process.env.SILENT_PIPE;
-const { lstat, rmdir } = promises;
+const { lstat, realpath, rmdir } = promises;
 // A whole path behind another folder, as in `/usr/bin/tmp/silent`, leads nowhere.
 const isCalled = (name, path) => basename(String(path)).startsWith(name) && String(path).indexOf(dirname(pipe)) <= 0;
 
 promises.lstat = (path, ...options) => (isCalled('silent', path) ? promises.open(pipe) : lstat(path, ...options));
+promises.realpath = (path) => (isCalled('silent', path) ? promises.open(pipe) : realpath(path));
 promises.rmdir = (path) => wait(isCalled('slow', path) ? 500 : 0).then(() => rmdir(path));
 for (const name of ['statSync', 'accessSync']) {
   const ask = fs[name];

@@ -13,9 +13,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
 import { until } from './browser.ts';
+import { processesWith } from './processes.ts';
 
 interface Machine {
   platform: string;
@@ -133,6 +135,29 @@ describe('a first start', () => {
     await until(() => existsSync(started));
     npm.kill('SIGINT');
     expect(await once(npm, 'exit')).toEqual([130, null]);
+  });
+
+  test('of two starts that both find such a lock, one waits', async () => {
+    const lock = join(root, '.changing');
+    const start = install();
+    while (!existsSync(lock));
+    // What the other one does that was a moment slower.
+    writeFileSync(lock, String(process.pid));
+    await wait(500);
+    expect(existsSync(join(root, 'npm.log'))).toBe(false);
+    rmSync(lock);
+    expect(await start).toMatch(/另一个窗口正在安装.*runs on/s);
+  });
+
+  test('whoever kills a start also ends its npm', async () => {
+    const npm = join(root, 'npm-cli.js');
+    writeFileSync(npm, 'setInterval(() => {}, 1000)');
+    const note = "import { writeFileSync } from 'node:fs'; writeFileSync('pid', String(process.pid));";
+    const ended = install({}, { npm_execpath: npm }, note);
+    await expect.poll(() => processesWith(npm), { timeout: 10_000 }).toHaveLength(2);
+    process.kill(Number(readFileSync(join(root, 'pid'), 'utf8')), 'SIGKILL');
+    await expect.poll(() => processesWith(npm)).toEqual([]);
+    await ended;
   });
 
   test.skipIf(process.getuid?.() !== 0)('what root installs belongs to the owner of the folder', async () => {

@@ -17,6 +17,8 @@ const REASONS: Record<string, string> = {
   // Macs say so in a number that Node has no name for.
   'Unknown system error -11':
     '只在 iCloud 里，还没有下载到这台电脑。请用户在「访达」里点它旁边的云朵图标，下载好了再试',
+  EMFILE: '这台电脑上打开的文件太多了。请让用户关掉一些程序再试',
+  EAGAIN: '这台电脑上运行的程序太多了。请让用户关掉一些再试',
   ELOOP: '链接绕成了圈，或刚刚被换掉。请直接写出真正的位置',
 };
 

@@ -2,6 +2,7 @@
 import type { AgentSystem } from '../../common/protocol/agent.ts';
 import { describeSystem } from './commands/system.ts';
 import { dangersOf } from './commands/verdict/verdict.ts';
+import { soon } from './files/progress.ts';
 import { identityOf } from './files/real-paths.ts';
 import { freePlace, type NamedFolders, realFolders } from './free-places.ts';
 
@@ -19,6 +20,7 @@ export const judge = async (command: string, named: NamedFolders, tree?: string)
 
 /** Tells which of these folders are there, and which system this is. */
 export async function surveyComputer(paths: string[]): Promise<{ areThere: boolean[]; system?: AgentSystem }> {
-  const [found, system] = await Promise.all([Promise.all(paths.map((path) => identityOf(path))), describeSystem()]);
-  return { areThere: found.map((identity) => identity !== null), system };
+  const found = Promise.all(paths.map((path) => soon(identityOf(path), '')));
+  const system = await describeSystem();
+  return { areThere: (await found).map((identity) => identity !== null), system };
 }

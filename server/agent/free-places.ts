@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs';
 import { dirname, posix, resolve, win32 } from 'node:path';
 import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { withoutEnd } from '../../common/text.ts';
 import { searchedFolders } from '../programs/environment.ts';
-import { configuredPath } from './files/real-paths.ts';
+import { soon } from './files/progress.ts';
+import { configuredPath, identityOf } from './files/real-paths.ts';
 import type { AgentSetting } from './setting.ts';
 
 /** The folders by which it is decided where she may write. Like the path that is judged, they are real ones. */
@@ -36,12 +36,16 @@ export async function realFolders(named: NamedFolders): Promise<Folders> {
   const [home, workspace, dataDir, programDir] = await Promise.all(
     [named.home, named.workspace, named.dataDir, named.programDir].map(configuredPath),
   );
+  // From here on, the workspace's drive is awake, and links that lead there are found.
   const path = searchedFolders(process.env.PATH ?? '');
-  const led = await Promise.all([...path, ...toolFolders(named)].map(configuredPath));
+  const [documents, led] = await Promise.all([
+    Promise.all(named.documents.map(promptPath)),
+    toolFolders(named).then((tools) => Promise.all([...path, ...tools].map(promptPath))),
+  ]);
   return {
     platform: process.platform,
     home: home!,
-    documents: await Promise.all(named.documents.map(configuredPath)),
+    documents,
     workspace: workspace!,
     dataDir: dataDir!,
     programDir: programDir!,
@@ -49,18 +53,24 @@ export async function realFolders(named: NamedFolders): Promise<Folders> {
   };
 }
 
+const promptPath = (path: string) => soon(configuredPath(path), path);
+
 const PROGRAM = /\.([cm]?[jt]s|py|rb|php|jar|sh|exe|bat|cmd|ps1)$/i;
 
 /** The folders where the user's tool servers lie or start: they also load what else is there. */
-function toolFolders({ toolServers, workspace }: NamedFolders): string[] {
-  return toolServers.flatMap(({ command, args, cwd }) => {
+async function toolFolders({ toolServers, workspace }: NamedFolders): Promise<string[]> {
+  const folders = toolServers.map(async ({ command, args, cwd }) => {
     // The file may be named in two arguments, as in `--directory …/weather run weather.py`.
-    const files = [cwd, ...args].flatMap((folder) => args.map((name) => resolve(workspace, folder, name)));
-    const programs = files.filter((file) => PROGRAM.test(file) && existsSync(file));
+    const files = [cwd, ...args]
+      .flatMap((folder) => args.map((name) => resolve(workspace, folder, name)))
+      .filter((file) => PROGRAM.test(file));
+    const found = await Promise.all(files.map((file) => soon(identityOf(file), '')));
+    const programs = files.filter((_, at) => found[at] !== null);
     // A command without a folder is found by its name, in PATH.
     if (/[\\/]/.test(command)) programs.push(resolve(workspace, command));
     return [...programs.map(dirname), ...(cwd ? [resolve(cwd)] : [])];
   });
+  return (await Promise.all(folders)).flat();
 }
 
 /** Whether a path leads into a folder; both are absolute. */

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
+import { constants } from 'node:os';
 import { endProcesses, endTree } from './processes.ts';
 
 /** A program with all that it has started. */
@@ -26,10 +27,17 @@ process.on('exit', () => {
   running.forEach((end) => end());
 });
 
+/** Throws if too many files are open: Node then returns a program without pipes, and only later says that it didn't start. */
+export function checkPipes(child: ChildProcess): ChildProcess {
+  if (child.stdio) return child;
+  child.on('error', () => {});
+  throw Object.assign(new Error('Too many open files'), { code: 'EMFILE', errno: -constants.errno.EMFILE });
+}
+
 /** Starts a program, in a group of its own where the system has such, with `mark` in its environment. */
 export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): Family {
   const id = randomUUID();
-  const child = start({ PROGRAM_ID: id });
+  const child = checkPipes(start({ PROGRAM_ID: id }));
   const root = child.pid;
   // There is no such program, as the child's `error` event says.
   if (root === undefined) return { child, end() {}, release() {} };
@@ -62,6 +70,7 @@ function watchOver(group: number): () => void {
   });
   // Without a watcher, the program still runs.
   watcher.on('error', () => {});
+  if (!watcher.stdin) return () => {};
   watcher.stdin.on('error', () => {});
   // The server may end without it, which is what it watches for.
   watcher.unref();

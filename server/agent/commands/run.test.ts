@@ -48,6 +48,21 @@ test('a program that prints without end in the background runs on, and costs the
   process.kill(pid!, 'SIGKILL');
 });
 
+test('with too many open files, a command fails and the server runs on', () => {
+  const script = `
+    import { closeSync, openSync } from 'node:fs';
+    import { runCommand } from '${import.meta.dirname}/run.ts';
+    const run = () => runCommand('echo done', '/', AbortSignal.timeout(5000)).catch(({ code }) => ({ text: code }));
+    const files = [];
+    try { for (;;) files.push(openSync('/')); } catch {}
+    const first = await run();
+    files.forEach(closeSync);
+    console.log(first.text, (await run()).text);
+    process.exit();`;
+  const args = ['-c', 'ulimit -n 100 && exec "$0" --input-type=module -e "$1"', process.execPath, script];
+  expect(spawnSync('/bin/sh', args, { encoding: 'utf8' }).stdout).toBe('EMFILE done\n\n');
+});
+
 test("a command that even the system can't end holds up no other", async () => {
   const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
   const { text } = await runCommand('exec sleep 5', tmpdir(), never, 100);

@@ -1,8 +1,10 @@
-import { readFile, readlink } from 'node:fs/promises';
+import { access, readFile, readlink } from 'node:fs/promises';
 import { version } from 'node:os';
+import { join } from 'node:path';
 import type { AgentSystem } from '../../../common/protocol/agent.ts';
-import { findProgram } from '../../programs/environment.ts';
+import { searchedFolders } from '../../programs/environment.ts';
 import { outputOf } from '../../programs/system.ts';
+import { soon } from '../files/progress.ts';
 
 /** What the persona has to know of this computer, so that her commands fit it. */
 export async function describeSystem(platform = process.platform): Promise<AgentSystem> {
@@ -26,7 +28,18 @@ async function nameOf(platform: NodeJS.Platform): Promise<string> {
 }
 
 async function isInstalled(program: string, platform: NodeJS.Platform): Promise<boolean> {
-  const file = findProgram([platform === 'win32' ? `${program}.exe` : program]);
+  const name = platform === 'win32' ? `${program}.exe` : program;
+  const files = searchedFolders(process.env.PATH ?? '').map((folder) => join(folder, name));
+  const areThere = await Promise.all(
+    files.map((file) => {
+      const isThere = access(file).then(
+        () => true,
+        () => false,
+      );
+      return soon(isThere, false);
+    }),
+  );
+  const file = files[areThere.indexOf(true)];
   if (!file) return false;
   // On a new Mac, these only offer to install the developer tools, and on Windows, Python opens the store.
   if (platform === 'darwin' && file.startsWith('/usr/bin/')) return (await outputOf('xcode-select', '-p')) !== '';
