@@ -26,9 +26,10 @@ const clock = setInterval(() => {
 // After Ctrl+C, npm still tidies up for some seconds. A new start would get in its way.
 let isStopped = false;
 process.on('SIGINT', () => (isStopped = true));
-npm.on('close', (status) => {
+npm.on('close', (status, signal) => {
   clearInterval(clock);
   showProgress('');
+  if (signal) errors.push(`npm error code ${signal}`);
   process.stdout.write(errors.join('\n'));
   process.exitCode = isStopped ? 130 : status === null ? 1 : status;
 });

@@ -149,6 +149,13 @@ describe('a first start', () => {
     expect(output.includes('检查网络')).toBe(text === '检查网络');
   });
 
+  test('says that the memory is used up where the system has ended npm', async () => {
+    const kill = "setInterval(() => process.kill(process.pid, 'SIGKILL'))";
+    const script = `process.env.npm_execpath = process.cwd() + '/npm-cli.js';`;
+    writeFileSync(join(root, 'npm-cli.js'), kill);
+    expect(await install({}, {}, script)).toContain('内存不够');
+  });
+
   test('asks for another name of the folder where nothing can be built', async () => {
     renameSync(root, `${root}#`);
     root += '#';
