@@ -4,8 +4,9 @@ import { existsSync, unlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { findNode } from './find-node.mjs';
 import { missingIn } from './lock-file.mjs';
+import { explain } from './npm-failures.mjs';
 import { installFolder, repairFolder } from './npm.mjs';
-import { ROOT } from './project.mjs';
+import { fail, ROOT } from './project.mjs';
 
 /** Packages with which Vite does without native modules. It then takes some seconds more. */
 const SUBSTITUTES = join(ROOT, 'scripts/wasm');
@@ -25,6 +26,7 @@ export function buildWithVite(options) {
   let result = runVite(options);
   if (result.status !== 0 && mend()) result = runVite(options);
   process.stderr.write(result.stderr);
+  if (result.signal) fail(explain(result.signal, result.signal));
   return result.status === 0;
 }
 

@@ -10,6 +10,9 @@ export const NODE_FOLDER = join(ROOT, 'scripts/node');
 /** From which release on each line of Node is without known security holes. */
 const SAFE_RELEASES = { 24: 24, 26: 15 };
 
+/** Node's exit status where it doesn't know an option. */
+const INVALID_ARGUMENT = 9;
+
 const compare = (a, b) => a.localeCompare(b, 'en', { numeric: true });
 
 /** Older versions lack functions, and some cut the user's texts short when they store them. */
@@ -62,5 +65,10 @@ function packagedNodes() {
 
 function versionOf(program) {
   const { status, stdout } = spawnSync(program, ['--version'], { encoding: 'utf8' });
+  if (status === INVALID_ARGUMENT && process.env.NODE_OPTIONS) {
+    // The user has set them for their own Node, and this one doesn't know them.
+    delete process.env.NODE_OPTIONS;
+    return versionOf(program);
+  }
   return status === 0 ? stdout.trim().slice(1) : '';
 }

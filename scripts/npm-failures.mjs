@@ -27,6 +27,11 @@ const CAUSES = [
     says: IN_USE,
   },
   { codes: /^ENAMETOOLONG$/, says: `文件夹的路径太长了：${ROOT}\n请把它移到浅一些的地方，${AGAIN}。` },
+  // By these signals, the system and Node themselves end what needs too much.
+  {
+    codes: /^(ENOMEM|SIGKILL|SIGABRT)$/,
+    says: `内存不够，没有做完。请关掉一些程序（浏览器占得多），${AGAIN}。`,
+  },
   { codes: /^(EMFILE|ENFILE)$/, says: `系统打开的文件太多了。请关掉一些程序，${AGAIN}。` },
   {
     codes: /^ECONNREFUSED$/,

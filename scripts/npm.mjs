@@ -21,12 +21,13 @@ const SETTINGS = [
   '--install-strategy=hoisted',
   ...['legacy-peer-deps', 'strict-peer-deps', 'engine-strict', 'force', 'global'].map((name) => `--${name}=false`),
   ...['before', 'os', 'cpu', 'libc'].map((name) => `--${name}=null`),
+  '--location=user',
   // By default, npm takes many minutes to report a network that is missing or doesn't answer.
   '--fetch-retry-mintimeout=1000',
   '--fetch-timeout=30000',
   ...['audit', 'fund', 'update-notifier', 'json'].map((name) => `--${name}=false`),
-  // It names each download.
-  '--loglevel=http',
+  // It names each download, and is read by its words.
+  ...['--loglevel=http', '--heading=npm', '--color=false'],
 ];
 
 /**

@@ -37,9 +37,10 @@ process.on('SIGINT', () => {
   isStopped = true;
   npm.kill('SIGKILL');
 });
-npm.on('close', (status) => {
+npm.on('close', (status, signal) => {
   clearInterval(clock);
   showProgress('');
+  if (signal) errors.push(`npm error code ${signal}`);
   process.stdout.write(errors.join('\n'));
   process.exitCode = isStopped ? 130 : status === null ? 1 : status;
 });

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
 import { extname, join } from 'node:path';
 import { Refused } from './http.ts';
@@ -100,7 +101,9 @@ function answerOf(worker: ChildProcess, work: object, longestSilenceMs: number, 
 }
 
 function startWorker(): ChildProcess {
-  const started = spawn(process.execPath, [PROGRAM], {
+  // While the server runs, Homebrew and others may put a new Node in the place of its own.
+  const node = existsSync(process.execPath) ? process.execPath : 'node';
+  const started = spawn(node, [PROGRAM], {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
     serialization: 'advanced',
     windowsHide: true,

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { LEVELS } from '../common/log-lines.ts';
@@ -33,13 +34,17 @@ export interface Config {
 }
 
 /** Reads the settings. Throws on an invalid value instead of falling back to the default. */
-export function readConfig(env: Record<string, string | undefined>): Config {
+export function readConfig(variables: Record<string, string | undefined>): Config {
+  const env = asMeant(variables);
   const readPort = (name: string) => {
     if (!env[name]) return undefined;
     const port = Number(env[name]);
     if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`${name} 不是端口号：${env[name]}`);
     return port;
   };
+  /** Only some shells know the user's own folder by `~`, and none within quotes. */
+  const readPath = (name: string, otherwise: string) =>
+    resolve((env[name] || otherwise).replace(/^~(?=$|[\\/])/, () => homedir()));
   const logLevel = (env.OSTREL_LOG_LEVEL || 'INFO').toUpperCase() as LogLevel;
   if (!LEVELS.includes(logLevel))
     throw new Error(`OSTREL_LOG_LEVEL 只能是 ${LEVELS.join('、')}：${env.OSTREL_LOG_LEVEL}`);
@@ -49,7 +54,9 @@ export function readConfig(env: Record<string, string | undefined>): Config {
   const appOrigin = env.OSTREL_APP_ORIGIN ?? '';
   if (appOrigin && !/^[a-z][a-z\d+.-]*:\/\/[^/]+$/.test(appOrigin))
     throw new Error(`OSTREL_APP_ORIGIN 不是页面的来源，例如 https://localhost：${appOrigin}`);
-  const dataDir = resolve(env.OSTREL_DATA_DIR || join(homedir(), '.ostrel'));
+  // Earlier versions took the value to the letter.
+  const literalDataDir = resolve(variables.OSTREL_DATA_DIR || join(homedir(), '.ostrel'));
+  const dataDir = existsSync(literalDataDir) ? literalDataDir : readPath('OSTREL_DATA_DIR', literalDataDir);
   const port = readPort('OSTREL_PORT') ?? 3999;
   const programDir = resolve(import.meta.dirname, '..');
   return {
@@ -57,10 +64,10 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     httpsPort: readPort('OSTREL_HTTPS_PORT') ?? defaultHttpsPort(port),
     host: env.OSTREL_HOST || undefined,
     dataDir,
-    modsDir: resolve(env.OSTREL_MODS_DIR || join(dataDir, 'mods')),
+    modsDir: readPath('OSTREL_MODS_DIR', join(dataDir, 'mods')),
     appOrigin,
     logLevel,
-    workspace: resolve(env.OSTREL_WORKSPACE || join(homedir(), 'ostrel-workspace')),
+    workspace: readPath('OSTREL_WORKSPACE', join(homedir(), 'ostrel-workspace')),
     browser: env.OSTREL_BROWSER || undefined,
     edition: env.OSTREL_EDITION || 'web',
     releaseUrl,
@@ -68,6 +75,13 @@ export function readConfig(env: Record<string, string | undefined>): Config {
     pageDir: join(programDir, 'dist'),
   };
 }
+
+/**
+ * The variables without what Windows' command prompt adds to them: in `set A="b" && npm start`, both the quotes and the blank
+ * belong to the value.
+ */
+const asMeant = (variables: Record<string, string | undefined>): Record<string, string | undefined> =>
+  Object.fromEntries(Object.entries(variables).map(([name, value]) => [name, value?.trim().replace(/^"(.*)"$/, '$1')]));
 
 /** The port for HTTPS, far enough from the other one that two servers on neighbouring or round ports don't collide. */
 function defaultHttpsPort(port: number): number {

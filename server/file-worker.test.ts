@@ -1,10 +1,10 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
 import type * as work from './agent/file-work.ts';
 import { fileWorkerFor } from './ask-file-worker.ts';
@@ -117,3 +117,13 @@ function isRunning(pid: number): boolean {
     return false;
   }
 }
+
+test('works on after the server’s own Node was replaced by a newer one', async () => {
+  const { execPath } = process;
+  vi.stubEnv('PATH', [dirname(execPath), process.env.PATH].join(delimiter));
+  process.execPath = join(home, 'removed/node');
+  onTestFinished(() => void (process.execPath = execPath));
+  // The second one needs a process of its own.
+  const both = await Promise.all([read('a.txt'), read('a.txt')]);
+  expect(both).toMatchObject([{ content: 'a.txt' }, { content: 'a.txt' }]);
+});

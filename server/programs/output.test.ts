@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { collectOutput } from './output.ts';
 
 function textOf(...chunks: (string | Buffer)[]): string {
@@ -53,3 +53,19 @@ test.for([15_000, 25_000, 300_000])(
     }
   },
 );
+
+test('a Node that knows no GBK shows all else', async () => {
+  class FewEncodings extends TextDecoder {
+    constructor(encoding = 'utf-8') {
+      if (encoding === 'gbk') throw new RangeError('The "gbk" encoding is not supported');
+      super(encoding);
+    }
+  }
+  vi.stubGlobal('TextDecoder', FewEncodings);
+  vi.resetModules();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const output = (await import('./output.ts')).collectOutput();
+  output.add(Buffer.from('中文\n\xd6', 'latin1'));
+  output.add(Buffer.from('\n中文'));
+  expect(output.text()).toContain('\n中文');
+});

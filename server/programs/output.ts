@@ -92,7 +92,17 @@ function decode(bytes: Buffer): string {
   return lines.join('\n');
 }
 
-const GBK = new TextDecoder('gbk');
+const GBK = gbkDecoder();
+
+function gbkDecoder(): TextDecoder {
+  try {
+    return new TextDecoder('gbk');
+  } catch {
+    // The Node of some systems, such as Alpine, knows few encodings.
+    return new TextDecoder();
+  }
+}
+
 // oxlint-disable-next-line no-control-regex
 const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
 

@@ -1,6 +1,6 @@
 /**
  * Stands in for npm: fails with `FAKE_NPM_ERROR`, or installs the lock file's packages for `FAKE_MACHINE`. Each is an empty
- * module, and a Node of its version.
+ * module, and a Node of its version, which refuses the option `--trace-uncaught`.
  */
 import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 
@@ -19,7 +19,8 @@ if (process.argv.includes('ci')) {
     if (!path || (os && `${os}-${cpu}` !== FAKE_MACHINE)) continue;
     mkdirSync(`${path}/bin`, { recursive: true });
     writeFileSync(`${path}/index.js`, '');
-    const script = `#!/bin/sh\n[ "$1" = --version ] && echo v${version} || exec "${process.execPath}" "$@"\n`;
+    const refusal = '[ "$NODE_OPTIONS" = --trace-uncaught ] && exit 9';
+    const script = `#!/bin/sh\n${refusal}\n[ "$1" = --version ] && echo v${version} || exec "${process.execPath}" "$@"\n`;
     writeFileSync(`${path}/bin/node`, script, { mode: 0o755 });
   }
 }
