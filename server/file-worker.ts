@@ -15,13 +15,16 @@ const SIGN_OF_LIFE_MS = 1000;
 process.on('message', async ({ name, args }: { name: string; args: never[] }) => {
   let told = progress.steps;
   const signs = setInterval(() => {
-    if (told !== progress.steps) process.send!({ isDone: false });
+    if (told !== progress.steps) tell({ isDone: false });
     told = progress.steps;
   }, SIGN_OF_LIFE_MS);
   const answer = await answerOf(() => WORK[name]!(...args));
   clearInterval(signs);
-  process.send!({ ...answer, isStuck: progress.isStuck } satisfies Answer);
+  tell({ ...answer, isStuck: progress.isStuck } satisfies Answer);
 });
+
+/** The server may have ended meanwhile. Then nobody needs to hear that. */
+const tell = (message: object) => process.send!(message, undefined, undefined, () => {});
 
 async function answerOf(work: () => unknown): Promise<Omit<Answer, 'isStuck'>> {
   try {
