@@ -85,7 +85,7 @@ function unlock() {
 /** Whether the command that holds the lock was killed. */
 function isLeftOver() {
   try {
-    const holder = Number(readFileSync(LOCK, 'utf8'));
+    const holder = Number(readLock());
     // After a restart, another program may have its number.
     if (holder === process.pid || statSync(LOCK).mtimeMs < Date.now() - uptime() * 1000) return true;
     process.kill(holder, 0);

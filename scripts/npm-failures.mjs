@@ -3,7 +3,7 @@ import { ROOT, WINDOWS } from './project.mjs';
 
 const AGAIN = '再运行一次 npm start';
 const WITH_PASSWORD =
-  '请运行下面这一行，它会问这台电脑的登录密码（输入时不显示）。然后再运行一次 npm start，不要加 sudo';
+  '请复制下面这一整行，粘贴到终端里，按回车。它会问这台电脑的登录密码（输入时不显示）。然后再运行一次 npm start，不要加 sudo';
 const OFFICIAL = '想改用官方的下载源，就运行 npm config delete registry';
 const HOME = '把它整个移到你的个人文件夹（「下载」和「文档」也在那里面）';
 const IN_USE = `别的程序正在用这个文件夹，或者系统不让改动它：${ROOT}\n请关掉编辑器，暂停网盘同步，${AGAIN}；还是不行，就${HOME}。`;

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
-import { isThisComputer } from './guard.ts';
 import type { Log } from '../log/log.ts';
+import { isThisComputer } from './guard.ts';
 
 export type Attempts = ReturnType<typeof openAttempts>;
 

@@ -3,11 +3,11 @@ import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { AuthStatus } from '../../common/protocol/server.ts';
-import { isLoggedIn, isThisComputer, setSession } from './guard.ts';
 import { readForm, Refused, readJson } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { type Access, TypedPassword } from './access.ts';
 import type { Attempts } from './attempts.ts';
+import { isLoggedIn, isThisComputer, setSession } from './guard.ts';
 import type { Listener } from './listener.ts';
 import { loginPage } from './login-page.ts';
 
