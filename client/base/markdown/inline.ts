@@ -10,8 +10,9 @@ export function escapeMarkdownText(text: unknown): string {
 
 // Repetitions are bounded against catastrophic backtracking.
 const CODE_SPAN = /`([^`]+)`/g;
-// An address may hold brackets of its own, as in "…/雾港_(城市)".
-const LINK_PIECE = /([^\]]*)(?:\](?:\(((?:\([^()\s\0]{0,200}\)|[^)\s\0]){1,2048})\))?|$)/g;
+// An address may hold brackets of its own, as in "…/雾港_(城市)". It ends where the next one begins: many beginnings in
+// a row would each be read to the last one's end.
+const LINK_PIECE = /([^\]]*)(?:\](?:\(((?:\([^()\s\0]{0,200}\)|(?!\]\()[^)\s\0]){1,2048})\))?|$)/g;
 // Chinese text has no space after a URL, and punctuation at its end belongs to the sentence.
 const NO_ADDRESS = '\\s<>")\\]\\0，。；：！？、（）「」『』《》〈〉【】“”‘’…—';
 const BRACKETS = `\\([^(${NO_ADDRESS}]*\\)|\\[[^[${NO_ADDRESS}]*\\]`;
