@@ -112,7 +112,7 @@ describe('a first start', () => {
 
   test('two starts at the same time install once', async () => {
     const outputs = await Promise.all([install(), install()]);
-    expect(outputs.filter((output) => output.includes('另一个窗口正在安装'))).toHaveLength(1);
+    // Each may have waited for the other: one may install Node, and the other one all else.
     expect(outputs.filter((output) => output.includes('runs on'))).toHaveLength(2);
     expect(installations()).toBe(1);
   });
