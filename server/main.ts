@@ -6,13 +6,16 @@ import { printThroughParent } from './log/console.ts';
 
 const LONGEST_CLOSE_MS = 10_000;
 
-let server: RunningServer | undefined;
+let starting: Promise<RunningServer> | undefined;
 
 // Ctrl+C reaches this process twice, from the terminal and from `npm start`. It must close only once.
 let closing: Promise<void> | undefined;
 function end() {
-  // Whatever hangs, the user can end this and start it anew. A killed server loses nothing that it has saved.
-  closing ??= Promise.race([server?.close(), wait(LONGEST_CLOSE_MS)]).finally(() => process.exit(0));
+  closing ??= Promise.race([
+    starting?.then((server) => server.close()),
+    // Whatever hangs, the user can end this and start it anew. A killed server loses nothing that it has saved.
+    wait(LONGEST_CLOSE_MS),
+  ]).finally(() => process.exit(0));
 }
 process.on('SIGINT', end);
 process.on('SIGTERM', end);
@@ -32,7 +35,8 @@ if (process.channel && process.argv.includes('--print-through-parent')) {
 try {
   const config = readConfig(process.env);
   for (;;) {
-    server = await startServer(config);
+    starting = startServer(config);
+    const server = await starting;
     console.log(`
 ${describe(server).join('\n')}
   数据存放在：${config.dataDir}

@@ -7,8 +7,10 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { ImportReply } from '../common/protocol/backup.ts';
 import { ROUTES } from '../common/protocol/routes.ts';
+import { ROOT } from '../scripts/project.mjs';
+import { SERVER } from '../scripts/run.mjs';
 import { openDatabase } from '../server/database.ts';
-import { serverProcess } from './server-process.ts';
+import { freePort, serverProcess } from './server-process.ts';
 
 /** So many moments of an import are tried. */
 const IMPORTS = 8;
@@ -64,6 +66,20 @@ test('a database is usable after two servers created it at once and were killed'
     openDatabase(dataDir).close();
   }
   await rm(folder, { recursive: true });
+});
+
+test('a server that is ended while it starts closes its data first', async () => {
+  const dataDir = await mkdtemp(join(tmpdir(), 'ostrel-early-'));
+  // SQLite removes this file when the database is closed.
+  const open = join(dataDir, 'ostrel.sqlite-wal');
+  const [port, httpsPort] = [String(await freePort()), String(await freePort())];
+  const env = { ...process.env, OSTREL_DATA_DIR: dataDir, OSTREL_PORT: port, OSTREL_HTTPS_PORT: httpsPort };
+  const starting = spawn(process.execPath, SERVER, { cwd: ROOT, env, stdio: 'ignore' });
+  while (!existsSync(open)) await new Promise(setImmediate);
+  starting.kill();
+  await once(starting, 'exit');
+  expect(existsSync(open)).toBe(false);
+  await rm(dataDir, { recursive: true });
 });
 
 test(
