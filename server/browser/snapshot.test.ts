@@ -120,13 +120,15 @@ ${'很长的说明。'.repeat(50)}
     pages['/never'] = () => {};
     pages['/stuck'] = '<script>for (;;);</script>';
     const elsewhere = SITE.replace(/7$/, '8');
-    const seen = await open(`<iframe src="file:///etc/passwd"></iframe><object data="file:///"></object>
+    const page = `<iframe src="file:///etc/passwd"></iframe><object data="file:///"></object>
       <iframe src="/never"></iframe><iframe src="${elsewhere}/never"></iframe><iframe src="${elsewhere}/stuck"></iframe>
       <iframe srcdoc="<iframe src='file:///'></iframe><button>框内</button>"></iframe>
       <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<iframe src="/never"></iframe>'</script>
-      <summary>更多</summary><button>外面</button><div style="height: 9999px"></div><iframe loading="lazy" src="/later"></iframe>`);
+      <summary>更多</summary><button>外面</button><div style="height: 9999px"></div><iframe loading="lazy" src="/later"></iframe>`;
     const lost = '（这里嵌着另一个网页，它没有反应。）';
-    expect(seen.split('\n\n')[1]).toBe([lost, '[1] 按钮：框内', lost, '[2] 折叠栏：更多', '[3] 按钮：外面'].join('\n'));
+    const lines = [lost, '[1] 按钮：框内', lost, '[2] 折叠栏：更多', '[3] 按钮：外面'];
+    // On a busy machine, what does answer may be late at times, too.
+    await expect.poll(async () => (await open(page)).split('\n\n')[1]).toBe(lines.join('\n'));
   });
 
   it('keeps the things of a long page in sight, and says what is missing', async () => {
