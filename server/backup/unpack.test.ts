@@ -121,8 +121,11 @@ test('a small file that unpacks to more than twice what it lists is refused befo
   await expect(unpack(zip({ 'backup.json': listOf(list), ...bomb, ...list }))).rejects.toThrow('已损坏');
 });
 
-test('a list of brackets without end, which fits into a small file, is refused', async () => {
-  await expect(unpack(zip({ ...BACKUP, 'backup.json': '['.repeat(50_000_000) }))).rejects.toThrow('已损坏');
+test('a list of brackets without end, which fits into a small file, is refused at once', async () => {
+  const backup = zip({ ...BACKUP, 'backup.json': '['.repeat(50_000_000) });
+  const started = process.cpuUsage();
+  await expect(unpack(backup)).rejects.toThrow('已损坏');
+  expect(process.cpuUsage(started).user / 1000).toBeLessThan(3000);
 });
 
 test.for<[what: string, file: () => Uint8Array, says: string]>([
