@@ -35,16 +35,16 @@ export function updateRoutes(
 
 /** The program's newest release, from the code host's interface for it. Rejects when there is none to be had. */
 async function latestRelease(url: string, { fetch }: Pick<Egress, 'fetch'>): Promise<ReleaseRecord> {
+  const late = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
   try {
-    const reply = await fetch(url, { headers: HEADERS, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+    const reply = await fetch(url, { headers: HEADERS, signal: late });
     if (!reply.ok) throw noRelease(explainStatus(reply.status));
     const release = parseJson(await readText(reply));
     if (!isRecord(release)) throw noRelease('GitHub 返回的内容看不懂');
     return normalizeGithubRelease(release);
   } catch (error) {
     if (error instanceof Refused) throw error;
-    const isLate = (error as Error).name === 'TimeoutError';
-    const failure = isLate
+    const failure = late.aborted
       ? '连接 GitHub 超时（网络不稳定或需要代理）'
       : '网络请求失败（检查网络或代理是否可以访问 GitHub）';
     throw noRelease(failure);
