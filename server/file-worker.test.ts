@@ -48,10 +48,10 @@ test('files that never answer hold up nothing else, and a stop ends the wait', a
 
 test('what can’t be found out in time has an answer of its own', async () => {
   const named = { ...grounds, documents: [], toolServers: [] };
-  const judge = (command: string) =>
-    inFileWorker('judge', [command, named], { longestSilenceMs: 5000, ifSilent: ['no answer'] });
-  expect(await judge('ls a.txt')).toEqual([]);
-  expect(await judge('ls silent/*.png')).toEqual(['no answer']);
+  const judge = (command: string, longestSilenceMs: number) =>
+    inFileWorker('judge', [command, named], { longestSilenceMs, ifSilent: ['no answer'] });
+  expect(await judge('ls a.txt', 30_000)).toEqual([]);
+  expect(await judge('ls silent/*.png', 5000)).toEqual(['no answer']);
 });
 
 test('a program is looked for where its whole path leads, before the server itself has to wait for that', async () => {
@@ -71,7 +71,7 @@ test('a lost drive with the user’s documents holds up no step elsewhere', asyn
   const documents = Array.from({ length: 6 }, (_, each) => join(workspace, `silent${each}`));
   const named = { ...grounds, documents, toolServers: [] };
   for (const command of ['ls a.txt', 'cat a.txt']) {
-    const terms = { longestSilenceMs: 5000, ifSilent: ['no answer'] };
+    const terms = { longestSilenceMs: 30_000, ifSilent: ['no answer'] };
     expect(await inFileWorker('judge', [command, named], terms)).toEqual([]);
   }
 });

@@ -112,7 +112,9 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     });
     const tapTwice = async (selector: string) => {
       const { x, y, width, height } = (await page.locator(selector).boundingBox())!;
-      for (let taps = 0; taps < 2; taps += 1) await page.touchscreen.tap(x + width / 2, y + height / 2);
+      const tap = () => page.touchscreen.tap(x + width / 2, y + height / 2);
+      // At once, however busy the machine is.
+      await Promise.all([tap(), tap()]);
     };
     const focused = () => page.evaluate(() => document.activeElement!.id);
 

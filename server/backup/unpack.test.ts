@@ -121,13 +121,9 @@ test('a small file that unpacks to more than twice what it lists is refused befo
   await expect(unpack(zip({ 'backup.json': listOf(list), ...bomb, ...list }))).rejects.toThrow('已损坏');
 });
 
-test(
-  'a list of brackets without end, which fits into a small file, is refused at once',
-  { timeout: 20_000 },
-  async () => {
-    await expect(unpack(zip({ ...BACKUP, 'backup.json': '['.repeat(50_000_000) }))).rejects.toThrow('已损坏');
-  },
-);
+test('a list of brackets without end, which fits into a small file, is refused', async () => {
+  await expect(unpack(zip({ ...BACKUP, 'backup.json': '['.repeat(50_000_000) }))).rejects.toThrow('已损坏');
+});
 
 test.for<[what: string, file: () => Uint8Array, says: string]>([
   ['the list of an unpacked backup', () => Buffer.from(BACKUP['backup.json']!), '把整个文件夹压缩成 zip'],

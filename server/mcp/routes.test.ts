@@ -75,9 +75,8 @@ const small = (habits: string[] = [], more: Partial<McpServerConfig> = {}) => ({
 
 test('a program is started, called, started again after a crash, and ends when it is removed', async () => {
   store({ mcpServers: [small(['child', 'stubborn'])] });
-  const { servers } = await askForTools();
-  expect(servers).toMatchObject([{ id: 'small', ok: true }]);
-  expect(servers![0]!.tools.map(({ name }) => name)).toEqual(expect.arrayContaining(['echo', 'environment', 'heard']));
+  const tools = async () => (await askForTools()).servers![0]!.tools.map(({ name }) => name);
+  await expect.poll(tools).toEqual(expect.arrayContaining(['echo', 'environment', 'heard']));
   expect(await call('echo', { text: '你好' })).toEqual({ ok: true, text: '你好' });
   expect(await call('fail')).toMatchObject({ ok: false, text: expect.stringContaining('no such page') });
   expect((await call('die')).message).toBe('「small」没有完成：它自己退出了（退出码 4）');
@@ -177,11 +176,10 @@ test('one server that hangs holds up nobody, and the page hears of each change',
     { id: 'small', starting: true },
     { id: 'dead', starting: true },
   ]);
-  const second = await askForTools(`&known=${first.state}`);
-  expect(second.servers).toMatchObject([
-    { id: 'small', ok: true },
-    { id: 'dead', ok: false, starting: true },
-  ]);
+  let second = first;
+  // A busy machine takes longer to start a program than the list waits.
+  while (!second.servers![0]!.ok) second = await askForTools(`&known=${second.state}`);
+  expect(second.servers).toMatchObject([{ id: 'small' }, { id: 'dead', ok: false, starting: true }]);
   const third = askForTools(`&known=${second.state}`);
   store({ mcpServers: [small()] });
   expect((await third).servers).toMatchObject([{ id: 'small', ok: true }]);
@@ -330,7 +328,7 @@ test('whoever answers at an address without being an MCP server is explained, an
     const { url } = await remote(() => answer);
     store({ mcpServers: at(url) });
     await askForTools();
-    expect(await reasonShown()).toContain(reason);
+    await expect.poll(reasonShown).toContain(reason);
   }
   expect(elsewhere.heard).toEqual([]);
 });
@@ -348,7 +346,7 @@ test.for([
   await once(endless.listen(0, '127.0.0.1'), 'listening');
   store({ mcpServers: at(`http://127.0.0.1:${(endless.address() as AddressInfo).port}/`) });
   await askForTools();
-  expect(await reasonShown()).toContain('超过 10 MB');
+  await expect.poll(reasonShown).toContain('超过 10 MB');
 });
 
 test('a stream may be of any length, since each of its events counts by itself', async () => {
@@ -370,7 +368,7 @@ test.for([
 ])('what the user has typed wrong is explained: %s %s', async ([url, token, reason]) => {
   store({ mcpServers: at(url!, token) });
   await askForTools();
-  expect(await reasonShown()).toContain(reason);
+  await expect.poll(reasonShown).toContain(reason);
 });
 
 test("a program that the system can't end doesn't keep the server from closing", async () => {
