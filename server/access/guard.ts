@@ -6,7 +6,8 @@ import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
 import { ROUTES, type Refusal } from '../../common/protocol/routes.ts';
 import { type Access, SESSION_SECONDS } from './access.ts';
-import { isFromHere, urlOf } from './network.ts';
+import { isFromOtherAccount, noteAccount } from './accounts.ts';
+import { isFromHere, isLoopback, plainAddress, urlOf } from './network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
 
@@ -47,6 +48,7 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const api = c.req.path.startsWith('/api/');
     // Links from other websites may open the page.
     const isNavigation = !api && c.req.method === 'GET';
+    await noteAccount(socketOf(c));
     const refusal =
       refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
@@ -75,8 +77,31 @@ const LOGIN_NEEDED = {
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
 
-/** Whether the request comes from the computer that runs the server. */
-export const isThisComputer = (c: Context): boolean => isFromHere(socketOf(c));
+/** What proxies add to the requests that they pass on. */
+const PASSED_ON = /^(?:forwarded|via|x-forwarded-.+|x-real-ip|x-client-ip|true-client-ip|cf-connecting-ip)$/;
+
+/**
+ * Whether the request comes from the user at the computer that runs the server. A port forward makes anybody's connection
+ * come from there. Browsers then name the address at which it was passed on.
+ */
+export function isThisComputer(c: Context): boolean {
+  const socket = socketOf(c);
+  const name = hostNameOf(c);
+  const isAddressed = !name || isLoopback(name) || name === plainAddress(socket.localAddress);
+  return (
+    isFromHere(socket) &&
+    isAddressed &&
+    !Object.keys(c.req.header()).some((header) => PASSED_ON.test(header)) &&
+    !isFromOtherAccount(socket)
+  );
+}
+
+/** The host that the request names, without its port and the brackets of IPv6 addresses. */
+const hostNameOf = (c: Context) =>
+  (c.req.header('host') ?? '')
+    .replace(/:\d+$/, '')
+    .replace(/^\[(.*)\]$/, '$1')
+    .toLowerCase();
 
 /** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
@@ -92,8 +117,8 @@ function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
  * can't be rebound.
  */
 function refuseHost(c: Context): Refusal | undefined {
-  const name = (c.req.header('host') ?? '').replace(/:\d+$/, '').replace(/^\[(.*)\]$/, '$1');
-  if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;
+  const name = hostNameOf(c);
+  if (isIP(name) || isLoopback(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
   const known = isThisComputer(c) ? 'localhost' : localAddress;
   return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
