@@ -15,6 +15,9 @@ const KNOWN_MS = 3000;
 /** The longest time that a request waits for them, when older ones are known. */
 const PATIENCE_MS = 500;
 
+/** The longest time that a script which chooses the proxy may take to arrive. */
+const SCRIPT_MS = 2000;
+
 const near = new BlockList();
 near.addSubnet('10.0.0.0', 8);
 near.addSubnet('100.64.0.0', 10);
@@ -54,7 +57,8 @@ function followSystem(platform: string): () => Promise<ProxyChoice> {
   let until = 0;
   let reading: Promise<void> | undefined;
   async function readAgain() {
-    known = fromVariables(read(await outputOf(program, ...args))) ?? (() => null);
+    const settings = read(await outputOf(program, ...args));
+    known = fromVariables(settings) ?? (await fromScript(settings.script)) ?? (() => null);
     until = performance.now() + KNOWN_MS;
     reading = undefined;
   }
@@ -78,6 +82,20 @@ export function fromVariables(variables: Record<string, string | undefined>): Pr
     if (matchers.some((matches) => matches(target))) return null;
     return target.protocol === 'https:' ? https : http;
   };
+}
+
+/**
+ * The choice of a script, as proxy programs and companies write them for browsers. It isn't run: whoever sends it could do
+ * anything here. The first proxy that it names takes everything.
+ */
+async function fromScript(address: string): Promise<ProxyChoice | null> {
+  if (!URL.canParse(address)) return null;
+  const script = await fetch(address, { signal: AbortSignal.timeout(SCRIPT_MS) }).then(
+    (reply) => reply.text(),
+    () => '',
+  );
+  const [, kind = '', place = ''] = /["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i.exec(script) ?? [];
+  return fromVariables({ all_proxy: place && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${place}` });
 }
 
 const proxyAt = (address = ''): URL | null => URL.parse(address.includes('://') ? address : `http://${address}`);

@@ -8,7 +8,7 @@ const REGISTRY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet S
 
 /**
  * The command that prints the system's settings, and what reads the proxy from that, in the form of environment variables.
- * `script` is the address of a script that would choose the proxy, which only browsers can run.
+ * `script` is the address of a script that chooses the proxy in a browser.
  */
 export function systemProxy(platform) {
   const system32 = join(process.env.SystemRoot || 'C:\\Windows', 'System32');
@@ -17,48 +17,44 @@ export function systemProxy(platform) {
   return { command: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'], read: fromGnome };
 }
 
-const NONE = { http_proxy: '', https_proxy: '', no_proxy: '', script: '' };
-
 const first = (text, pattern) => (text.match(pattern) || ['', ''])[1].trim();
+
+const variables = (http, https, socks, exceptions, script) => {
+  const proxy = (address) => address && (address.includes('://') ? address : `http://${address}`);
+  const other = socks && `socks5://${socks}`;
+  return {
+    http_proxy: proxy(http) || other,
+    https_proxy: proxy(https) || other,
+    no_proxy: exceptions.map((each) => each.trim()).join(','),
+    script,
+  };
+};
 
 /** The server is one for all, or a list such as "http=a:1;https=b:2;socks=c:3". */
 export function fromWindows(printed) {
   const read = (name) => first(printed, new RegExp(`^[ \\t]*${name}[ \\t]+REG_\\w+[ \\t]+(.*)$`, 'm'));
   const servers = Number(read('ProxyEnable')) === 1 ? read('ProxyServer') : '';
   const of = (scheme) => first(servers, new RegExp(`(?:^|;)[ \\t]*${scheme}=([^;]*)`));
-  const socks = of('socks') && `socks5://${of('socks')}`;
-  return {
-    http_proxy: servers.includes('=') ? of('http') || socks : servers,
-    https_proxy: servers.includes('=') ? of('https') || socks : servers,
-    no_proxy: read('ProxyOverride').replace(/;/g, ','),
-    script: read('AutoConfigURL'),
-  };
+  const [http, https] = servers.includes('=') ? [of('http'), of('https')] : [servers, servers];
+  return variables(http, https, of('socks'), read('ProxyOverride').split(';'), read('AutoConfigURL'));
 }
 
 export function fromMac(printed) {
   const read = (name) => first(printed, new RegExp(`^[ \\t]*${name} : (.*)$`, 'm'));
   const of = (name) => (read(`${name}Enable`) === '1' ? `${read(`${name}Proxy`)}:${read(`${name}Port`)}` : '');
-  const socks = of('SOCKS') && `socks5://${of('SOCKS')}`;
-  const exceptions = first(printed, /ExceptionsList : <array> \{([^{}]*)\}/);
-  return {
-    http_proxy: of('HTTP') || socks,
-    https_proxy: of('HTTPS') || socks,
-    no_proxy: (exceptions.match(/ : .*/g) || []).map((each) => each.slice(3).trim()).join(','),
-    script: read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : '',
-  };
+  const exceptions = first(printed, /ExceptionsList : <array> \{([^{}]*)\}/).match(/ : .*/g) || [];
+  const script = read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : '';
+  const direct = exceptions.map((each) => each.slice(3));
+  return variables(of('HTTP'), of('HTTPS'), of('SOCKS'), direct, script);
 }
 
 export function fromGnome(printed) {
-  const read = (name) =>
-    first(printed, new RegExp(`^org\\.gnome\\.system\\.proxy${name} (.*)$`, 'm')).replace(/^'|'$/g, '');
-  const of = (name) => (read(`${name} host`) ? `${read(`${name} host`)}:${read(`${name} port`)}` : '');
-  if (read(' mode') === 'auto') return { ...NONE, script: read(' autoconfig-url') };
-  if (read(' mode') !== 'manual') return NONE;
-  const socks = of('.socks') && `socks5://${of('.socks')}`;
-  return {
-    http_proxy: of('.http') || socks,
-    https_proxy: of('.https') || socks,
-    no_proxy: (read(' ignore-hosts').match(/'[^']*'/g) || []).map((each) => each.slice(1, -1)).join(','),
-    script: '',
-  };
+  const setting = (name) => first(printed, new RegExp(`^org\\.gnome\\.system\\.proxy${name} (.*)$`, 'm'));
+  const read = (name) => setting(name).replace(/^'|'$/g, '');
+  const isManual = read(' mode') === 'manual';
+  const of = (kind) => (isManual && read(`.${kind} host`) ? `${read(`.${kind} host`)}:${read(`.${kind} port`)}` : '');
+  const exceptions = setting(' ignore-hosts').match(/'[^']*'/g) || [];
+  const script = read(' mode') === 'auto' ? read(' autoconfig-url') : '';
+  const direct = exceptions.map((each) => each.slice(1, -1));
+  return variables(of('http'), of('https'), of('socks'), direct, script);
 }
