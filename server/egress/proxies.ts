@@ -33,7 +33,7 @@ near.addSubnet('fe80::', 10, 'ipv6');
 export const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
 
 /** Whether a host is this computer or in its network, where proxies on the web find nothing. */
-function isNear(host: string): boolean {
+export function isNear(host: string): boolean {
   const version = isIP(host);
   if (version) return near.check(host, version === 6 ? 'ipv6' : 'ipv4');
   return /^[^.]+\.?$|\.(?:localhost|local|lan|home|internal|home\.arpa)\.?$/.test(host);

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { type Egress, isRedirect } from '../egress/egress.ts';
-import { ProxyFailure } from '../egress/connect.ts';
+import { reasonHere } from '../egress/reasons.ts';
 import { Refused } from '../http.ts';
 
 interface ProviderRequest {
@@ -49,7 +49,7 @@ async function send(
   try {
     return await egress.ask(url, { method, headers, body: method === 'GET' ? undefined : body, signal });
   } catch (error) {
-    throw signal.aborted ? signal.reason : explainFailure(error as Error, url.host);
+    throw signal.aborted ? signal.reason : explainFailure(error as Error, url);
   }
 }
 
@@ -99,14 +99,10 @@ function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean
 export class Unreachable extends Error {}
 
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
-function explainFailure(error: NodeJS.ErrnoException, host: string): Unreachable {
+function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
   const code = error.code ?? error.name;
-  const words =
-    error instanceof ProxyFailure ? `${error.message}。${PROXY_ADVICE}` : `${sentence(code, host)}（${code}）`;
-  return new Unreachable(words, { cause: error });
+  return new Unreachable(`${reasonHere(error, url) || sentence(code, url.host)}（${code}）`, { cause: error });
 }
-
-const PROXY_ADVICE = '请打开代理软件再试；不想再用代理，就在系统的网络设置里关掉它';
 
 function sentence(code: string, host: string): string {
   switch (code) {
