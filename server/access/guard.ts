@@ -106,9 +106,10 @@ const hostNameOf = (c: Context) =>
 /** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
+  const who = isFromHere(socketOf(c)) ? '转发来的连接和这台电脑的其他账户' : '别的设备';
   return refuse(
     'OTHER_DEVICE',
-    '还没有设置访问密码，别的设备进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。',
+    `还没有设置访问密码，${who}进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。`,
   );
 }
 
