@@ -50,7 +50,7 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const isNavigation = !api && c.req.method === 'GET';
     await noteAccount(socketOf(c));
     const refusal =
-      refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
+      refuseHost(c) ?? refuseDevice(c, access.hasPassword()) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
     if (!access.hasPassword() || OPEN.test(c.req.path) || isLoggedIn(c, access)) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
@@ -121,7 +121,7 @@ function refuseHost(c: Context): Refusal | undefined {
   const name = hostNameOf(c);
   if (isIP(name) || isLoopback(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
-  const known = isThisComputer(c) ? 'localhost' : localAddress;
+  const known = isLoopback(plainAddress(localAddress)) ? 'localhost' : localAddress;
   return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
 }
 

@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openCertificate } from '../access/certificate.ts';
 import { openEgress } from './egress.ts';
+import { reasonHere } from './reasons.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'ostrel-egress-'));
 const servers: Server[] = [];
@@ -92,4 +93,34 @@ it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) =>
   expect(await (await fetch('http://shop.invalid/a')).text()).toBe('/a ');
   expect(await (await fetch('https://localhost/b', options)).text()).toBe('/b 你好');
   expect(new Set(asked)).toEqual(new Set(['shop.invalid', 'localhost']));
+});
+
+it.each(['http', 'https', 'socks'])('keeps this server closed, also through a proxy: %s', async (kind) => {
+  asked = [];
+  const port = portOf(web['http:']);
+  const { ask } = openEgress(
+    () => [port],
+    async ({ hostname }) => (hostname === '127.0.0.1' ? null : new URL(proxies[kind]!)),
+  );
+  for (const host of ['127.0.0.1', 'localhost'])
+    await expect(ask(new URL(`http://${host}:${port}`), {}), host).rejects.toMatchObject({ code: 'OWN_SERVER' });
+  expect(asked).toEqual([]);
+});
+
+it('says when the proxy is the reason, without its password', async () => {
+  const closed = await start(createServer());
+  const { port } = closed.address() as AddressInfo;
+  await new Promise((done) => closed.close(done));
+  for (const [proxy, reason] of [
+    [`http://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
+    [`socks5://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
+    [proxies.http!.replace('me', 'you'), '要求用户名和密码'],
+    [proxies.socks!.replace('me', 'you'), '要求用户名和密码'],
+  ] as const) {
+    const failure = await through(proxy)
+      .ask(new URL('https://shop.invalid'), {})
+      .catch((error) => reasonHere(error, new URL('https://shop.invalid')));
+    expect(failure).toContain(reason);
+    expect(failure).not.toContain('secret');
+  }
 });
