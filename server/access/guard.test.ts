@@ -44,6 +44,7 @@ test.for<[string, Record<string, string>, object?]>([
   ],
   ['a port forward, whose browser names its own address', { host: '203.0.113.7:8080' }],
   ['a port forward from an address of this computer', { host: '192.168.1.5:8080' }],
+  ['a page that a proxy shows at another address', { host: OWN.host, referer: 'http://203.0.113.7:8080/' }],
   ['a proxy that says whom it serves', { ...OWN, 'x-forwarded-for': '203.0.113.9' }],
   ['a client that has disconnected', OWN, { remoteAddress: undefined, localAddress: undefined }],
   ['DNS rebinding', { host: 'evil.example:3999', origin: 'http://evil.example:3999' }],

@@ -92,6 +92,8 @@ export function isThisComputer(c: Context): boolean {
     isFromHere(socket) &&
     isAddressed &&
     !Object.keys(c.req.header()).some((header) => PASSED_ON.test(header)) &&
+    // No browser has spoken it for decades, but proxies do by default.
+    (c.env as HttpBindings).incoming.httpVersion !== '1.0' &&
     !isFromOtherAccount(socket)
   );
 }
@@ -126,10 +128,14 @@ function refuseHost(c: Context): Refusal | undefined {
 }
 
 function refuseForeignPage(c: Context): Refusal | undefined {
+  const own = `${schemeOf(c)}://${c.req.header('host')}`;
   const origin = c.req.header('origin');
   const site = c.req.header('sec-fetch-site');
+  const referrer = c.req.header('referer');
   const ownPage =
-    (!origin || origin === `${schemeOf(c)}://${c.req.header('host')}`) &&
+    (!origin || origin === own) &&
+    // Some proxies name this computer as the host. The page knows better where the browser has found it.
+    (!referrer || URL.parse(referrer)?.origin === own) &&
     (!site || site === 'same-origin' || site === 'none');
   return ownPage ? undefined : refuse('FOREIGN_PAGE', '请求来自别的网页，已拒绝。请直接打开本服务的页面。');
 }
