@@ -151,6 +151,8 @@ const FIREFOX_PREFS = {
   'media.navigator.permission.disabled': true,
   // On a computer without loudspeakers, no sound would ever begin.
   'media.cubeb.force_mock_context': true,
+  // On a busy machine, a tap may take longer than the third of a second after which it is none.
+  'apz.max_tap_time': 30_000,
 };
 const CHROMIUM_ARGS = [
   '--no-sandbox',
