@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { systemProxy } from '../server/egress/system-proxy.mjs';
 import { alone } from './alone.mjs';
 import { findNode } from './find-node.mjs';
 import { MACHINE, missingIn, packagesIn } from './lock-file.mjs';
@@ -112,6 +113,15 @@ function holdsLinks(folder) {
   return true;
 }
 
+/** The proxy that the user has set in the system, of which npm itself knows nothing. What they have set for npm counts first. */
+function proxyVariables() {
+  if (Object.keys(process.env).some((name) => /^(https?|all)_proxy$/i.test(name))) return {};
+  const { command, read } = systemProxy(process.platform);
+  const { stdout } = spawnSync(command[0], command.slice(1), { encoding: 'utf8', timeout: 5000, windowsHide: true });
+  const { http_proxy, https_proxy, no_proxy } = read(stdout || '');
+  return http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy } : {};
+}
+
 /** Runs npm. If it fails, the command ends with the reason. */
 function npm(runner, folder, command) {
   const program = process.env.npm_execpath;
@@ -127,7 +137,7 @@ function npm(runner, folder, command) {
   const { status, stdout, error } = spawnSync(runner, args, {
     cwd: folder,
     // Companies and virus scanners that read along have their certificates there.
-    env: { ...process.env, NODE_USE_SYSTEM_CA: '1' },
+    env: { ...proxyVariables(), ...process.env, NODE_USE_SYSTEM_CA: '1' },
     stdio: ['inherit', 'pipe', 'inherit'],
     encoding: 'utf8',
     maxBuffer: Infinity,

@@ -18,6 +18,7 @@ import { keepCompact } from './compaction.ts';
 import type { Config } from './config.ts';
 import { explainDataDir, isFromSystem, openDataDir } from './data-dir.ts';
 import { closeDamaged, openDatabase } from './database.ts';
+import { openEgress } from './egress/egress.ts';
 import { Refused } from './http.ts';
 import { type Log, openLog } from './log/log.ts';
 import { logRoutes } from './log/routes.ts';
@@ -104,11 +105,12 @@ async function start(config: Config): Promise<RunningServer> {
   const app = new Hono();
   const listener = openListener(config.appOrigin ? appGuard(app, config) : app, config, access.hasPassword, log);
   const ownPorts = listener.ports;
-  const relay = relayRoutes(log, ownPorts);
+  const egress = openEgress(ownPorts);
+  const relay = relayRoutes(log, egress);
   const pageBuild = buildOf(config.pageDir);
   const live = openLive(() => ({ version: VERSION, page: pageBuild(), answering: relay.answering() }));
-  const browser = browserRoutes({ ...config, values, log, ownPorts });
-  const mcp = mcpRoutes({ ...config, values, log });
+  const browser = browserRoutes({ ...config, values, log, ownPorts, proxyFor: egress.proxyFor });
+  const mcp = mcpRoutes({ ...config, values, log, fetch: egress.fetch });
   const share = shareRoutes({
     dataDir,
     access,
@@ -141,7 +143,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));
-  app.route('/', updateRoutes(config));
+  app.route('/', updateRoutes(config, egress));
   app.route('/', relay.routes);
   app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', browser.routes);

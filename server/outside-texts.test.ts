@@ -7,7 +7,7 @@ import { freePlace } from './agent/free-places.ts';
 import { writeDown } from './browser/page-text.ts';
 import { withoutPasswords } from './browser/snapshot.ts';
 import type { Node } from './browser/tree.ts';
-import { fromMac, fromWindows } from './browser/user-proxy.ts';
+import { fromGnome, fromMac, fromWindows } from './egress/system-proxy.mjs';
 import { reasonInWords } from './mcp/reasons.ts';
 import { collectOutput } from './programs/output.ts';
 import { readHead } from './skills/head.ts';
@@ -53,7 +53,7 @@ test.for<[string, (text: string) => unknown]>([
   ['a path in the workspace', (text) => freePlace(`/hers/${text}`, 'file', { ...folders, platform: 'linux' })],
   ["a tool server's arguments", (text) => keysOf(mcpServersOf([{ args: [`-${text}`] }])[0]!)],
   ["a tool server's last words", reasonInWords],
-  ["the system's settings", (text) => [fromWindows(text), fromMac(text)]],
+  ["the system's settings", (text) => [fromWindows(text), fromMac(text), fromGnome(text)]],
   ['a line of the log', (text) => redactText(text, null)],
 ])('%s keeps nobody waiting, whatever is in it', async ([, read]) => {
   for (const text of HURTING)

@@ -33,12 +33,14 @@ export function personaBrowser() {
 
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
-  const steps = new BrowserSteps({ browser: program, ownPorts: () => [portOf(own)] });
+  const steps = new BrowserSteps({
+    browser: program,
+    ownPorts: () => [portOf(own)],
+    proxyFor: async () => new URL(`http://127.0.0.1:${portOf(web)}`),
+  });
 
   beforeAll(async () => {
     await Promise.all([web, own].map((server) => once(server.listen(0, '127.0.0.1'), 'listening')));
-    vi.stubEnv('http_proxy', `http://127.0.0.1:${portOf(web)}`);
-    vi.stubEnv('no_proxy', '');
     vi.stubEnv('TMPDIR', folder);
     writeFileSync(program, `#!/bin/sh\nexec "${CHROMIUM}" --headless=new --no-sandbox "$@"\n`, { mode: 0o755 });
   });

@@ -4,6 +4,7 @@ import { createAdaptorServer } from '@hono/node-server';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Log } from '../../server/log/log.ts';
+import { openEgress } from '../../server/egress/egress.ts';
 import { relayRoutes } from '../../server/relay/routes.ts';
 import { startFakeProvider, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore } from '../../test/memory-store.ts';
@@ -48,7 +49,12 @@ let steps = 0;
 /** What she does after her first reply. */
 let acting = Promise.resolve();
 
-const relay = createAdaptorServer(relayRoutes({ write() {} } as Partial<Log> as Log, () => []).routes);
+const relay = createAdaptorServer(
+  relayRoutes(
+    { write() {} } as Partial<Log> as Log,
+    openEgress(() => []),
+  ).routes,
+);
 
 beforeAll(async () => {
   for (const method of ['log', 'info', 'warn', 'error'] as const)

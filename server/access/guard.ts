@@ -6,7 +6,8 @@ import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
 import { ROUTES, type Refusal } from '../../common/protocol/routes.ts';
 import { type Access, SESSION_SECONDS } from './access.ts';
-import { isFromHere, urlOf } from './network.ts';
+import { isFromOtherAccount, noteAccount } from './accounts.ts';
+import { isFromHere, isLoopback, plainAddress, urlOf } from './network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
 
@@ -47,8 +48,9 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const api = c.req.path.startsWith('/api/');
     // Links from other websites may open the page.
     const isNavigation = !api && c.req.method === 'GET';
+    await noteAccount(socketOf(c));
     const refusal =
-      refuseDevice(c, access.hasPassword()) ?? refuseHost(c) ?? (isNavigation ? undefined : refuseForeignPage(c));
+      refuseHost(c) ?? refuseDevice(c, access.hasPassword()) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
     if (!access.hasPassword() || OPEN.test(c.req.path) || isLoggedIn(c, access)) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
@@ -75,15 +77,41 @@ const LOGIN_NEEDED = {
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
 
-/** Whether the request comes from the computer that runs the server. */
-export const isThisComputer = (c: Context): boolean => isFromHere(socketOf(c));
+/** What proxies add to the requests that they pass on. */
+const PASSED_ON = /^(?:forwarded|via|x-forwarded-.+|x-real-ip|x-client-ip|true-client-ip|cf-connecting-ip)$/;
+
+/**
+ * Whether the request comes from the user at the computer that runs the server. A port forward makes anybody's connection
+ * come from there. Browsers then name the address at which it was passed on.
+ */
+export function isThisComputer(c: Context): boolean {
+  const socket = socketOf(c);
+  const name = hostNameOf(c);
+  const isAddressed = !name || isLoopback(name) || name === plainAddress(socket.localAddress);
+  return (
+    isFromHere(socket) &&
+    isAddressed &&
+    !Object.keys(c.req.header()).some((header) => PASSED_ON.test(header)) &&
+    // No browser has spoken it for decades, but proxies do by default.
+    (c.env as HttpBindings).incoming.httpVersion !== '1.0' &&
+    !isFromOtherAccount(socket)
+  );
+}
+
+/** The host that the request names, without its port and the brackets of IPv6 addresses. */
+const hostNameOf = (c: Context) =>
+  (c.req.header('host') ?? '')
+    .replace(/:\d+$/, '')
+    .replace(/^\[(.*)\]$/, '$1')
+    .toLowerCase();
 
 /** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
+  const who = isFromHere(socketOf(c)) ? '转发来的连接和这台电脑的其他账户' : '别的设备';
   return refuse(
     'OTHER_DEVICE',
-    '还没有设置访问密码，别的设备进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。',
+    `还没有设置访问密码，${who}进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。`,
   );
 }
 
@@ -92,18 +120,22 @@ function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
  * can't be rebound.
  */
 function refuseHost(c: Context): Refusal | undefined {
-  const name = (c.req.header('host') ?? '').replace(/:\d+$/, '').replace(/^\[(.*)\]$/, '$1');
-  if (isIP(name) || /^(.+\.)?localhost$/i.test(name)) return undefined;
+  const name = hostNameOf(c);
+  if (isIP(name) || isLoopback(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
-  const known = isThisComputer(c) ? 'localhost' : localAddress;
+  const known = isLoopback(plainAddress(localAddress)) ? 'localhost' : localAddress;
   return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
 }
 
 function refuseForeignPage(c: Context): Refusal | undefined {
+  const own = `${schemeOf(c)}://${c.req.header('host')}`;
   const origin = c.req.header('origin');
   const site = c.req.header('sec-fetch-site');
+  const referrer = c.req.header('referer');
   const ownPage =
-    (!origin || origin === `${schemeOf(c)}://${c.req.header('host')}`) &&
+    (!origin || origin === own) &&
+    // Some proxies name this computer as the host. The page knows better where the browser has found it.
+    (!referrer || URL.parse(referrer)?.origin === own) &&
     (!site || site === 'same-origin' || site === 'none');
   return ownPage ? undefined : refuse('FOREIGN_PAGE', '请求来自别的网页，已拒绝。请直接打开本服务的页面。');
 }

@@ -2,13 +2,19 @@ import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
 /** The names of network interfaces of containers and virtual machines, which other devices can't reach. */
-const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet/i;
+const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet|vmenet|parallels/i;
 
 const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
 
+/** An address as browsers write it: sockets add a prefix to an IPv4 address that reached them over IPv6, and a scope. */
+export const plainAddress = (address = '') => address.replace(/^::ffff:|%.*$/gi, '');
+
+/** Whether a host leads to this computer alone. */
+export const isLoopback = (host: string) => /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|0\.0\.0\.0|::1?)$/i.test(host);
+
 /** Whether a socket's remote address belongs to this computer. */
 function isOwnAddress(address: string): boolean {
-  const plain = address.replace(/^::ffff:|%.*$/gi, '');
+  const plain = plainAddress(address);
   return (
     plain.startsWith('127.') ||
     Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
@@ -37,8 +43,7 @@ export const ownAddresses = () =>
 type Scheme = 'http' | 'https';
 
 export function urlOf(host: string, port: number, scheme: Scheme = 'http'): string {
-  // Sockets write an IPv4 address that reached them over IPv6 with this prefix.
-  const name = host.replace(/^::ffff:/i, '');
+  const name = plainAddress(host);
   return `${scheme}://${name.includes(':') ? `[${name}]` : name}:${port}`;
 }
 
@@ -52,11 +57,27 @@ export function networkUrls(host: string, port: number, scheme?: Scheme): string
   return networkAddresses().map(({ ip }) => urlOf(ip, port, scheme));
 }
 
-/** This computer's IPv4 addresses in its networks, each with the name of its network interface. */
+/** The names of network interfaces that mostly lead to Wi-Fi or a cable, and of those that lead into a VPN. */
+const WIRED_OR_WIFI = /^(?:en|eth|wl|wi-?fi|以太网|无线)/i;
+const VPN =
+  /^(?:utun|tun|tap|ppp|wg|ipsec|zt|bridge)\d*|vpn|tailscale|zerotier|hamachi|wireguard|wintun|clash|mihomo|sing-?box/i;
+
+/**
+ * This computer's IPv4 addresses in its networks, each with the name of its network interface. Those that a phone beside
+ * it most likely reaches come first.
+ */
 export const networkAddresses = (): { label: string; ip: string }[] =>
   Object.entries(networkInterfaces())
     .filter(([label]) => !VIRTUAL.test(label))
     .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label, ip: each.address })))
-    // 169.254 is link-local: the computer has no network on that interface.
-    .filter(({ family, internal, ip }) => family === 'IPv4' && !internal && !ip.startsWith('169.254.'))
+    .filter(({ family, internal, ip }) => family === 'IPv4' && !internal && !NOWHERE.test(ip))
+    .map(({ label, ip, mac }) => {
+      // Only a device has an address of its own there.
+      const isVpn = VPN.test(label) || mac === '00:00:00:00:00:00';
+      return { label, ip, place: isVpn ? 2 : WIRED_OR_WIFI.test(label) ? 0 : 1 };
+    })
+    .sort((a, b) => a.place - b.place)
     .map(({ label, ip }) => ({ label, ip }));
+
+/** Addresses that no other device reaches: of an interface without a network, and of proxies that act as one. */
+const NOWHERE = /^(?:169\.254|198\.1[89])\./;

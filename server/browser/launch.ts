@@ -9,8 +9,12 @@ import { changeView } from './view/index.ts';
 const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
 
-/** Keeps the browser from offering to save the user's passwords, which it would lose with the profile. */
-const PREFERENCES = { credentials_enable_service: false };
+const PREFERENCES = {
+  // The browser would offer to save the user's passwords, and lose them with the profile.
+  credentials_enable_service: false,
+  // A new profile of Edge signs in with the Windows account by itself. Websites still let the user sign in.
+  signin: { allowed: false, allowed_on_next_startup: false },
+};
 
 interface Launched {
   context: BrowserContext;
@@ -50,8 +54,12 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     // The library's own folder would stay behind when this server is killed.
     artifactsDir: profile,
     proxy: { server: proxy },
-    // Calls between browsers would go past the proxy.
-    args: ['--webrtc-ip-handling-policy=disable_non_proxied_udp'],
+    args: [
+      // Calls between browsers would go past the proxy.
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+      // On Windows, sites of the user's company would get their login unasked. No host has this name.
+      '--auth-server-allowlist=_',
+    ],
     timeout: START_MS,
     handleSIGHUP: false,
     handleSIGINT: false,

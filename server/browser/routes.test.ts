@@ -19,7 +19,13 @@ test.for([
 ] as const)('at the stored level "%s", a page at %s with the browser %s hears %o', async (row) => {
   const [level, remoteAddress, browser, answer] = row;
   const values = { part: () => JSON.stringify(level) };
-  const { routes } = browserRoutes({ browser, ownPorts: () => [], values, log: { info() {} } });
+  const { routes } = browserRoutes({
+    browser,
+    ownPorts: () => [],
+    proxyFor: async () => null,
+    values,
+    log: { info() {} },
+  });
   const app = new Hono().route('/', routes).onError((error, c) => c.json((error as Refused).body));
   const body = JSON.stringify({ access: 'full', action: 'goto', args: { url: 'https://example.com' } });
   const incoming = Object.assign(Readable.from([Buffer.from(body)]), { socket: { remoteAddress } });

@@ -32,8 +32,8 @@ function checkDevice(c: Context) {
 }
 
 /** The persona's own browser window on this computer. */
-export function browserRoutes({ browser, values, log, ownPorts }: Setting) {
-  const steps = new BrowserSteps({ browser, ownPorts });
+export function browserRoutes({ values, log, ...setting }: Setting) {
+  const steps = new BrowserSteps(setting);
   const consents = openConsents();
   const routes = new Hono();
   void removeOldProfiles();

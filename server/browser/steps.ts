@@ -4,6 +4,7 @@ import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import type * as work from './executable.ts';
 import { press } from './press.ts';
+import type { Network } from './proxy.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -34,10 +35,9 @@ const STUCK = '这个网页卡住了，一直没有反应，它的标签页已�
 /** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-export interface BrowserSetting {
+export interface BrowserSetting extends Network {
   /** The path of the browser that the user has named. */
   browser?: string | undefined;
-  ownPorts(): readonly number[];
 }
 
 /** The steps that the persona takes in her browser window, one at a time. */
@@ -140,7 +140,7 @@ export class BrowserSteps {
   async #open(): Promise<BrowserWindow> {
     const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    return openWindow(executable, this.#setting.ownPorts, () => {
+    return openWindow(executable, this.#setting, () => {
       this.#window = this.#seen = null;
       this.#endSteps();
     });

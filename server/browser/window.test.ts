@@ -155,7 +155,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
 it('says so when the named browser is missing or does not start', async () => {
   const start = (path: string) =>
-    new BrowserSteps({ browser: path, ownPorts: () => [] }).take(
+    new BrowserSteps({ browser: path, ownPorts: () => [], proxyFor: async () => null }).take(
       'open',
       { url: '', ref: '', text: '' },
       new AbortController().signal,

@@ -1,9 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
-import { type Egress, openEgress } from './egress.ts';
 import { launch } from './launch.ts';
-import { findUserProxy } from './user-proxy.ts';
+import { type BrowserProxy, type Network, openProxy } from './proxy.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -42,14 +41,10 @@ export interface BrowserWindow {
 }
 
 /** Opens the window. `closed` is called when it is gone, whoever closed it. */
-export async function openWindow(
-  executablePath: string,
-  ownPorts: () => readonly number[],
-  closed: () => void,
-): Promise<BrowserWindow> {
-  const egress = await openEgress(ownPorts, await findUserProxy(process.env, process.platform));
-  const { context, clear } = await launch(executablePath, egress.url).catch((error) => {
-    egress.close();
+export async function openWindow(executablePath: string, network: Network, closed: () => void): Promise<BrowserWindow> {
+  const proxy = await openProxy(network);
+  const { context, clear } = await launch(executablePath, proxy.url).catch((error) => {
+    proxy.close();
     throw error;
   });
   const news: string[] = [];
@@ -75,11 +70,11 @@ export async function openWindow(
     if (others.length >= MAX_TABS) void oldest!.close().catch(() => {});
   });
 
-  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, egress);
+  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy);
   const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
-      egress.close();
+      proxy.close();
       closed();
       void clear().then(done);
     });
@@ -154,7 +149,7 @@ function decline(dialog: Dialog, tell: (text: string) => void) {
 }
 
 /** Watches which addresses the tabs ask for, and what comes of that. */
-function watchLoading(context: BrowserContext, egress: Egress) {
+function watchLoading(context: BrowserContext, proxy: BrowserProxy) {
   /** The latest request for each page, also for embedded ones. */
   const asked = new WeakMap<Frame, Request>();
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
@@ -198,7 +193,7 @@ function watchLoading(context: BrowserContext, egress: Egress) {
     failureIn(frame: Frame, error?: string): string {
       const request = asked.get(frame);
       const url = request?.url() ?? '';
-      const reason = egress.failure(url) ?? explainFailure(error ?? request?.failure()?.errorText ?? '');
+      const reason = proxy.failure(url) ?? explainFailure(error ?? request?.failure()?.errorText ?? '');
       // A page may have written its own words into the rest of the address.
       return `${URL.parse(url)?.host ?? ''}（${reason}）`;
     },

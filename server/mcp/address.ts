@@ -1,5 +1,6 @@
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import type { McpServerConfig } from '../../common/mcp.ts';
+import type { Egress } from '../egress/egress.ts';
 
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 const TOO_LONG = `它一次输出了超过 ${MAX_MESSAGE_BYTES / 1024 / 1024} MB，已经停止`;
@@ -12,6 +13,7 @@ const CARRIAGE_RETURN = 13;
  */
 export function addressTransport(
   { url, headers }: McpServerConfig,
+  fetch: Egress['fetch'],
   giveUp: (reason: string) => void,
 ): StreamableHTTPClientTransport {
   const address = URL.canParse(url) ? new URL(url) : null;

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Client, RequestOptions, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { keysOf, type McpServerConfig } from '../../common/mcp.ts';
 import type { McpServerState, McpTool } from '../../common/protocol/mcp.ts';
+import type { Egress } from '../egress/egress.ts';
 import type { ProgramTransport } from './program.ts';
 import { reasonInWords, reasonOf } from './reasons.ts';
 import { ToolResult } from './result.ts';
@@ -19,6 +20,14 @@ const MAX_WORDS = 600;
 /** Thrown when the server has forgotten the session, and has done nothing of what it was asked for. */
 export class SessionOver extends Error {}
 
+/** What a server's configuration leaves open. */
+export interface Surroundings {
+  /** The folder from which relative paths in a configuration begin. */
+  workspace: string;
+  /** The way to servers elsewhere. */
+  fetch: Egress['fetch'];
+}
+
 /** One tool server, from the attempt to connect until it is closed. */
 export class Connection {
   readonly config: McpServerConfig;
@@ -29,7 +38,7 @@ export class Connection {
   /** Resolves once the server is ready or has failed. */
   readonly settled: Promise<void>;
 
-  readonly #workspace: string;
+  readonly #setting: Surroundings;
   readonly #changed: () => void;
   #client: Client | undefined;
   /** The way to a program on this computer; `#address` is that to a server elsewhere. */
@@ -40,9 +49,9 @@ export class Connection {
   #closing: Promise<void> | undefined;
 
   /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
-  constructor(config: McpServerConfig, workspace: string, changed: () => void, previous?: Promise<void>) {
+  constructor(config: McpServerConfig, setting: Surroundings, changed: () => void, previous?: Promise<void>) {
     this.config = config;
-    this.#workspace = workspace;
+    this.#setting = setting;
     this.#changed = changed;
     this.settled = this.#connect(previous);
   }
@@ -119,8 +128,9 @@ export class Connection {
       import('./address.ts'),
     ]);
     if (this.#closing) throw new Error('已停止');
-    if (this.config.url) this.#address = addressTransport(this.config, (reason) => this.#giveUp(reason));
-    else this.#program = new ProgramTransport(this.config, this.#workspace);
+    const { workspace, fetch } = this.#setting;
+    if (this.config.url) this.#address = addressTransport(this.config, fetch, (reason) => this.#giveUp(reason));
+    else this.#program = new ProgramTransport(this.config, workspace);
     this.#client = new Client({ name: 'ostrel', version: '1.0.0' });
     await this.#client.connect((this.#program ?? this.#address)!, limits);
     return this.#client;

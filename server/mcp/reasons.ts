@@ -1,5 +1,6 @@
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { cutText } from '../../common/text.ts';
+import { reasonHere } from '../egress/reasons.ts';
 
 /** What the library and Node tell of a failure. */
 interface Failure extends Error {
@@ -14,6 +15,8 @@ const MAX_ANSWER = 300;
 export function reasonOf(error: Failure, { url, command }: McpServerConfig): string {
   const { code, message, data } = error;
   const cause = (error.cause as NodeJS.ErrnoException | undefined)?.code;
+  const here = url && reasonHere(error.cause, new URL(url));
+  if (here) return here;
   if (data?.status) return reasonOfStatus(data.status, message, data.text);
   if (code === 'REQUEST_TIMEOUT') return `它 ${(data?.timeout ?? 0) / 1000} 秒没有回答，这一步已经取消`;
   if (code === 'CONNECTION_CLOSED') return '连接断了';

@@ -16,6 +16,7 @@ import { ROUTES } from '../../common/protocol/routes.ts';
 import { ROOT } from '../../scripts/project.mjs';
 import { processesWith } from '../../test/processes.ts';
 import { openDatabase } from '../database.ts';
+import { openEgress } from '../egress/egress.ts';
 import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
 import { Values } from '../store/values.ts';
@@ -39,7 +40,7 @@ function store(changed: Partial<typeof settings>) {
 const app = new Hono().onError((error, c) =>
   error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
 );
-const mcp = mcpRoutes({ values, workspace: join(folder, 'workspace'), log });
+const mcp = mcpRoutes({ values, workspace: join(folder, 'workspace'), log, fetch: openEgress(() => []).fetch });
 app.route('/', mcp.routes);
 const server = createAdaptorServer({ fetch: app.fetch }) as Server;
 beforeAll(() => once(server.listen(0, '127.0.0.1'), 'listening'));
@@ -372,7 +373,7 @@ test.for([
 
 test("a program that the system can't end doesn't keep the server from closing", async () => {
   store({ mcpServers: [small(['stubborn'])] });
-  const own = mcpRoutes({ values, workspace: join(folder, 'workspace'), log });
+  const own = mcpRoutes({ values, workspace: join(folder, 'workspace'), log, fetch: openEgress(() => []).fetch });
   await own.routes.request(`${ROUTES.mcpTools}?access=full`);
   const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
   await own.close();

@@ -5,16 +5,14 @@ import type { McpServerState, McpServerTools } from '../../common/protocol/mcp.t
 import { STORED_LEVEL, storedAccess } from '../agent/access-level.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
-import { Connection, SessionOver } from './connection.ts';
+import { Connection, SessionOver, type Surroundings } from './connection.ts';
 
 /** How long the list of tools waits. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
 
-export interface McpSetting {
+export interface McpSetting extends Surroundings {
   /** The stored values, which hold the user's list of servers and the persona's access level. */
   values: Pick<Values, 'part' | 'watch'>;
-  /** The folder from which relative paths in a configuration begin. */
-  workspace: string;
   log: Log;
 }
 
@@ -84,7 +82,7 @@ export class McpServers {
 
   /** Connects once to a server that needn't be stored. */
   async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
-    const trial = new Connection(config, this.#setting.workspace, () => {});
+    const trial = new Connection(config, this.#setting, () => {});
     const stop = () => void trial.close();
     this.#trials.add(trial);
     pageLeft.addEventListener('abort', stop);
@@ -125,7 +123,7 @@ export class McpServers {
 
   /** The server's connection. One that has failed, or has ended by itself, gets another attempt. */
   #connect(config: McpServerConfig): Connection {
-    const { workspace, log } = this.#setting;
+    const { log } = this.#setting;
     const known = this.#connections.get(config.id);
     if (known && known.state !== 'error') return known;
     this.#drop(config.id);
@@ -135,7 +133,7 @@ export class McpServers {
       log.info('MCP', connection.state === 'ready' ? `已连接 ${config.id}` : `没有连上 ${config.id}，或连接断了`);
       this.#tellChange();
     };
-    const connection = new Connection(config, workspace, report, this.#ending.get(config.id));
+    const connection = new Connection(config, this.#setting, report, this.#ending.get(config.id));
     this.#connections.set(config.id, connection);
     return connection;
   }

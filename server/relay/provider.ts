@@ -1,6 +1,6 @@
-import http, { type ClientRequest, type IncomingMessage } from 'node:http';
-import https from 'node:https';
-import { isOwnServer } from '../access/network.ts';
+import type { IncomingMessage } from 'node:http';
+import { type Egress, isRedirect } from '../egress/egress.ts';
+import { reasonHere } from '../egress/reasons.ts';
 import { Refused } from '../http.ts';
 
 interface ProviderRequest {
@@ -8,22 +8,10 @@ interface ProviderRequest {
   method: 'POST' | 'GET';
   headers: Record<string, string>;
   body?: string | undefined;
-  /** This server's ports. Requests to them are refused: a provider could redirect here to reach the user's data. */
-  ownPorts: number[];
+  egress: Pick<Egress, 'ask'>;
 }
 
 const MAX_REDIRECTS = 5;
-
-const connections = {
-  keepAlive: true,
-  // Idle connections close sooner than at most servers: a request on a connection that is just closing is lost,
-  // and a retry could be billed twice.
-  timeout: 4000,
-  // By default each address of a host gets 250 ms to connect, too little for a provider overseas.
-  autoSelectFamilyAttemptTimeout: 2000,
-};
-const plain = new http.Agent(connections);
-const secure = new https.Agent(connections);
 
 /**
  * Sends the request, and resolves to the reply once its headers have arrived.
@@ -54,37 +42,15 @@ async function sendThroughRedirects(request: ProviderRequest, signal: AbortSigna
   throw new Unreachable(`${request.url.host} 一直在转到别的地址。请检查 Base URL。`);
 }
 
-/** Sends the request. `fetch` can't: it adds headers of its own and has its own time-outs for silent servers. */
-function send(
-  { url, method, headers, body, ownPorts }: ProviderRequest,
+async function send(
+  { url, method, headers, body, egress }: ProviderRequest,
   signal: AbortSignal,
 ): Promise<IncomingMessage> {
-  const encrypted = url.protocol === 'https:';
-  return new Promise((resolve, reject) => {
-    const fail = (error: unknown) => reject(signal.aborted ? signal.reason : explainFailure(error as Error, url.host));
-    let request: ClientRequest;
-    try {
-      request = (encrypted ? https : http).request(url, { method, headers, agent: encrypted ? secure : plain, signal });
-    } catch (error) {
-      // The URL may be wrong, for instance by a login with a stray per cent sign.
-      return fail(error);
-    }
-    request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
-    request.on('error', fail);
-    // A reply in another protocol than HTTP closes the connection without an error.
-    request.on('close', () => fail(Object.assign(new Error(), { code: 'ECONNRESET' })));
-    request.on('socket', (socket) => {
-      const begin = () => {
-        if (!isOwnServer(socket, ownPorts)) return void request.end(method === 'GET' ? undefined : body);
-        reject(
-          new Unreachable(`${url.host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`),
-        );
-        request.destroy();
-      };
-      if (socket.connecting) socket.once('connect', begin);
-      else begin();
-    });
-  });
+  try {
+    return await egress.ask(url, { method, headers, body: method === 'GET' ? undefined : body, signal });
+  } catch (error) {
+    throw signal.aborted ? signal.reason : explainFailure(error as Error, url);
+  }
 }
 
 function timedOut(ms: number) {
@@ -100,10 +66,8 @@ export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || prot
 const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
 
 /** The URL of a redirect; null for any other reply. */
-function redirectTarget(request: ProviderRequest, { statusCode, headers }: IncomingMessage): URL | null {
-  const moved = [301, 302, 303, 307, 308].includes(statusCode!);
-  return moved && headers.location ? URL.parse(headers.location, request.url) : null;
-}
+const redirectTarget = (request: ProviderRequest, reply: IncomingMessage): URL | null =>
+  isRedirect(reply) ? URL.parse(reply.headers.location!, request.url) : null;
 
 /**
  * The request to the redirect's target. Throws when following would send the key to a host or port
@@ -135,13 +99,15 @@ function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean
 export class Unreachable extends Error {}
 
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
-function explainFailure(error: NodeJS.ErrnoException, host: string): Unreachable {
+function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
   const code = error.code ?? error.name;
-  return new Unreachable(`${sentence(code, host)}（${code}）`, { cause: error });
+  return new Unreachable(`${reasonHere(error, url) || sentence(code, url.host)}（${code}）`, { cause: error });
 }
 
 function sentence(code: string, host: string): string {
   switch (code) {
+    case 'OWN_SERVER':
+      return `${host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`;
     case 'ENOTFOUND':
     case 'EAI_AGAIN':
       return `找不到地址 ${host}。请检查 Base URL 有没有写错，电脑能不能上网。`;

@@ -11,6 +11,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { RELAYED_HEADER, type RelayRequest } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { urlOf } from '../access/network.ts';
+import { openEgress } from '../egress/egress.ts';
 import { Refused } from '../http.ts';
 import { openLog } from '../log/log.ts';
 import { relayRoutes } from './routes.ts';
@@ -28,7 +29,10 @@ const app = new Hono().onError((error, c) =>
   error instanceof Refused ? c.json(error.body, error.status) : c.text(String(error), 500),
 );
 const server = createAdaptorServer({ fetch: app.fetch }) as http.Server;
-const { routes, answering } = relayRoutes(log, () => [(server.address() as AddressInfo).port]);
+const { routes, answering } = relayRoutes(
+  log,
+  openEgress(() => [(server.address() as AddressInfo).port]),
+);
 
 const address = (of: http.Server) => `127.0.0.1:${(of.address() as AddressInfo).port}`;
 const port = () => (provider.address() as AddressInfo).port;

@@ -6,6 +6,7 @@ import * as v from 'valibot';
 import type { LogLevel } from '../../common/protocol/log.ts';
 import { RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
+import type { Egress } from '../egress/egress.ts';
 import { readJson, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import { VERSION } from '../version.ts';
@@ -31,7 +32,7 @@ const Asked = v.object({
  * Sends the page's requests to AI providers, many of which a browser would block as cross-origin. `answering` names the
  * user's messages for which that happens now.
  */
-export function relayRoutes(log: Log, ownPorts: () => number[]) {
+export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
   /** The messages that are being answered, by request. */
   const answering = new Set<readonly string[]>();
@@ -59,7 +60,7 @@ export function relayRoutes(log: Log, ownPorts: () => number[]) {
 
     let reply: IncomingMessage;
     try {
-      reply = await askProvider({ url, method, headers, body: asked.body, ownPorts: ownPorts() }, timeoutMs, pageLeft);
+      reply = await askProvider({ url, method, headers, body: asked.body, egress }, timeoutMs, pageLeft);
     } catch (error) {
       logFailure((error as Error).message);
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;

@@ -3,6 +3,7 @@ import { isRecord, parseJson, textOf } from '../../common/json.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { type AppUpdateReply, NO_RELEASE_PAGE, type ReleaseRecord } from '../../common/protocol/server.ts';
 import type { Config } from '../config.ts';
+import type { Egress } from '../egress/egress.ts';
 import { Refused } from '../http.ts';
 import { VERSION } from '../version.ts';
 
@@ -15,13 +16,16 @@ const MAX_NOTES = 125_000;
 const MAX_ASSETS = 1000;
 
 /** Tells of the newest release. Asks nobody unless whoever runs the server has said where releases are published. */
-export function updateRoutes({ releaseUrl, edition }: Pick<Config, 'releaseUrl' | 'edition'>) {
+export function updateRoutes(
+  { releaseUrl, edition }: Pick<Config, 'releaseUrl' | 'edition'>,
+  egress: Pick<Egress, 'fetch'>,
+) {
   const routes = new Hono();
 
   routes.get(ROUTES.appUpdate, async (c) => {
     const running = { current: VERSION, edition, viaBypass: false };
     const reply: AppUpdateReply = releaseUrl
-      ? { ok: true, release: await latestRelease(releaseUrl), ...running }
+      ? { ok: true, release: await latestRelease(releaseUrl, egress), ...running }
       : { ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE, ...running };
     return c.json(reply);
   });
@@ -30,17 +34,17 @@ export function updateRoutes({ releaseUrl, edition }: Pick<Config, 'releaseUrl' 
 }
 
 /** The program's newest release, from the code host's interface for it. Rejects when there is none to be had. */
-async function latestRelease(url: string): Promise<ReleaseRecord> {
+async function latestRelease(url: string, { fetch }: Pick<Egress, 'fetch'>): Promise<ReleaseRecord> {
+  const late = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
   try {
-    const reply = await fetch(url, { headers: HEADERS, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+    const reply = await fetch(url, { headers: HEADERS, signal: late });
     if (!reply.ok) throw noRelease(explainStatus(reply.status));
     const release = parseJson(await readText(reply));
     if (!isRecord(release)) throw noRelease('GitHub 返回的内容看不懂');
     return normalizeGithubRelease(release);
   } catch (error) {
     if (error instanceof Refused) throw error;
-    const isLate = (error as Error).name === 'TimeoutError';
-    const failure = isLate
+    const failure = late.aborted
       ? '连接 GitHub 超时（网络不稳定或需要代理）'
       : '网络请求失败（检查网络或代理是否可以访问 GitHub）';
     throw noRelease(failure);

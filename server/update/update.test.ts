@@ -4,9 +4,11 @@ import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { type AppUpdateReply, NO_RELEASE_PAGE } from '../../common/protocol/server.ts';
+import { openEgress } from '../egress/egress.ts';
 import type { Refused } from '../http.ts';
 import { updateRoutes } from './routes.ts';
 
+const egress = openEgress(() => []);
 let answer: (reply: ServerResponse) => unknown;
 const host = http.createServer((_, reply) => void answer(reply));
 beforeAll(() => new Promise<void>((listening) => host.listen(0, '127.0.0.1', listening)));
@@ -17,12 +19,12 @@ afterAll(() => {
 
 async function check(releaseUrl = `http://127.0.0.1:${(host.address() as AddressInfo).port}/latest`) {
   const app = new Hono().onError((error, c) => c.json((error as Refused).body, (error as Refused).status));
-  app.route('/', updateRoutes({ releaseUrl, edition: 'web' }));
+  app.route('/', updateRoutes({ releaseUrl, edition: 'web' }, egress));
   return (await (await app.request(ROUTES.appUpdate)).json()) as AppUpdateReply;
 }
 
 test('nobody is asked unless there is a release page', async () => {
-  const asked = vi.spyOn(globalThis, 'fetch');
+  const asked = vi.spyOn(egress, 'fetch');
   expect(await check('')).toMatchObject({ ok: false, code: 'NO_RELEASE_PAGE', message: NO_RELEASE_PAGE });
   expect(asked).not.toHaveBeenCalled();
 });

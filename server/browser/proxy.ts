@@ -2,17 +2,21 @@
  * The way of the persona's browser to the network: a proxy that looks up every host itself, and so knows where each
  * connection leads. What runs on this computer alone, and this very server, is none of hers.
  */
+import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { once } from 'node:events';
 import http from 'node:http';
-import { type AddressInfo, BlockList, connect, type Socket, SocketAddress } from 'node:net';
+import { type AddressInfo, BlockList, type Socket, SocketAddress } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isOwnServer } from '../access/network.ts';
-import { authorization, type ProxyChoice } from './user-proxy.ts';
-
-const CONNECT_MS = 20_000;
-/** More time to connect: by default each address of a host gets 250 ms, too little for one overseas. */
-const PATIENT = { autoSelectFamilyAttemptTimeout: 2000 };
+import {
+  authorization,
+  openConnection,
+  ProxyFailure,
+  takesRequests,
+  type Target,
+  targetOf,
+} from '../egress/connect.ts';
 
 const closed = new BlockList();
 closed.addSubnet('127.0.0.0', 8);
@@ -26,7 +30,15 @@ closed.addSubnet('fe80::', 10, 'ipv6');
 
 const FORBIDDEN = '这个地址属于运行本程序的电脑自己，浏览器不能打开它';
 
-export interface Egress {
+/** What the browser's way to the network depends on. */
+export interface Network {
+  /** The ports of this server, which the browser must not reach. */
+  ownPorts(): readonly number[];
+  /** The user's proxy for a URL; null when requests go straight there. */
+  proxyFor(url: URL): Promise<URL | null>;
+}
+
+export interface BrowserProxy {
   /** The address of the proxy. */
   url: string;
   /** Why the latest connection to the host of this URL came to nothing, for the model. */
@@ -34,8 +46,8 @@ export interface Egress {
   close(): void;
 }
 
-export async function openEgress(ownPorts: () => readonly number[], proxyFor: ProxyChoice): Promise<Egress> {
-  const { reach, tunnel, failure } = openConnector(ownPorts);
+export async function openProxy(network: Network): Promise<BrowserProxy> {
+  const { reach, failure } = openConnector(network);
 
   const proxy = http.createServer((asked, reply) => {
     // The browser says by itself that there was no answer.
@@ -43,16 +55,16 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     asked.on('error', fail);
     const target = URL.parse(asked.url ?? '');
     if (target?.protocol !== 'http:') return fail();
-    const through = proxyFor(target);
-    reach(target, through)
-      .then((socket) => {
+    reach(target)
+      .then(({ socket, proxy: through }) => {
         // The browser has left meanwhile.
         if (reply.destroyed) return void socket.destroy();
+        const forwarded = takesRequests(through, target);
         const { 'proxy-connection': _, ...headers } = asked.headers;
         const request = http.request({
           method: asked.method,
-          path: through ? target.href : target.pathname + target.search,
-          headers: { ...headers, connection: 'close', ...authorization(through) },
+          path: forwarded ? target.href : target.pathname + target.search,
+          headers: { ...headers, connection: 'close', ...(forwarded && authorization(through)) },
           createConnection: () => socket,
         });
         request.on('error', fail);
@@ -78,10 +90,8 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
     browser.on('error', fail);
     const target = URL.parse(`https://${asked.url}`);
     if (!target) return fail();
-    const through = proxyFor(target);
-    reach(target, through)
-      .then((socket) => (through ? tunnel(socket, target, through) : socket))
-      .then((socket) => {
+    reach(target)
+      .then(({ socket }) => {
         if (browser.destroyed) return void socket.destroy();
         socket.on('error', fail);
         socket.on('close', fail);
@@ -105,60 +115,39 @@ export async function openEgress(ownPorts: () => readonly number[], proxyFor: Pr
 }
 
 /** Connects to hosts, and remembers why the latest attempt at each came to nothing. */
-function openConnector(ownPorts: () => readonly number[]) {
+function openConnector({ ownPorts, proxyFor }: Network) {
   const failures = new Map<string, string>();
 
-  /** Resolves to a socket that leads to the host, or to the user's proxy. Rejects where neither is allowed or possible. */
-  async function reach(target: URL, through: URL | null): Promise<Socket> {
-    const host = hostOf(target);
-    const port = portOf(target);
+  /**
+   * Resolves to a connection that leads to the host, or to the user's proxy if that takes requests. Rejects where neither
+   * is allowed or possible.
+   */
+  async function reach(url: URL): Promise<{ socket: Socket; proxy: URL | null }> {
+    const target = targetOf(url);
     try {
-      if (/(^|\.)localhost\.?$/.test(host)) throw new Error(FORBIDDEN);
-      const found = await lookup(host, { all: true }).catch((error: Error) => {
+      const proxy = await proxyFor(url);
+      if (/(^|\.)localhost\.?$/.test(target.host)) throw new Error(FORBIDDEN);
+      const found = await lookup(target.host, { all: true }).catch((error: Error) => {
         // Many networks leave it to their proxy to know the names outside.
-        if (through) return [];
+        if (proxy) return [];
         throw error;
       });
-      if (found.some(({ address, family }) => isClosed(address, family, port, ownPorts()))) throw new Error(FORBIDDEN);
-      const socket = through
-        ? connect({ host: hostOf(through), port: portOf(through) })
-        : connect({ host, port, lookup: (_host, _options, done) => done(null, found), ...PATIENT });
-      // An error at any later time must not end this server.
-      socket.on('error', () => {});
-      const timer = setTimeout(() => socket.destroy(new Error('连接超时')), CONNECT_MS);
-      await once(socket, 'connect').finally(() => clearTimeout(timer));
-      failures.delete(target.host);
-      return socket;
+      if (found.some(({ address, family }) => isClosed(address, family, target.port, ownPorts())))
+        throw new Error(FORBIDDEN);
+      const known = { ...target, lookup: (_host: string, _options: object, done: Found) => done(null, found) };
+      const socket = await openConnection(known as Target, proxy, takesRequests(proxy, url));
+      failures.delete(url.host);
+      return { socket, proxy };
     } catch (error) {
-      const reason = explain(error as NodeJS.ErrnoException);
-      failures.set(target.host, through && reason !== FORBIDDEN ? `用户的代理 ${through.host} 连不上` : reason);
+      failures.set(url.host, explain(error as Error));
       throw error;
     }
   }
 
-  /** Has the user's proxy connect the socket to the target. */
-  async function tunnel(socket: Socket, target: URL, through: URL): Promise<Socket> {
-    const host = `${target.hostname}:${portOf(target)}`;
-    const headers = { host, ...authorization(through) };
-    const request = http.request({ method: 'CONNECT', path: host, headers, createConnection: () => socket });
-    request.setTimeout(CONNECT_MS, () => request.destroy(new Error('timeout')));
-    request.end();
-    const [answer, , head] = await (once(request, 'connect') as Promise<[http.IncomingMessage, Socket, Buffer]>).catch(
-      () => [],
-    );
-    request.setTimeout(0);
-    if (answer?.statusCode === 200) {
-      if (head && head.length > 0) socket.unshift(head);
-      return socket;
-    }
-    socket.destroy();
-    const status = answer ? `（HTTP ${answer.statusCode}）` : '';
-    failures.set(target.host, `用户的代理 ${through.host} 没有接通它${status}`);
-    throw new Error('refused by the proxy');
-  }
-
-  return { reach, tunnel, failure: (url: string) => failures.get(URL.parse(url)?.host ?? '') };
+  return { reach, failure: (url: string) => failures.get(URL.parse(url)?.host ?? '') };
 }
+
+type Found = (error: null, found: readonly LookupAddress[]) => void;
 
 function isClosed(address: string, family: number, port: number, ownPorts: readonly number[]): boolean {
   // `SocketAddress` writes an IPv4 address within an IPv6 one as such.
@@ -172,11 +161,9 @@ function isClosed(address: string, family: number, port: number, ownPorts: reado
   );
 }
 
-const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
-
-const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https:' ? 443 : 80);
-
-function explain({ code, message }: NodeJS.ErrnoException): string {
+function explain(error: NodeJS.ErrnoException): string {
+  const { code, message } = error;
+  if (error instanceof ProxyFailure) return `用户的${message}`;
   if (code === 'ENOTFOUND' || code === 'EAI_AGAIN') return '找不到这个域名，请检查拼写和网络';
   return code ? `连不上它的服务器（${code}）` : message;
 }

@@ -4,7 +4,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type Egress, openEgress } from './egress.ts';
+import { type BrowserProxy, openProxy } from './proxy.ts';
 
 const lan = Object.values(networkInterfaces())
   .flat()
@@ -33,8 +33,8 @@ afterAll(() => {
 });
 
 /** What a browser gets for this address; '' when the connection is cut. */
-async function ask(egress: Egress, url: string): Promise<string> {
-  const { hostname, port } = new URL(egress.url);
+async function ask(proxy: BrowserProxy, url: string): Promise<string> {
+  const { hostname, port } = new URL(proxy.url);
   const request = http.get({ hostname, port, path: url, headers: { host: new URL(url).host } });
   return once(request, 'response').then(
     ([reply]) => text(reply as http.IncomingMessage),
@@ -42,22 +42,19 @@ async function ask(egress: Egress, url: string): Promise<string> {
   );
 }
 
-async function tunnel(egress: Egress, target: string): Promise<string> {
-  const socket = connect(Number(new URL(egress.url).port), '127.0.0.1');
+async function tunnel(proxy: BrowserProxy, target: string): Promise<string> {
+  const socket = connect(Number(new URL(proxy.url).port), '127.0.0.1');
   socket.write(`CONNECT ${target} HTTP/1.1\r\nhost: ${target}\r\n\r\n`);
   return text(socket).catch(() => '');
 }
 
 describe.each(['directly', "through the user's proxy"])('%s', (way) => {
-  let egress: Egress;
+  let proxy: BrowserProxy;
   beforeAll(async () => {
     const through = way === 'directly' ? null : new URL(`http://127.0.0.1:${portOf(upstream)}`);
-    egress = await openEgress(
-      () => [portOf(own)],
-      () => through,
-    );
+    proxy = await openProxy({ ownPorts: () => [portOf(own)], proxyFor: async () => through });
   });
-  afterAll(() => egress.close());
+  afterAll(() => proxy.close());
 
   it('leads neither to this computer alone nor to this server, however they are spelled', async () => {
     const loopback = [
@@ -79,36 +76,36 @@ describe.each(['directly', "through the user's proxy"])('%s', (way) => {
     ];
     for (const host of hosts) {
       const url = `http://${host}:${portOf(own)}/`;
-      expect(await ask(egress, url), url).toBe('');
-      expect(await tunnel(egress, `${host}:${portOf(own)}`), host).toBe('');
-      expect(egress.failure(url), url).toContain('属于运行本程序的电脑自己');
+      expect(await ask(proxy, url), url).toBe('');
+      expect(await tunnel(proxy, `${host}:${portOf(own)}`), host).toBe('');
+      expect(proxy.failure(url), url).toContain('属于运行本程序的电脑自己');
     }
-    expect(await ask(egress, 'http://169.254.169.254/')).toBe('');
+    expect(await ask(proxy, 'http://169.254.169.254/')).toBe('');
     expect(reached).toEqual([]);
   });
 });
 
 it("takes the user's proxy to the web, and says when that doesn't lead there", async () => {
-  const egress = await openEgress(
-    () => [],
-    () => new URL(`http://127.0.0.1:${portOf(upstream)}`),
-  );
-  expect(await ask(egress, 'http://192.0.2.80/a?b')).toBe('through the proxy: http://192.0.2.80/a?b');
-  expect(await tunnel(egress, '192.0.2.80:443')).toContain('through the proxy: 192.0.2.80:443');
-  expect(await tunnel(egress, '192.0.2.81:443')).toBe('');
-  expect(egress.failure('https://192.0.2.81/')).toContain('没有接通它');
-  egress.close();
+  const proxy = await openProxy({
+    ownPorts: () => [],
+    proxyFor: async () => new URL(`http://127.0.0.1:${portOf(upstream)}`),
+  });
+  expect(await ask(proxy, 'http://192.0.2.80/a?b')).toBe('through the proxy: http://192.0.2.80/a?b');
+  expect(await tunnel(proxy, '192.0.2.80:443')).toContain('through the proxy: 192.0.2.80:443');
+  expect(await tunnel(proxy, '192.0.2.81:443')).toBe('');
+  expect(proxy.failure('https://192.0.2.81/')).toContain('没有接通它');
+  proxy.close();
 });
 
 it('keeps no connection for a browser that has left meanwhile', async () => {
   const site = http.createServer();
   await once(site.listen(0, '127.0.0.1'), 'listening');
-  const egress = await openEgress(
-    () => [],
-    () => new URL(`http://127.0.0.1:${portOf(site)}`),
-  );
+  const proxy = await openProxy({
+    ownPorts: () => [],
+    proxyFor: async () => new URL(`http://127.0.0.1:${portOf(site)}`),
+  });
   const ask = (request: string) => {
-    const browser = connect(Number(new URL(egress.url).port), '127.0.0.1');
+    const browser = connect(Number(new URL(proxy.url).port), '127.0.0.1');
     browser.write(`${request} HTTP/1.1\r\nhost: nowhere.invalid\r\n\r\n`);
     return browser;
   };
@@ -121,7 +118,7 @@ it('keeps no connection for a browser that has left meanwhile', async () => {
   browser.resetAndDestroy();
   setTimeout(() => tunnel.resume().write('HTTP/1.1 200 OK\r\n\r\n'), 100);
   await once(tunnel, 'end');
-  egress.close();
+  proxy.close();
   site.close();
 });
 
@@ -132,12 +129,9 @@ it('leads to the rest of the home network, and survives an answer that makes no 
     else reply.socket!.end('HTTP/1.1 042 What\r\n\r\n');
   });
   await once(site.listen(0, lan), 'listening');
-  const egress = await openEgress(
-    () => [],
-    () => null,
-  );
-  expect(await ask(egress, `http://${lan}:${portOf(site)}/`)).toBe('hello');
-  expect(await ask(egress, `http://${lan}:${portOf(site)}/odd`)).toBe('');
-  egress.close();
+  const proxy = await openProxy({ ownPorts: () => [], proxyFor: async () => null });
+  expect(await ask(proxy, `http://${lan}:${portOf(site)}/`)).toBe('hello');
+  expect(await ask(proxy, `http://${lan}:${portOf(site)}/odd`)).toBe('');
+  proxy.close();
   site.close();
 });

@@ -1,0 +1,94 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { afterEach, expect, test, vi } from 'vitest';
+import { outputOf } from '../programs/system.ts';
+
+vi.mock('../programs/system.ts', () => ({ inSystem32: (name: string) => name, outputOf: vi.fn() }));
+
+afterEach(() => vi.restoreAllMocks());
+
+async function isStranger(socket: object) {
+  vi.resetModules();
+  const { isFromOtherAccount, noteAccount } = await import('./accounts.ts');
+  await noteAccount(socket as Socket);
+  return isFromOtherAccount(socket as Socket);
+}
+
+// Only root can act as somebody else.
+test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux names the account itself', async () => {
+  vi.spyOn(process, 'getuid').mockReturnValue(1234);
+  const server = createServer();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  for (const [uid, expected] of [
+    [1234, false],
+    [1235, true],
+    [33, false],
+    [0, false],
+  ] as const) {
+    const client = spawn('bash', ['-c', `exec 3<>/dev/tcp/127.0.0.1/${port}; read -r <&3`], { uid });
+    const [socket] = (await once(server, 'connection')) as [Socket];
+    expect(await isStranger(socket), `account ${uid}`).toBe(expected);
+    socket.destroy();
+    await once(client, 'exit');
+  }
+  server.close();
+});
+
+const CONNECTION = { remoteAddress: '127.0.0.1', remotePort: 50123, localAddress: '127.0.0.1', localPort: 3999 };
+const HERE = 'n127.0.0.1:3999->127.0.0.1:50123';
+const THERE = 'n127.0.0.1:50123->127.0.0.1:3999';
+const program = (name: string, pid: number, session: number) => `"${name}","${pid}","Console","${session}","9,999 K"`;
+const netstat = `
+  Proto  Local Address          Foreign Address        State           PID
+  TCP    127.0.0.1:3999         127.0.0.1:50123        ESTABLISHED     ${process.pid}
+  TCP    127.0.0.1:50123        127.0.0.1:3999         ESTABLISHED     77`;
+
+test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
+  ['nobody else on a Mac', 'darwin', { users: 'root me', lsof: HERE }, false],
+  ["the user's own program on a Mac", 'darwin', { users: 'me anna', lsof: `${HERE}\n${THERE}` }, false],
+  ['somebody else’s on a Mac', 'darwin', { users: 'me anna', lsof: HERE }, true],
+  ['what a Mac doesn’t tell', 'darwin', { users: 'me anna', lsof: '' }, false],
+  ['nobody else on Windows', 'win32', { explorer: program('explorer.exe', 5, 1), netstat }, false],
+  [
+    "the user's own program on Windows",
+    'win32',
+    {
+      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
+      netstat,
+      'eq 77': program('a', 77, 1),
+    },
+    false,
+  ],
+  [
+    'somebody else’s on Windows',
+    'win32',
+    {
+      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
+      netstat,
+      'eq 77': program('a', 77, 2),
+    },
+    true,
+  ],
+  [
+    'the system’s on Windows',
+    'win32',
+    {
+      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
+      netstat,
+      'eq 77': program('a', 77, 0),
+    },
+    false,
+  ],
+])('tells whose a connection is: %s', async ([, platform, answers, expected]) => {
+  vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }));
+  const known = { ...answers, [`eq ${process.pid}`]: program('node.exe', process.pid, 1) };
+  vi.mocked(outputOf).mockImplementation(async (...command) => {
+    const found = Object.entries(known).find(([name]) => command.join(' ').includes(name));
+    return found?.[1] ?? '';
+  });
+  vi.doMock('node:os', async (original) => ({ ...(await original<object>()), userInfo: () => ({ username: 'me' }) }));
+  expect(await isStranger({ ...CONNECTION })).toBe(expected);
+  vi.unstubAllGlobals();
+});

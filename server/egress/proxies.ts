@@ -1,0 +1,116 @@
+/** Which proxy a request goes through. Many users need one to reach the web at all. */
+import { BlockList, isIP } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { outputOf } from '../programs/system.ts';
+import { systemProxy } from './system-proxy.mjs';
+
+/** Tells which proxy requests to a URL go through; null when they go straight there. */
+export type ProxyChoice = (target: URL) => URL | null;
+
+/** The longest name that a host can have. Pages also ask for longer ones, at which some exceptions would take minutes. */
+const MAX_HOST = 253;
+
+/** The time for which the system's settings count as known. */
+const KNOWN_MS = 3000;
+/** The longest time that a request waits for them, when older ones are known. */
+const PATIENCE_MS = 500;
+
+/** The longest time that a script which chooses the proxy may take to arrive. */
+const SCRIPT_MS = 2000;
+
+const near = new BlockList();
+near.addSubnet('10.0.0.0', 8);
+near.addSubnet('100.64.0.0', 10);
+near.addSubnet('127.0.0.0', 8);
+near.addSubnet('169.254.0.0', 16);
+near.addSubnet('172.16.0.0', 12);
+near.addSubnet('192.168.0.0', 16);
+near.addAddress('::1', 'ipv6');
+near.addSubnet('fc00::', 7, 'ipv6');
+near.addSubnet('fe80::', 10, 'ipv6');
+
+/** The host of a URL, without the brackets of IPv6 addresses. */
+export const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
+
+/** Whether a host is this computer or in its network, where proxies on the web find nothing. */
+export function isNear(host: string): boolean {
+  const version = isIP(host);
+  if (version) return near.check(host, version === 6 ? 'ipv6' : 'ipv4');
+  return /^[^.]+\.?$|\.(?:localhost|local|lan|home|internal|home\.arpa)\.?$/.test(host);
+}
+
+/**
+ * Follows the user's proxy, which the environment names, or else the system's settings. Those may change at any time: many
+ * switch their proxy on when something can't be reached.
+ */
+export function followUserProxy(env: NodeJS.ProcessEnv, platform: string): (target: URL) => Promise<URL | null> {
+  const named = fromVariables(env);
+  const system = followSystem(platform);
+  return async (target) => (isNear(hostOf(target)) ? null : (named ?? (await system()))(target));
+}
+
+/** Gives the choice that the system's settings make now. */
+function followSystem(platform: string): () => Promise<ProxyChoice> {
+  const { command, read } = systemProxy(platform);
+  const [program = '', ...args] = command;
+  let known: ProxyChoice | undefined;
+  let until = 0;
+  let reading: Promise<void> | undefined;
+  async function readAgain() {
+    const settings = read(await outputOf(program, ...args));
+    known = fromVariables(settings) ?? (await fromScript(settings.script)) ?? (() => null);
+    until = performance.now() + KNOWN_MS;
+    reading = undefined;
+  }
+  return async () => {
+    if (performance.now() >= until) reading ??= readAgain();
+    await (known ? Promise.race([reading, wait(PATIENCE_MS, undefined, { ref: false })]) : reading);
+    return known!;
+  };
+}
+
+/** The choice that environment variables make; null when they name no proxy. */
+export function fromVariables(variables: Record<string, string | undefined>): ProxyChoice | null {
+  const read = (name: string) => variables[name] || variables[name.toUpperCase()];
+  const all = read('all_proxy');
+  const http = proxyAt(read('http_proxy') ?? all);
+  const https = proxyAt(read('https_proxy') ?? all);
+  if (!http && !https) return null;
+  const exceptions = (read('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean);
+  const matchers = exceptions.map(matcher);
+  return (target) => {
+    if (matchers.some((matches) => matches(target))) return null;
+    return target.protocol === 'https:' ? https : http;
+  };
+}
+
+/**
+ * The choice of a script, as proxy programs and companies write them for browsers. It isn't run: whoever sends it could do
+ * anything here. The first proxy that it names takes everything.
+ */
+async function fromScript(address: string): Promise<ProxyChoice | null> {
+  if (!URL.canParse(address)) return null;
+  const script = await fetch(address, { signal: AbortSignal.timeout(SCRIPT_MS) }).then(
+    (reply) => reply.text(),
+    () => '',
+  );
+  const [, kind = '', place = ''] = /["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i.exec(script) ?? [];
+  return fromVariables({ all_proxy: place && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${place}` });
+}
+
+const proxyAt = (address = ''): URL | null => URL.parse(address.includes('://') ? address : `http://${address}`);
+
+/**
+ * Tells whether an exception holds for a URL. It may be "intranet", ".example.com", "*.local", "192.168.*" or
+ * "<local>".
+ */
+function matcher(exception: string): (target: URL) => boolean {
+  if (exception === '<local>') return ({ hostname }) => !hostname.includes('.');
+  const [, name = '', port] = /^(.*?)(?::(\d+))?$/.exec(exception.toLowerCase())!;
+  const pattern = name
+    .replace(/^\*?\./, '')
+    .replace(/[^\w*-]/g, String.raw`\$&`)
+    .replaceAll('*', '.*');
+  const host = new RegExp(String.raw`^(.+\.)?${pattern}$`);
+  return (target) => host.test(target.hostname.slice(-MAX_HOST)) && (!port || port === target.port);
+}

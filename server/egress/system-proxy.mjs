@@ -1,0 +1,60 @@
+/**
+ * The proxy that the user has set in the system, as their browsers follow it. The first `npm start` asks for it, too, on
+ * whatever Node the machine has, so the syntax is one that old versions read.
+ */
+import { join } from 'node:path';
+
+const REGISTRY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
+
+/**
+ * The command that prints the system's settings, and what reads the proxy from that, in the form of environment variables.
+ * `script` is the address of a script that chooses the proxy in a browser.
+ */
+export function systemProxy(platform) {
+  const system32 = join(process.env.SystemRoot || 'C:\\Windows', 'System32');
+  if (platform === 'win32') return { command: [join(system32, 'reg.exe'), 'query', REGISTRY], read: fromWindows };
+  if (platform === 'darwin') return { command: ['/usr/sbin/scutil', '--proxy'], read: fromMac };
+  return { command: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'], read: fromGnome };
+}
+
+const first = (text, pattern) => (text.match(pattern) || ['', ''])[1].trim();
+
+const variables = (http, https, socks, exceptions, script) => {
+  const proxy = (address) => address && (address.includes('://') ? address : `http://${address}`);
+  const other = socks && `socks5://${socks}`;
+  return {
+    http_proxy: proxy(http) || other,
+    https_proxy: proxy(https) || other,
+    no_proxy: exceptions.map((each) => each.trim()).join(','),
+    script,
+  };
+};
+
+/** The server is one for all, or a list such as "http=a:1;https=b:2;socks=c:3". */
+export function fromWindows(printed) {
+  const read = (name) => first(printed, new RegExp(`^[ \\t]*${name}[ \\t]+REG_\\w+[ \\t]+(.*)$`, 'm'));
+  const servers = Number(read('ProxyEnable')) === 1 ? read('ProxyServer') : '';
+  const of = (scheme) => first(servers, new RegExp(`(?:^|;)[ \\t]*${scheme}=([^;]*)`));
+  const [http, https] = servers.includes('=') ? [of('http'), of('https')] : [servers, servers];
+  return variables(http, https, of('socks'), read('ProxyOverride').split(';'), read('AutoConfigURL'));
+}
+
+export function fromMac(printed) {
+  const read = (name) => first(printed, new RegExp(`^[ \\t]*${name} : (.*)$`, 'm'));
+  const of = (name) => (read(`${name}Enable`) === '1' ? `${read(`${name}Proxy`)}:${read(`${name}Port`)}` : '');
+  const exceptions = first(printed, /ExceptionsList : <array> \{([^{}]*)\}/).match(/ : .*/g) || [];
+  const script = read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : '';
+  const direct = exceptions.map((each) => each.slice(3));
+  return variables(of('HTTP'), of('HTTPS'), of('SOCKS'), direct, script);
+}
+
+export function fromGnome(printed) {
+  const setting = (name) => first(printed, new RegExp(`^org\\.gnome\\.system\\.proxy${name} (.*)$`, 'm'));
+  const read = (name) => setting(name).replace(/^'|'$/g, '');
+  const isManual = read(' mode') === 'manual';
+  const of = (kind) => (isManual && read(`.${kind} host`) ? `${read(`.${kind} host`)}:${read(`.${kind} port`)}` : '');
+  const exceptions = setting(' ignore-hosts').match(/'[^']*'/g) || [];
+  const script = read(' mode') === 'auto' ? read(' autoconfig-url') : '';
+  const direct = exceptions.map((each) => each.slice(1, -1));
+  return variables(of('http'), of('https'), of('socks'), direct, script);
+}
