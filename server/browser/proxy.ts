@@ -2,21 +2,14 @@
  * The way of the persona's browser to the network: a proxy that looks up every host itself, and so knows where each
  * connection leads. What runs on this computer alone, and this very server, is none of hers.
  */
-import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { once } from 'node:events';
 import http from 'node:http';
 import { type AddressInfo, BlockList, type Socket, SocketAddress } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isOwnServer } from '../access/network.ts';
-import {
-  authorization,
-  openConnection,
-  ProxyFailure,
-  takesRequests,
-  type Target,
-  targetOf,
-} from '../egress/connect.ts';
+import { authorization, openConnection, portOf, ProxyFailure, takesRequests } from '../egress/connect.ts';
+import { hostOf } from '../egress/proxies.ts';
 
 const closed = new BlockList();
 closed.addSubnet('127.0.0.0', 8);
@@ -123,19 +116,18 @@ function openConnector({ ownPorts, proxyFor }: Network) {
    * is allowed or possible.
    */
   async function reach(url: URL): Promise<{ socket: Socket; proxy: URL | null }> {
-    const target = targetOf(url);
+    const host = hostOf(url);
     try {
       const proxy = await proxyFor(url);
-      if (/(^|\.)localhost\.?$/.test(target.host)) throw new Error(FORBIDDEN);
-      const found = await lookup(target.host, { all: true }).catch((error: Error) => {
+      if (/(^|\.)localhost\.?$/.test(host)) throw new Error(FORBIDDEN);
+      const found = await lookup(host, { all: true }).catch((error: Error) => {
         // Many networks leave it to their proxy to know the names outside.
         if (proxy) return [];
         throw error;
       });
-      if (found.some(({ address, family }) => isClosed(address, family, target.port, ownPorts())))
+      if (found.some(({ address, family }) => isClosed(address, family, portOf(url), ownPorts())))
         throw new Error(FORBIDDEN);
-      const known = { ...target, lookup: (_host: string, _options: object, done: Found) => done(null, found) };
-      const socket = await openConnection(known as Target, proxy, takesRequests(proxy, url));
+      const socket = await openConnection(url, proxy, (_host, _options, done) => done(null, found));
       failures.delete(url.host);
       return { socket, proxy };
     } catch (error) {
@@ -146,8 +138,6 @@ function openConnector({ ownPorts, proxyFor }: Network) {
 
   return { reach, failure: (url: string) => failures.get(URL.parse(url)?.host ?? '') };
 }
-
-type Found = (error: null, found: readonly LookupAddress[]) => void;
 
 function isClosed(address: string, family: number, port: number, ownPorts: readonly number[]): boolean {
   // `SocketAddress` writes an IPv4 address within an IPv6 one as such.

@@ -1,5 +1,6 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 
+/** Whether this process trusts whom the computer trusts. */
 let isTrusting = false;
 
 /**
@@ -8,12 +9,16 @@ let isTrusting = false;
  * a second, which most users need never wait.
  */
 export async function withSystemTrust<T>(open: () => Promise<T>): Promise<T> {
+  const wasTrusting = isTrusting;
   try {
     return await open();
   } catch (error) {
-    if (isTrusting || !/CERT|LEAF_SIGNATURE/.test((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    if (wasTrusting || !isAboutCertificate((error as NodeJS.ErrnoException).code)) throw error;
+    if (!isTrusting) setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')]);
     isTrusting = true;
-    setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')]);
     return open();
   }
 }
+
+/** Whether an error's code says that the other side's certificate was refused. */
+export const isAboutCertificate = (code = '') => /CERT|LEAF_SIGNATURE/.test(code);

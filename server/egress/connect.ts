@@ -7,28 +7,33 @@ import { withSystemTrust } from './certificates.ts';
 import { hostOf } from './proxies.ts';
 
 const CONNECT_MS = 20_000;
-/** By default each address of a host gets 250 ms, too little for one overseas. */
-const PATIENT = { autoSelectFamilyAttemptTimeout: 2000 };
 
-const SOCKS = 5;
+const SETTINGS = {
+  // By default each address of a host gets 250 ms, too little for one overseas.
+  autoSelectFamilyAttemptTimeout: 2000,
+  noDelay: true,
+  // A model may think for many minutes, and routers forget connections on which nothing moves.
+  keepAlive: true,
+  keepAliveInitialDelay: 1000,
+};
+
+const SOCKS_VERSION = 5;
 const NO_LOGIN = 0;
 const LOGIN = 2;
+
+const LOGIN_NEEDED = '要求用户名和密码';
 
 /** Thrown when the user's proxy is the reason. The message names it, for user and model. */
 export class ProxyFailure extends Error {
   code = 'PROXY_FAILED';
+
+  constructor(proxy: URL, reason: string, cause?: unknown) {
+    super(`代理 ${proxy.host} ${reason}`, { cause });
+  }
 }
 
-export interface Target {
-  host: string;
-  port: number;
-  /** Looks up the host when the connection goes straight there. */
-  lookup?: LookupFunction;
-}
-
-export const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https:' ? 443 : 80);
-
-export const targetOf = (url: URL): Target => ({ host: hostOf(url), port: portOf(url) });
+export const portOf = ({ port, protocol }: URL): number =>
+  Number(port) || ({ 'https:': 443, 'http:': 80 }[protocol] ?? 1080);
 
 const isHttp = ({ protocol }: URL) => /^https?:$/.test(protocol);
 
@@ -37,31 +42,35 @@ export const takesRequests = (proxy: URL | null, url: URL): proxy is URL =>
   Boolean(proxy && isHttp(proxy) && url.protocol === 'http:');
 
 /**
- * Resolves to a connection that leads to the target, or, when the proxy takes requests, to the proxy. Rejects with a
- * `ProxyFailure`, or with what the system says.
+ * Resolves to a connection that leads to the URL's host, or to the proxy if that takes the request as it is. Rejects with
+ * a `ProxyFailure`, or with what the system says. `lookup` finds the host where no proxy does.
  */
-export async function openConnection(target: Target, proxy: URL | null, isForRequests: boolean): Promise<Socket> {
-  if (!proxy) return connected(connect({ ...target, ...PATIENT }), 'connect');
-  const socket = await openProxy(proxy).catch((error: Error) => {
-    throw new ProxyFailure(`代理 ${proxy.host} 连不上`, { cause: error });
+export async function openConnection(url: URL, proxy: URL | null, lookup?: LookupFunction): Promise<Socket> {
+  if (!proxy) return connected(connect({ ...placeOf(url), ...SETTINGS, ...(lookup && { lookup }) }));
+  const socket = await connectToProxy(proxy).catch((cause) => {
+    throw new ProxyFailure(proxy, '连不上', cause);
   });
-  if (!isForRequests) await inTime(socket, (isHttp(proxy) ? tunnel : greetSocks)(socket, target, proxy));
+  if (takesRequests(proxy, url)) return socket;
+  await inTime(socket, (isHttp(proxy) ? askHttp : askSocks)(socket, url, proxy)).catch((cause) => {
+    throw cause instanceof ProxyFailure ? cause : new ProxyFailure(proxy, '没有接通它', cause);
+  });
   return socket;
 }
 
-function openProxy(proxy: URL): Promise<Socket> {
-  const host = hostOf(proxy);
-  const port = Number(proxy.port) || { 'https:': 443, 'http:': 80 }[proxy.protocol] || 1080;
-  const place = { host, port, ...PATIENT };
-  if (proxy.protocol !== 'https:') return connected(connect(place), 'connect');
-  return withSystemTrust(() => connected(tls.connect({ ...place, ...(!isIP(host) && { servername: host }) })));
+const placeOf = (url: URL) => ({ host: hostOf(url), port: portOf(url) });
+
+function connectToProxy(proxy: URL): Promise<Socket> {
+  const place = { ...placeOf(proxy), ...SETTINGS };
+  if (proxy.protocol !== 'https:') return connected(connect(place));
+  const name = isIP(place.host) ? {} : { servername: place.host };
+  return withSystemTrust(() => connected(tls.connect({ ...place, ...name })));
 }
 
-/** Resolves to the socket once it leads somewhere. */
-export async function connected<S extends Socket>(socket: S, event = 'secureConnect'): Promise<S> {
+/** Resolves to the socket once it can be written to. */
+export async function connected(socket: Socket): Promise<Socket> {
   // An error at any later time must not end this server.
   socket.on('error', () => {});
-  await inTime(socket, once(socket, event));
+  await inTime(socket, once(socket, socket instanceof tls.TLSSocket ? 'secureConnect' : 'connect'));
   return socket;
 }
 
@@ -79,60 +88,54 @@ async function inTime(socket: Socket, work: Promise<unknown>) {
   }
 }
 
-/** Has an HTTP proxy connect the socket to the target. */
-async function tunnel(socket: Socket, { host, port }: Target, proxy: URL) {
-  const path = `${host.includes(':') ? `[${host}]` : host}:${port}`;
+/** Has an HTTP proxy connect the socket to the URL's host. */
+async function askHttp(socket: Socket, url: URL, proxy: URL) {
+  const path = `${url.hostname}:${portOf(url)}`;
   const headers = { host: path, ...authorization(proxy) };
   const request = http.request({ method: 'CONNECT', path, headers, createConnection: () => socket });
   request.end();
-  const [answer, , head] = await (once(request, 'connect') as Promise<[http.IncomingMessage, Socket, Buffer]>).catch(
-    () => [],
-  );
-  if (answer?.statusCode !== 200) throw refusal(proxy, answer?.statusCode);
-  if (head && head.length > 0) socket.unshift(head);
+  const [{ statusCode }, , head] = (await once(request, 'connect')) as [http.IncomingMessage, Socket, Buffer];
+  if (statusCode === 407) throw new ProxyFailure(proxy, LOGIN_NEEDED);
+  if (statusCode !== 200) throw new ProxyFailure(proxy, `没有接通它（HTTP ${statusCode}）`);
+  if (head.length > 0) socket.unshift(head);
 }
 
-/** Has a SOCKS proxy connect the socket to the target. The proxy looks up the name, which may be a wrong one here. */
-async function greetSocks(socket: Socket, { host, port }: Target, proxy: URL) {
-  const text = (value: string) => {
-    const bytes = Buffer.from(value);
-    if (bytes.length > 255) throw refusal(proxy);
-    return [bytes.length, ...bytes];
-  };
-  const ask = async (bytes: number[], size: number) => {
-    socket.write(Buffer.from(bytes));
-    return take(socket, size, proxy);
-  };
-  const [, method] = await ask([SOCKS, 2, NO_LOGIN, LOGIN], 2);
+/** Has a SOCKS proxy connect the socket to the URL's host. It gets the host's name, which may lead elsewhere from here. */
+async function askSocks(socket: Socket, url: URL, proxy: URL) {
+  const ask = (...bytes: number[]) => socket.write(Buffer.from(bytes));
+  ask(SOCKS_VERSION, 2, NO_LOGIN, LOGIN);
+  const [, method] = await take(socket, 2);
   if (method === LOGIN) {
-    const login = [1, ...text(decodeURIComponent(proxy.username)), ...text(decodeURIComponent(proxy.password))];
-    const [, refused] = await ask(login, 2);
-    if (refused) throw refusal(proxy, 407);
-  } else if (method !== NO_LOGIN) throw refusal(proxy);
-  const [, failure, , kind] = await ask([SOCKS, 1, 0, 3, ...text(host), port >> 8, port & 255], 4);
-  if (failure) throw refusal(proxy);
+    ask(1, ...withLength(decodeURIComponent(proxy.username)), ...withLength(decodeURIComponent(proxy.password)));
+    const [, refused] = await take(socket, 2);
+    if (refused) throw new ProxyFailure(proxy, LOGIN_NEEDED);
+  } else if (method !== NO_LOGIN) throw new Error(`SOCKS login ${method}`);
+
+  const port = portOf(url);
+  ask(SOCKS_VERSION, 1, 0, 3, ...withLength(hostOf(url)), port >> 8, port & 255);
+  const [, failure, , kind] = await take(socket, 4);
+  if (failure) throw new Error(`SOCKS failure ${failure}`);
   // The address from which the proxy connects, which nobody needs: IPv4, IPv6 or a name.
-  const length = kind === 1 ? 4 : kind === 4 ? 16 : (await take(socket, 1, proxy))[0]!;
-  await take(socket, length + 2, proxy);
+  const length = kind === 1 ? 4 : kind === 4 ? 16 : (await take(socket, 1))[0]!;
+  await take(socket, length + 2);
+}
+
+function withLength(text: string): number[] {
+  const bytes = Buffer.from(text);
+  if (bytes.length > 255) throw new Error('too long for SOCKS');
+  return [bytes.length, ...bytes];
 }
 
 /** Reads that many bytes, and leaves the rest to whoever reads next. */
-async function take(socket: Socket, size: number, proxy: URL): Promise<Buffer> {
+async function take(socket: Socket, size: number): Promise<Buffer> {
   let bytes = Buffer.alloc(0);
-  while (bytes.length < size) {
-    // All at once: a stream that is asked for more than it has says again and again that it can be read.
-    const more: Buffer | null = socket.read();
-    if (more) bytes = Buffer.concat([bytes, more]);
-    else if (socket.destroyed || socket.readableEnded) throw refusal(proxy);
-    else await Promise.race([once(socket, 'readable'), once(socket, 'close')]).catch(() => {});
+  for await (const more of socket.iterator({ destroyOnReturn: false })) {
+    bytes = Buffer.concat([bytes, more as Buffer]);
+    if (bytes.length < size) continue;
+    if (bytes.length > size) socket.unshift(bytes.subarray(size));
+    return bytes.subarray(0, size);
   }
-  if (bytes.length > size) socket.unshift(bytes.subarray(size));
-  return bytes.subarray(0, size);
-}
-
-function refusal({ host }: URL, status?: number): ProxyFailure {
-  if (status === 407) return new ProxyFailure(`代理 ${host} 要求用户名和密码`);
-  return new ProxyFailure(`代理 ${host} 没有接通它${status ? `（HTTP ${status}）` : ''}`);
+  throw new Error('closed');
 }
 
 export function authorization(proxy: URL | null): { 'proxy-authorization'?: string } {

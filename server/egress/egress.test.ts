@@ -86,6 +86,26 @@ const through = (proxy: string) =>
     async () => new URL(proxy),
   );
 
+it('trusts whom the computer trusts, for all requests that find out at once', async () => {
+  const { fetch } = openEgress(
+    () => [],
+    async () => null,
+  );
+  const address = `https://127.0.0.1:${portOf(web['https:'])}/c`;
+  const replies = await Promise.all([fetch(address), fetch(address)]);
+  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(['/c ', '/c ']);
+});
+
+it('gives up at once while a proxy is silent', { timeout: 10_000 }, async () => {
+  const silent = await start(createServer());
+  const given = new AbortController();
+  const asked = through(`http://127.0.0.1:${portOf(silent)}`).fetch('https://shop.invalid', { signal: given.signal });
+  const [client] = (await once(silent, 'connection')) as [Socket];
+  given.abort();
+  await expect(asked).rejects.toBe(given.signal.reason);
+  client.destroy();
+});
+
 it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) => {
   asked = [];
   const { fetch } = through(proxies[kind]!);

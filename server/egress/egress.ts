@@ -3,15 +3,16 @@
  * address a provider or a tool server could name to reach the user's data.
  */
 import { lookup } from 'node:dns/promises';
-import http, { type ClientRequest, type IncomingMessage } from 'node:http';
+import http, { type ClientRequest, type ClientRequestArgs, type IncomingMessage } from 'node:http';
 import https from 'node:https';
-import { isIPv6, type Socket } from 'node:net';
+import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
-import type { TLSSocket } from 'node:tls';
-import { isOwnServer } from '../access/network.ts';
+import { aborted } from 'node:util';
+import { isOwnServer, urlOf } from '../access/network.ts';
+import { VERSION } from '../version.ts';
 import { withSystemTrust } from './certificates.ts';
-import { authorization, connected, openConnection, takesRequests, targetOf } from './connect.ts';
-import { followUserProxy } from './proxies.ts';
+import { authorization, connected, openConnection, portOf, takesRequests } from './connect.ts';
+import { followUserProxy, hostOf } from './proxies.ts';
 
 const SETTINGS = {
   keepAlive: true,
@@ -20,7 +21,10 @@ const SETTINGS = {
   timeout: 4000,
 };
 
-const OWN_SERVER = 'OWN_SERVER';
+/** Gateways often refuse requests that don't say which program they come from. */
+const USER_AGENT = `Ostrel/${VERSION}`;
+
+const MAX_REDIRECTS = 5;
 
 interface Asked {
   method?: string | undefined;
@@ -41,8 +45,6 @@ export interface Egress {
   fetch(address: string | URL, options?: RequestInit): Promise<Response>;
 }
 
-const MAX_REDIRECTS = 5;
-
 /** `ownPorts` are this server's. */
 export function openEgress(
   ownPorts: () => readonly number[],
@@ -51,30 +53,38 @@ export function openEgress(
   /** By the proxy's address; empty for those that go straight. */
   const agents = new Map<string, ReturnType<typeof openAgents>>();
 
+  function agentsFor(proxy: URL | null) {
+    const address = proxy?.href ?? '';
+    const known = agents.get(address) ?? openAgents(proxy, ownPorts);
+    agents.set(address, known);
+    return known;
+  }
+
+  // `fetch` can't do this: it adds headers of its own and has its own time-outs for silent servers.
   async function ask(url: URL, { method, headers, body, signal }: Asked) {
     const proxy = await proxyFor(url);
-    const key = proxy?.href ?? '';
-    const { plain, secure } = agents.get(key) ?? openAgents(proxy, ownPorts);
-    agents.set(key, { plain, secure });
-    const forwarded = takesRequests(proxy, url) && {
-      path: url.origin + url.pathname + url.search,
-      headers: { ...headers, ...authorization(proxy) },
-    };
+    const { plain, secure } = agentsFor(proxy);
     const isSecure = url.protocol === 'https:';
-    const options = { method, headers, agent: isSecure ? secure : plain, ...(signal && { signal }), ...forwarded };
-    // `fetch` can't do this: it adds headers of its own and has its own time-outs for silent servers.
-    return replyTo((isSecure ? https : http).request(url, options as https.RequestOptions), body);
+    const isForwarded = takesRequests(proxy, url);
+    const request = (isSecure ? https : http).request(url, {
+      method,
+      agent: isSecure ? secure : plain,
+      headers: { 'User-Agent': USER_AGENT, ...headers, ...(isForwarded && authorization(proxy)) },
+      ...(isForwarded && { path: url.origin + url.pathname + url.search }),
+      ...(signal && { signal }),
+    });
+    return replyTo(request, body, signal);
   }
 
   async function fetch(address: string | URL, options: RequestInit = {}): Promise<Response> {
     const { method = 'GET', headers, body, signal, redirect } = options;
+    const asked = { method, headers: Object.fromEntries(new Headers(headers)), body: body as string, signal };
     let url = new URL(address);
     for (let redirects = 0; ; redirects++) {
-      const asked = { method, headers: Object.fromEntries(new Headers(headers)), body: body as string, signal };
       const reply = await ask(url, asked).catch((cause) => {
         throw signal?.aborted ? signal.reason : new TypeError('fetch failed', { cause });
       });
-      const target = isRedirect(reply) && URL.parse(reply.headers.location!, url);
+      const target = redirectTarget(url, reply);
       if (!target || redirect === 'manual' || method !== 'GET' || redirects === MAX_REDIRECTS) return responseOf(reply);
       reply.destroy();
       url = target;
@@ -84,8 +94,10 @@ export function openEgress(
   return { proxyFor, ask, fetch };
 }
 
-function replyTo(request: ClientRequest, body?: string): Promise<IncomingMessage> {
+function replyTo(request: ClientRequest, body?: string, signal?: AbortSignal | null): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
+    // The request itself tells of its end only once it has a connection.
+    if (signal) void aborted(signal, request).then(() => reject(signal.reason));
     request.on('response', (reply) => (reply.statusCode! < 200 ? reply.destroy() : resolve(reply)));
     request.on('error', reject);
     // A reply in another protocol than HTTP closes the connection without an error.
@@ -94,8 +106,9 @@ function replyTo(request: ClientRequest, body?: string): Promise<IncomingMessage
   });
 }
 
-export const isRedirect = ({ statusCode, headers }: IncomingMessage) =>
-  [301, 302, 303, 307, 308].includes(statusCode!) && Boolean(headers.location);
+/** Where a reply to a request for this URL redirects to; null for any other reply. */
+export const redirectTarget = (url: URL, { statusCode, headers }: IncomingMessage): URL | null =>
+  [301, 302, 303, 307, 308].includes(statusCode!) && headers.location ? URL.parse(headers.location, url) : null;
 
 const WITHOUT_BODY = [204, 205, 304];
 
@@ -111,39 +124,40 @@ function responseOf(reply: IncomingMessage): Response {
 
 /** Keeps the connections that lead through one proxy, or straight to their hosts. */
 function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
-  async function connect({ host, port, protocol }: http.ClientRequestArgs): Promise<Socket> {
-    const url = new URL(`${protocol}//${isIPv6(host!) ? `[${host}]` : host}:${port}`);
-    const target = targetOf(url);
-    if (proxy && ownPorts().includes(target.port)) {
+  async function connect(url: URL): Promise<Socket> {
+    const remotePort = portOf(url);
+    if (proxy && ownPorts().includes(remotePort)) {
       // Names that only the proxy knows lead elsewhere.
-      const found = await lookup(target.host, { all: true }).catch(() => []);
-      for (const { address } of found) refuseOwn({ remoteAddress: address, remotePort: target.port }, ownPorts());
+      const found = await lookup(hostOf(url), { all: true }).catch(() => []);
+      if (found.some(({ address }) => isOwnServer({ remoteAddress: address, remotePort }, ownPorts())))
+        throw ownServer();
     }
-    const socket = await openConnection(target, proxy, takesRequests(proxy, url));
-    if (!proxy) refuseOwn(socket, ownPorts());
-    return socket;
+    const socket = await openConnection(url, proxy);
+    if (proxy || !isOwnServer(socket, ownPorts())) return socket;
+    socket.destroy();
+    throw ownServer();
   }
 
   const plain = new http.Agent(SETTINGS);
-  plain.createConnection = (options, done) => {
-    connect(options).then((socket) => done!(null, socket), done as (error: Error) => void);
-    return undefined;
-  };
+  connectBy(plain, ({ host, port }) => connect(new URL(urlOf(host!, Number(port)))));
 
   const secure = new https.Agent(SETTINGS);
-  const encrypt = secure.createConnection.bind(secure);
-  const connectSecurely = (options: http.ClientRequestArgs) =>
+  const encrypt = secure.createConnection.bind(secure) as (options: object) => Socket;
+  connectBy(secure, (options) =>
     withSystemTrust(async () => {
-      const socket = await connect(options);
-      return connected(encrypt({ ...options, socket } as http.ClientRequestArgs) as TLSSocket);
-    });
-  secure.createConnection = (options, done) => {
-    connectSecurely(options).then((socket) => done!(null, socket), done as (error: Error) => void);
-    return undefined;
-  };
+      const socket = await connect(new URL(urlOf(options.host!, Number(options.port), 'https')));
+      return connected(encrypt({ ...options, socket }));
+    }),
+  );
   return { plain, secure };
 }
 
-function refuseOwn(connection: Pick<Socket, 'remoteAddress' | 'remotePort'>, ownPorts: readonly number[]) {
-  if (isOwnServer(connection, ownPorts)) throw Object.assign(new Error('这是本程序自己的地址'), { code: OWN_SERVER });
+/** Has an agent use the connections that `open` resolves to. */
+function connectBy(agent: http.Agent, open: (options: ClientRequestArgs) => Promise<Socket>) {
+  agent.createConnection = (options, done) => {
+    open(options).then((socket) => done!(null, socket), done as (error: Error) => void);
+    return undefined;
+  };
 }
+
+const ownServer = () => Object.assign(new Error('这是本程序自己的地址'), { code: 'OWN_SERVER' });

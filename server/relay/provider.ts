@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import { type Egress, isRedirect } from '../egress/egress.ts';
+import { type Egress, redirectTarget } from '../egress/egress.ts';
+import { isAboutCertificate } from '../egress/certificates.ts';
 import { reasonHere } from '../egress/reasons.ts';
 import { Refused } from '../http.ts';
 
@@ -34,7 +35,7 @@ export async function askProvider(
 async function sendThroughRedirects(request: ProviderRequest, signal: AbortSignal): Promise<IncomingMessage> {
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const reply = await send(request, signal);
-    const target = redirectTarget(request, reply);
+    const target = redirectTarget(request.url, reply);
     if (!target) return reply;
     reply.destroy();
     request = redirected(request, target);
@@ -64,10 +65,6 @@ function timedOut(ms: number) {
 export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
 
 const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
-
-/** The URL of a redirect; null for any other reply. */
-const redirectTarget = (request: ProviderRequest, reply: IncomingMessage): URL | null =>
-  isRedirect(reply) ? URL.parse(reply.headers.location!, request.url) : null;
 
 /**
  * The request to the redirect's target. Throws when following would send the key to a host or port
@@ -121,7 +118,7 @@ function sentence(code: string, host: string): string {
     case 'EPIPE':
       return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查 Base URL 开头是 http 还是 https。`;
   }
-  if (/CERT|LEAF_SIGNATURE/.test(code)) {
+  if (isAboutCertificate(code)) {
     return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查 Base URL 和电脑的日期时间。`;
   }
   if (/^(EPROTO|ERR_SSL|HPE_)/.test(code)) {

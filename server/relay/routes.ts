@@ -9,7 +9,6 @@ import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Egress } from '../egress/egress.ts';
 import { readJson, Refused, streamToPage } from '../http.ts';
 import type { Log } from '../log/log.ts';
-import { VERSION } from '../version.ts';
 import { askProvider, isWebAddress, Unreachable } from './provider.ts';
 
 /** The largest request: images and audio are sent inside the JSON. */
@@ -92,12 +91,8 @@ function readUrl(text: string): URL {
   throw new Refused(400, 'APP_BAD_URL', '服务商的地址无效。请检查设置里的 Base URL，它要以 https:// 或 http:// 开头。');
 }
 
-/** Gateways often refuse requests that don't say which program they come from. */
-const USER_AGENT = `Ostrel/${VERSION}`;
-
 function readHeaders(given: Record<string, string>): Record<string, string> {
-  const isNamed = Object.keys(given).some((name) => name.toLowerCase() === 'user-agent');
-  const headers: Record<string, string> = isNamed ? {} : { 'User-Agent': USER_AGENT };
+  const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
     if (NOT_PASSED.test(name)) continue;
     headers[name] = value.trim();
