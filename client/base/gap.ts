@@ -1,5 +1,7 @@
 /** What a provider's configuration lacks. Screens mark providers by it, and fallbacks choose one that lacks nothing. */
 
+import { isLocalAddress } from '../../common/local-address.ts';
+
 /** The name of the empty field. */
 export type Gap = 'key' | 'baseUrl' | 'model' | 'voice' | 'voiceDesignPrompt' | 'cloneSample';
 
@@ -37,17 +39,4 @@ export function connectionGap(key: string, baseUrl: string): Gap | null {
 /** The replacement for a deleted entry: the first that lacks nothing, or else the first. */
 export function firstReady<Entry>(entries: readonly Entry[], gapOf: (entry: Entry) => Gap | null): Entry | null {
   return entries.find((entry) => !gapOf(entry)) ?? entries[0] ?? null;
-}
-
-/** IPv4 addresses of this computer and of private networks, also of those that programs such as Tailscale build. */
-const PRIVATE_IP =
-  /^(127|10|0)\.\d+\.\d+\.\d+$|^(192\.168|169\.254|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.\d+\.\d+$/;
-
-/** Whether an address is this computer's or in the local network. */
-export function isLocalAddress(address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');
-  if (host.includes(':')) return host === '::1' || /^f[cd]|^fe[89ab]/.test(host);
-  // On the internet, no name does without a dot. Containers know their computer as "host.docker.internal".
-  return /^[^.]+$|\.(localhost|local|lan|internal)$/.test(host) || PRIVATE_IP.test(host);
 }

@@ -1,6 +1,12 @@
-import { expect, it } from 'vitest';
+import { once } from 'node:events';
+import http from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, vi } from 'vitest';
+import { outputOf } from '../programs/system.ts';
 import { followUserProxy, fromVariables } from './proxies.ts';
 import { fromGnome, fromMac, fromWindows } from './system-proxy.mjs';
+
+vi.mock('../programs/system.ts', () => ({ outputOf: vi.fn() }));
 
 const way = (settings: Record<string, string>, url: string) =>
   fromVariables(settings)?.(new URL(url))?.href ?? 'direct';
@@ -82,4 +88,23 @@ it.each<[string, Record<string, string>, string, string]>([
 ])("follows the system's settings: %s", (_, settings, http, https) => {
   expect([way(settings, 'http://example.com/'), way(settings, 'https://example.com/')]).toEqual([http, https]);
   expect(way(settings, 'https://baidu.cn/')).toBe('direct');
+});
+
+it("follows the system's settings while the server runs, and the first proxy that a script names", async () => {
+  const host = http.createServer((_, reply) => reply.end('return isNear ? "DIRECT" : "HTTPS a.cn:444; PROXY b.cn:80"'));
+  await once(host.listen(0, '127.0.0.1'), 'listening');
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const proxyFor = followUserProxy({}, 'linux');
+  const proxy = async () => (await proxyFor(new URL('https://example.com')))?.href;
+  vi.mocked(outputOf).mockResolvedValue("org.gnome.system.proxy mode 'none'");
+  expect(await proxy()).toBeUndefined();
+
+  const address = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+  vi.mocked(outputOf).mockResolvedValue(
+    `org.gnome.system.proxy autoconfig-url '${address}'\norg.gnome.system.proxy mode 'auto'`,
+  );
+  vi.advanceTimersByTime(5000);
+  await expect.poll(proxy).toBe('https://a.cn:444/');
+  vi.useRealTimers();
+  host.close();
 });

@@ -1,6 +1,6 @@
 /** Which proxy a request goes through. Many users need one to reach the web at all. */
-import { BlockList, isIP } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isLocalAddress } from '../../common/local-address.ts';
 import { outputOf } from '../programs/system.ts';
 import { systemProxy } from './system-proxy.mjs';
 
@@ -18,26 +18,8 @@ const PATIENCE_MS = 500;
 /** The longest time that a script which chooses the proxy may take to arrive. */
 const SCRIPT_MS = 2000;
 
-const near = new BlockList();
-near.addSubnet('10.0.0.0', 8);
-near.addSubnet('100.64.0.0', 10);
-near.addSubnet('127.0.0.0', 8);
-near.addSubnet('169.254.0.0', 16);
-near.addSubnet('172.16.0.0', 12);
-near.addSubnet('192.168.0.0', 16);
-near.addAddress('::1', 'ipv6');
-near.addSubnet('fc00::', 7, 'ipv6');
-near.addSubnet('fe80::', 10, 'ipv6');
-
 /** The host of a URL, without the brackets of IPv6 addresses. */
 export const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
-
-/** Whether a host is this computer or in its network, where proxies on the web find nothing. */
-export function isNear(host: string): boolean {
-  const version = isIP(host);
-  if (version) return near.check(host, version === 6 ? 'ipv6' : 'ipv4');
-  return /^[^.]+\.?$|\.(?:localhost|local|lan|home|internal|home\.arpa)\.?$/.test(host);
-}
 
 /**
  * Follows the user's proxy, which the environment names, or else the system's settings. Those may change at any time: many
@@ -46,7 +28,7 @@ export function isNear(host: string): boolean {
 export function followUserProxy(env: NodeJS.ProcessEnv, platform: string): (target: URL) => Promise<URL | null> {
   const named = fromVariables(env);
   const system = followSystem(platform);
-  return async (target) => (isNear(hostOf(target)) ? null : (named ?? (await system()))(target));
+  return async (target) => (isLocalAddress(target.href) ? null : (named ?? (await system()))(target));
 }
 
 /** Gives the choice that the system's settings make now. */
@@ -95,7 +77,8 @@ async function fromScript(address: string): Promise<ProxyChoice | null> {
     () => '',
   );
   const [, kind = '', place = ''] = /["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i.exec(script) ?? [];
-  return fromVariables({ all_proxy: place && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${place}` });
+  const scheme = { PROXY: 'http', HTTP: 'http', HTTPS: 'https' }[kind.toUpperCase()] ?? 'socks5';
+  return fromVariables({ all_proxy: place && `${scheme}://${place}` });
 }
 
 const proxyAt = (address = ''): URL | null => URL.parse(address.includes('://') ? address : `http://${address}`);

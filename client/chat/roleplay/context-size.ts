@@ -3,7 +3,7 @@
  * longer than their context without a word, and with its beginning the persona is gone.
  */
 import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import type { ChatTarget, RequestMessage } from '../../providers/types.ts';
 import { chatNotice } from '../services.ts';

@@ -2,7 +2,7 @@
 import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';

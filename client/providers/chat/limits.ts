@@ -1,5 +1,5 @@
 /** Token limits and timeouts of chat requests. */
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 
 export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice: 1400 });
 

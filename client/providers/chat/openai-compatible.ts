@@ -3,7 +3,7 @@ import { serviceAt } from '../../../common/services.ts';
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';

@@ -1,6 +1,6 @@
 /** How services are told to think, and how hard. Their names for it differ even within one wire format. */
 import { serviceAt, SERVICES, type ThinkingSwitch } from '../../../common/services.ts';
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { THINKING_EFFORTS } from '../../state/settings/defaults.ts';
 import type { RequestBody, Way, Wish } from './wishes.ts';
 

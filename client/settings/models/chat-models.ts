@@ -1,5 +1,5 @@
 /** The models of the open chat provider: those the user has configured, and those that the provider offers. */
-import { isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { fetchModelList } from '../../providers/models/model-list.ts';
 import { chatModelKey } from '../../providers/models/pairs.ts';
 import type { ProviderProfile } from '../../state/records.ts';

@@ -1,5 +1,6 @@
 /** Adds, changes and deletes providers. These functions change the settings in memory; `changeSettings` saves. */
-import { firstReady, isLocalAddress } from '../../base/gap.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
+import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { withoutEnd } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';

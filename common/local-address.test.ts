@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isLocalAddress } from './gap.ts';
+import { isLocalAddress } from './local-address.ts';
 
 test.each([
   'http://localhost:11434/v1',
@@ -12,6 +12,7 @@ test.each([
   'http://100.127.255.254',
   'http://nas:11434/v1',
   'http://NAS.local.',
+  'http://nas.home.arpa',
   'http://host.docker.internal:11434',
 ])('%s is in the user’s own network', (address) => {
   expect(isLocalAddress(address)).toBe(true);
