@@ -7,7 +7,7 @@ export function isLocalAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const host = new URL(address).hostname.replace(/^\[|\]$/g, '').replace(/\.$/, '');
   // On the web, nobody writes an IPv4 address within an IPv6 one.
-  if (host.includes(':')) return /^(::1$|::ffff:|f[cd]|fe[89ab])/.test(host);
+  if (host.includes(':')) return /^(::1?$|::ffff:|f[cd]|fe[89ab])/.test(host);
   // On the internet, no name does without a dot. Containers know their computer as "host.docker.internal".
   return /^[^.]+$|\.(localhost|local|lan|home|internal|home\.arpa)$/.test(host) || PRIVATE_IP.test(host);
 }

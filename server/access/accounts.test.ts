@@ -3,17 +3,12 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { outputOf } from '../programs/system.ts';
+import { openAccounts } from './accounts.ts';
 
 vi.mock('../programs/system.ts', () => ({ inSystem32: (name: string) => name, outputOf: vi.fn() }));
+vi.mock('node:os', async (original) => ({ ...(await original<object>()), userInfo: () => ({ username: 'me' }) }));
 
 afterEach(() => vi.restoreAllMocks());
-
-async function isStranger(socket: object) {
-  vi.resetModules();
-  const { isFromOtherAccount, noteAccount } = await import('./accounts.ts');
-  await noteAccount(socket as Socket);
-  return isFromOtherAccount(socket as Socket);
-}
 
 // Only root can act as somebody else.
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux names the account itself', async () => {
@@ -29,7 +24,7 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux nam
   ] as const) {
     const client = spawn('bash', ['-c', `exec 3<>/dev/tcp/127.0.0.1/${port}; read -r <&3`], { uid });
     const [socket] = (await once(server, 'connection')) as [Socket];
-    expect(await isStranger(socket), `account ${uid}`).toBe(expected);
+    expect(await openAccounts()(socket), `account ${uid}`).toBe(expected);
     socket.destroy();
     await once(client, 'exit');
   }
@@ -45,50 +40,24 @@ const netstat = `
   TCP    127.0.0.1:3999         127.0.0.1:50123        ESTABLISHED     ${process.pid}
   TCP    127.0.0.1:50123        127.0.0.1:3999         ESTABLISHED     77`;
 
+const TWO_DESKTOPS = `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`;
+
 test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
   ['nobody else on a Mac', 'darwin', { users: 'root me', lsof: HERE }, false],
   ["the user's own program on a Mac", 'darwin', { users: 'me anna', lsof: `${HERE}\n${THERE}` }, false],
   ['somebody else’s on a Mac', 'darwin', { users: 'me anna', lsof: HERE }, true],
   ['what a Mac doesn’t tell', 'darwin', { users: 'me anna', lsof: '' }, false],
-  ['nobody else on Windows', 'win32', { explorer: program('explorer.exe', 5, 1), netstat }, false],
-  [
-    "the user's own program on Windows",
-    'win32',
-    {
-      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
-      netstat,
-      'eq 77': program('a', 77, 1),
-    },
-    false,
-  ],
-  [
-    'somebody else’s on Windows',
-    'win32',
-    {
-      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
-      netstat,
-      'eq 77': program('a', 77, 2),
-    },
-    true,
-  ],
-  [
-    'the system’s on Windows',
-    'win32',
-    {
-      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
-      netstat,
-      'eq 77': program('a', 77, 0),
-    },
-    false,
-  ],
+  ['nobody else on Windows', 'win32', { explorer: program('explorer.exe', 5, 1), 'eq 77': program('a', 77, 2) }, false],
+  ["the user's own program on Windows", 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 1) }, false],
+  ['somebody else’s on Windows', 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 2) }, true],
+  ['the system’s on Windows', 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 0) }, false],
 ])('tells whose a connection is: %s', async ([, platform, answers, expected]) => {
   vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }));
-  const known = { ...answers, [`eq ${process.pid}`]: program('node.exe', process.pid, 1) };
+  const known = { netstat, ...answers, [`eq ${process.pid}`]: program('node.exe', process.pid, 1) };
   vi.mocked(outputOf).mockImplementation(async (...command) => {
     const found = Object.entries(known).find(([name]) => command.join(' ').includes(name));
     return found?.[1] ?? '';
   });
-  vi.doMock('node:os', async (original) => ({ ...(await original<object>()), userInfo: () => ({ username: 'me' }) }));
-  expect(await isStranger({ ...CONNECTION })).toBe(expected);
+  expect(await openAccounts()(CONNECTION)).toBe(expected);
   vi.unstubAllGlobals();
 });

@@ -3,50 +3,43 @@ import { readFile } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
 import { inSystem32, outputOf } from '../programs/system.ts';
-import { isFromHere, plainAddress } from './network.ts';
+import { isFromHere, plainAddress, withPort } from './network.ts';
 
 type Connection = Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>;
 
 /** How long it counts as known who is logged in. */
 const KNOWN_MS = 10_000;
 
-const strangers = new WeakMap<object, Promise<boolean> | boolean>();
+/** Returns what tells whether another person's account has opened a connection, as far as the system knows. */
+export function openAccounts(): (connection: Connection) => Promise<boolean> {
+  const answers = new WeakMap<Connection, Promise<boolean>>();
+  let isAnotherIn = Promise.resolve(false);
+  let knownUntil = 0;
 
-/** Finds out once for each connection whether another person's account has opened it. */
-export async function noteAccount(socket: Socket) {
-  if (!strangers.has(socket)) strangers.set(socket, isFromHere(socket) && isStrangers(socket));
-  strangers.set(socket, await strangers.get(socket)!);
-}
-
-/** Whether another person's account on this computer has opened the connection, as far as the system tells. */
-export const isFromOtherAccount = (socket: Socket) => strangers.get(socket) === true;
-
-async function isStrangers(connection: Connection): Promise<boolean> {
-  if (process.platform === 'linux') return isStrangersOnLinux(connection);
-  if (!(await isSomebodyElseHere())) return false;
-  return process.platform === 'win32' ? isStrangersOnWindows(connection) : isStrangersOnMac(connection);
-}
-
-let isKnown: Promise<boolean> = Promise.resolve(false);
-let until = 0;
-
-/** Whether anybody else is logged in. Where nobody is, connections needn't be looked up, which takes a while. */
-function isSomebodyElseHere(): Promise<boolean> {
-  if (performance.now() >= until) {
-    until = performance.now() + KNOWN_MS;
-    isKnown = process.platform === 'win32' ? desktops().then((all) => all > 1) : isAnybodyBeside(userInfo().username);
+  async function isFromAnother(connection: Connection): Promise<boolean> {
+    if (!isFromHere(connection)) return false;
+    if (process.platform === 'linux') return isFromAnotherOnLinux(connection);
+    // Elsewhere it takes a while to look up a connection, and mostly there is nobody else.
+    if (performance.now() >= knownUntil) {
+      knownUntil = performance.now() + KNOWN_MS;
+      isAnotherIn = process.platform === 'win32' ? isAnotherInOnWindows() : isAnotherInOnMac();
+    }
+    if (!(await isAnotherIn)) return false;
+    return process.platform === 'win32' ? isFromAnotherOnWindows(connection) : isFromAnotherOnMac(connection);
   }
-  return isKnown;
-}
 
-const isAnybodyBeside = async (own: string) =>
-  (await outputOf('/usr/bin/users')).split(/\s+/).some((name) => name && name !== own && name !== 'root');
+  return (connection) => {
+    const answer = answers.get(connection) ?? isFromAnother(connection);
+    answers.set(connection, answer);
+    return answer;
+  };
+}
 
 /** The accounts of people. Those below belong to the system's services, those at the end to nobody. */
 const isOrdinary = (id: number) => id >= 1000 && !(id >= 65_533 && id <= 65_535);
 
 /** Linux lists all connections with their owners. The other end's line has this end as its remote address. */
-async function isStrangersOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
   const own = process.getuid!();
   // A service belongs to nobody here, and its user to none of these accounts.
   if (!isOrdinary(own)) return false;
@@ -66,36 +59,35 @@ function inHex(address?: string, port = 0): string {
   return `${host}:${port.toString(16).padStart(4, '0')}`.toUpperCase();
 }
 
+async function isAnotherInOnMac() {
+  const own = userInfo().username;
+  return (await outputOf('/usr/bin/users')).split(/\s+/).some((name) => name && name !== own && name !== 'root');
+}
+
 /** On a Mac, everybody sees the connections of their own programs only. */
-async function isStrangersOnMac(connection: Connection) {
-  const { remoteAddress, remotePort, localAddress, localPort } = connection;
-  const ends = [urlEnd(remoteAddress, remotePort), urlEnd(localAddress, localPort)];
+async function isFromAnotherOnMac({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+  const there = withPort(remoteAddress, remotePort);
+  const here = withPort(localAddress, localPort);
   const own = await outputOf('/usr/sbin/lsof', '-nP', `-iTCP:${remotePort}`, '-Fn');
   // At least this server's end is there, if the program works.
-  return own.includes(ends.toReversed().join('->')) && !own.includes(ends.join('->'));
+  return own.includes(`${here}->${there}`) && !own.includes(`${there}->${here}`);
 }
-
-const urlEnd = (address?: string, port?: number) => {
-  const plain = plainAddress(address);
-  return `${plain.includes(':') ? `[${plain}]` : plain}:${port}`;
-};
 
 /** On Windows, each person's programs run in a session of their own, and the system's in the first. */
-async function isStrangersOnWindows({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
-  const ends = [urlEnd(remoteAddress, remotePort), urlEnd(localAddress, localPort)];
+async function isFromAnotherOnWindows({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+  const there = withPort(remoteAddress, remotePort);
+  const here = withPort(localAddress, localPort);
   const connections = await outputOf(inSystem32('netstat.exe'), '-ano', '-p', 'TCP');
-  const found = connections.split('\n').map((line) => line.trim().split(/\s+/));
-  const pid = found.find(([, from, to]) => from === ends[0] && to === ends[1])?.at(-1);
-  const [session, own] = await Promise.all([sessionsOf(`PID eq ${pid}`), sessionsOf(`PID eq ${process.pid}`)]);
-  return session.length > 0 && own.length > 0 && session[0] !== '0' && session[0] !== own[0];
+  const columns = connections.split('\n').map((line) => line.trim().split(/\s+/));
+  const pid = columns.find(([, from, to]) => from === there && to === here)?.at(-1);
+  const [[session], [own]] = await Promise.all([sessionsOf(`PID eq ${pid}`), sessionsOf(`PID eq ${process.pid}`)]);
+  return Boolean(session && own) && session !== '0' && session !== own;
 }
 
-const desktops = async () => new Set(await sessionsOf('IMAGENAME eq explorer.exe')).size;
+const isAnotherInOnWindows = async () => new Set(await sessionsOf('IMAGENAME eq explorer.exe')).size > 1;
 
 /** The sessions of the programs that a filter finds. */
-const sessionsOf = async (filter: string): Promise<string[]> =>
-  [
-    ...(await outputOf(inSystem32('tasklist.exe'), '/FI', filter, '/FO', 'CSV', '/NH')).matchAll(
-      /^"[^"]*","\d+","[^"]*","(\d+)"/gm,
-    ),
-  ].map(([, session]) => session!);
+async function sessionsOf(filter: string): Promise<string[]> {
+  const programs = await outputOf(inSystem32('tasklist.exe'), '/FI', filter, '/FO', 'CSV', '/NH');
+  return [...programs.matchAll(/^"[^"]*","\d+","[^"]*","(\d+)"/gm)].map(([, session]) => session!);
+}

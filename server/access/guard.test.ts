@@ -9,18 +9,21 @@ const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
 const OVER_HTTPS = { ...LOOPBACK, encrypted: true };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
 
+/** What Node tells of the request: its HTTP version, and all else of its socket. */
+type Incoming = Record<string, unknown>;
+
 function call(
   path: string,
   headers: Record<string, string>,
-  socket: object = LOOPBACK,
+  { httpVersion = '1.1', ...socket }: Incoming = LOOPBACK,
   access = noPassword,
   method = 'GET',
 ) {
   const app = new Hono().use(guard(access)).all('*', (c) => c.text('in'));
-  return app.request(path, { headers, method }, { incoming: { socket: { localPort: 3999, ...socket } } });
+  return app.request(path, { headers, method }, { incoming: { httpVersion, socket: { localPort: 3999, ...socket } } });
 }
 
-test.for<[string, Record<string, string>, object?]>([
+test.for<[string, Record<string, string>, Incoming?]>([
   ['our page', OWN],
   ['our page over HTTPS', { ...OWN, origin: 'https://127.0.0.1:3999' }, OVER_HTTPS],
   ['a program without a browser', { host: 'localhost:3999' }],
@@ -35,7 +38,7 @@ test.for<[string, Record<string, string>, object?]>([
   expect((await call('/api/store', headers, socket)).status).toBe(200);
 });
 
-test.for<[string, Record<string, string>, object?]>([
+test.for<[string, Record<string, string>, Incoming?]>([
   ['another device', { host: '192.168.1.5:3999' }, { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' }],
   [
     'another device on an IPv6 socket',
@@ -45,6 +48,7 @@ test.for<[string, Record<string, string>, object?]>([
   ['a port forward, whose browser names its own address', { host: '203.0.113.7:8080' }],
   ['a port forward from an address of this computer', { host: '192.168.1.5:8080' }],
   ['a page that a proxy shows at another address', { host: OWN.host, referer: 'http://203.0.113.7:8080/' }],
+  ['a proxy that names this computer, as nginx does', { host: OWN.host }, { ...LOOPBACK, httpVersion: '1.0' }],
   ['a proxy that says whom it serves', { ...OWN, 'x-forwarded-for': '203.0.113.9' }],
   ['a client that has disconnected', OWN, { remoteAddress: undefined, localAddress: undefined }],
   ['DNS rebinding', { host: 'evil.example:3999', origin: 'http://evil.example:3999' }],
@@ -74,7 +78,7 @@ const TABLET = { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' };
 const OWN_THERE = { host: '192.168.1.5:3999', origin: 'http://192.168.1.5:3999' };
 const LOGGED_IN = { cookie: 'ostrel_session=known' };
 
-test.for<[string, string, string, Record<string, string>, object, number]>([
+test.for<[string, string, string, Record<string, string>, Incoming, number]>([
   ['a device that has logged in', 'POST', '/api/store', { ...OWN_THERE, ...LOGGED_IN }, TABLET, 200],
   ['another device', 'POST', '/api/store', OWN_THERE, TABLET, 401],
   ['a device with an expired session', 'GET', '/', { ...OWN_THERE, cookie: 'ostrel_session=old' }, TABLET, 401],

@@ -6,7 +6,7 @@ import { getCookie, setCookie } from 'hono/cookie';
 import { html } from 'hono/html';
 import { ROUTES, type Refusal } from '../../common/protocol/routes.ts';
 import { type Access, SESSION_SECONDS } from './access.ts';
-import { isFromOtherAccount, noteAccount } from './accounts.ts';
+import { openAccounts } from './accounts.ts';
 import { isFromHere, isLoopback, plainAddress, urlOf } from './network.ts';
 
 const SESSION_COOKIE = 'ostrel_session';
@@ -42,13 +42,14 @@ export function setSession(c: Context, token: string) {
  * requests to a local port, and can read the replies by DNS rebinding.
  */
 export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): MiddlewareHandler {
+  const isFromOtherAccount = openAccounts();
   return async (c, next) => {
     // Against clickjacking, no other website may show the page in a frame.
     c.header('content-security-policy', "frame-ancestors 'self'");
     const api = c.req.path.startsWith('/api/');
     // Links from other websites may open the page.
     const isNavigation = !api && c.req.method === 'GET';
-    await noteAccount(socketOf(c));
+    c.set(OTHER_ACCOUNT, await isFromOtherAccount(socketOf(c)));
     const refusal =
       refuseHost(c) ?? refuseDevice(c, access.hasPassword()) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
@@ -77,25 +78,26 @@ const LOGIN_NEEDED = {
 const TO_LOGIN = html`<!doctype html><meta name="color-scheme" content="light dark" />
   <meta http-equiv="refresh" content="0; url=/login" />`;
 
+/** The context's variable that tells whether another person's account on this computer has sent the request. */
+const OTHER_ACCOUNT = 'isFromOtherAccount';
+
+/** Whether the request comes from the user at the computer that runs the server. */
+export const isThisComputer = (c: Context): boolean =>
+  isFromHere(socketOf(c)) && !isPassedOn(c) && !c.get(OTHER_ACCOUNT);
+
 /** What proxies add to the requests that they pass on. */
 const PASSED_ON = /^(?:forwarded|via|x-forwarded-.+|x-real-ip|x-client-ip|true-client-ip|cf-connecting-ip)$/;
 
 /**
- * Whether the request comes from the user at the computer that runs the server. A port forward makes anybody's connection
- * come from there. Browsers then name the address at which it was passed on.
+ * Whether a port forward or a proxy has passed the request on, which makes anybody's connection come from this computer.
+ * Browsers name the address at which they have found the forward.
  */
-export function isThisComputer(c: Context): boolean {
-  const socket = socketOf(c);
+function isPassedOn(c: Context): boolean {
+  const { socket, httpVersion } = (c.env as HttpBindings).incoming;
   const name = hostNameOf(c);
   const isAddressed = !name || isLoopback(name) || name === plainAddress(socket.localAddress);
-  return (
-    isFromHere(socket) &&
-    isAddressed &&
-    !Object.keys(c.req.header()).some((header) => PASSED_ON.test(header)) &&
-    // No browser has spoken it for decades, but proxies do by default.
-    (c.env as HttpBindings).incoming.httpVersion !== '1.0' &&
-    !isFromOtherAccount(socket)
-  );
+  // No browser has spoken HTTP 1.0 for decades, but proxies do by default.
+  return !isAddressed || httpVersion === '1.0' || Object.keys(c.req.header()).some((header) => PASSED_ON.test(header));
 }
 
 /** The host that the request names, without its port and the brackets of IPv6 addresses. */

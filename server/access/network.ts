@@ -3,6 +3,13 @@ import { networkInterfaces } from 'node:os';
 
 /** The names of network interfaces of containers and virtual machines, which other devices can't reach. */
 const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet|vmenet|parallels/i;
+/** Those of VPNs, and of Wi-Fi and cable. */
+const VPN =
+  /^(?:utun|tun|tap|ppp|wg|ipsec|zt|bridge)|vpn|tailscale|zerotier|hamachi|wireguard|wintun|clash|mihomo|sing-?box/i;
+const WIFI_OR_CABLE = /^(?:en|eth|wl|wi-?fi|以太网|无线)/i;
+
+/** Addresses that no other device reaches: of an interface without a network, and of proxies that act as one. */
+const UNREACHABLE = /^(?:169\.254|198\.1[89])\./;
 
 const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
 
@@ -16,8 +23,7 @@ export const isLoopback = (host: string) => /^(?:(?:.+\.)?localhost|127(?:\.\d{1
 function isOwnAddress(address: string): boolean {
   const plain = plainAddress(address);
   return (
-    plain.startsWith('127.') ||
-    Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
+    isLoopback(plain) || Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
   );
 }
 
@@ -42,10 +48,13 @@ export const ownAddresses = () =>
 
 type Scheme = 'http' | 'https';
 
-export function urlOf(host: string, port: number, scheme: Scheme = 'http'): string {
+/** A host with its port, as URLs and the system's programs write it. */
+export function withPort(host?: string, port?: number): string {
   const name = plainAddress(host);
-  return `${scheme}://${name.includes(':') ? `[${name}]` : name}:${port}`;
+  return `${name.includes(':') ? `[${name}]` : name}:${port}`;
 }
+
+export const urlOf = (host: string, port: number, scheme: Scheme = 'http') => `${scheme}://${withPort(host, port)}`;
 
 /** The URL, for a browser on this computer, of a server that listens on `host`. */
 export const localUrl = (host: string, port: number) => urlOf(isWildcard(host) ? '127.0.0.1' : host, port);
@@ -57,11 +66,6 @@ export function networkUrls(host: string, port: number, scheme?: Scheme): string
   return networkAddresses().map(({ ip }) => urlOf(ip, port, scheme));
 }
 
-/** The names of network interfaces that mostly lead to Wi-Fi or a cable, and of those that lead into a VPN. */
-const WIRED_OR_WIFI = /^(?:en|eth|wl|wi-?fi|以太网|无线)/i;
-const VPN =
-  /^(?:utun|tun|tap|ppp|wg|ipsec|zt|bridge)\d*|vpn|tailscale|zerotier|hamachi|wireguard|wintun|clash|mihomo|sing-?box/i;
-
 /**
  * This computer's IPv4 addresses in its networks, each with the name of its network interface. Those that a phone beside
  * it most likely reaches come first.
@@ -69,15 +73,14 @@ const VPN =
 export const networkAddresses = (): { label: string; ip: string }[] =>
   Object.entries(networkInterfaces())
     .filter(([label]) => !VIRTUAL.test(label))
-    .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label, ip: each.address })))
-    .filter(({ family, internal, ip }) => family === 'IPv4' && !internal && !NOWHERE.test(ip))
-    .map(({ label, ip, mac }) => {
-      // Only a device has an address of its own there.
-      const isVpn = VPN.test(label) || mac === '00:00:00:00:00:00';
-      return { label, ip, place: isVpn ? 2 : WIRED_OR_WIFI.test(label) ? 0 : 1 };
-    })
-    .sort((a, b) => a.place - b.place)
-    .map(({ label, ip }) => ({ label, ip }));
+    .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label })))
+    .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !UNREACHABLE.test(address))
+    .sort((a, b) => distance(a.label, a.mac) - distance(b.label, b.mac))
+    .map(({ label, address }) => ({ label, ip: address }));
 
-/** Addresses that no other device reaches: of an interface without a network, and of proxies that act as one. */
-const NOWHERE = /^(?:169\.254|198\.1[89])\./;
+/** How far a network interface is from a phone beside this computer: Wi-Fi and cable, unknown ones, VPNs. */
+function distance(label: string, mac: string): number {
+  // Only programs build interfaces without a hardware address.
+  if (VPN.test(label) || mac === '00:00:00:00:00:00') return 2;
+  return WIFI_OR_CABLE.test(label) ? 0 : 1;
+}

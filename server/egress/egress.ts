@@ -124,14 +124,9 @@ function responseOf(reply: IncomingMessage): Response {
 
 /** Keeps the connections that lead through one proxy, or straight to their hosts. */
 function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
-  async function connect(url: URL): Promise<Socket> {
-    const remotePort = portOf(url);
-    if (proxy && ownPorts().includes(remotePort)) {
-      // Names that only the proxy knows lead elsewhere.
-      const found = await lookup(hostOf(url), { all: true }).catch(() => []);
-      if (found.some(({ address }) => isOwnServer({ remoteAddress: address, remotePort }, ownPorts())))
-        throw ownServer();
-    }
+  async function connect({ host, port }: ClientRequestArgs, scheme: 'http' | 'https'): Promise<Socket> {
+    const url = new URL(urlOf(host!, Number(port), scheme));
+    if (proxy && (await isOwnUrl(url, ownPorts()))) throw ownServer();
     const socket = await openConnection(url, proxy);
     if (proxy || !isOwnServer(socket, ownPorts())) return socket;
     socket.destroy();
@@ -139,15 +134,12 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
   }
 
   const plain = new http.Agent(SETTINGS);
-  connectBy(plain, ({ host, port }) => connect(new URL(urlOf(host!, Number(port)))));
+  connectBy(plain, (options) => connect(options, 'http'));
 
   const secure = new https.Agent(SETTINGS);
   const encrypt = secure.createConnection.bind(secure) as (options: object) => Socket;
   connectBy(secure, (options) =>
-    withSystemTrust(async () => {
-      const socket = await connect(new URL(urlOf(options.host!, Number(options.port), 'https')));
-      return connected(encrypt({ ...options, socket }));
-    }),
+    withSystemTrust(async () => connected(encrypt({ ...options, socket: await connect(options, 'https') }))),
   );
   return { plain, secure };
 }
@@ -158,6 +150,14 @@ function connectBy(agent: http.Agent, open: (options: ClientRequestArgs) => Prom
     open(options).then((socket) => done!(null, socket), done as (error: Error) => void);
     return undefined;
   };
+}
+
+/** Whether a URL leads to this server. Names that only the proxy knows lead elsewhere. */
+async function isOwnUrl(url: URL, ownPorts: readonly number[]): Promise<boolean> {
+  const remotePort = portOf(url);
+  if (!ownPorts.includes(remotePort)) return false;
+  const found = await lookup(hostOf(url), { all: true }).catch(() => []);
+  return found.some(({ address: remoteAddress }) => isOwnServer({ remoteAddress, remotePort }, ownPorts));
 }
 
 const ownServer = () => Object.assign(new Error('这是本程序自己的地址'), { code: 'OWN_SERVER' });
