@@ -21,14 +21,24 @@ const SOCKS_VERSION = 5;
 const NO_LOGIN = 0;
 const LOGIN = 2;
 
-const LOGIN_NEEDED = '要求用户名和密码';
+/** What can be wrong with the user's proxy, by the code of the failure. */
+const PROBLEMS = {
+  PROXY_OFF: '连不上',
+  PROXY_LOGIN: '要求用户名和密码',
+  PROXY_FAILED: '没有接通它',
+};
 
 /** Thrown when the user's proxy is the reason. The message names it, for user and model. */
 export class ProxyFailure extends Error {
-  code = 'PROXY_FAILED';
+  readonly code: keyof typeof PROBLEMS;
 
-  constructor(proxy: URL, reason: string, cause?: unknown) {
-    super(`代理 ${proxy.host} ${reason}`, { cause });
+  constructor(
+    code: ProxyFailure['code'],
+    proxy: URL,
+    { status = 0, cause }: { status?: number; cause?: unknown } = {},
+  ) {
+    super(`代理 ${proxy.host} ${PROBLEMS[code]}${status ? `（HTTP ${status}）` : ''}`, { cause });
+    this.code = code;
   }
 }
 
@@ -48,11 +58,11 @@ export const takesRequests = (proxy: URL | null, url: URL): proxy is URL =>
 export async function openConnection(url: URL, proxy: URL | null, lookup?: LookupFunction): Promise<Socket> {
   if (!proxy) return connected(connect({ ...placeOf(url), ...SETTINGS, ...(lookup && { lookup }) }));
   const socket = await connectToProxy(proxy).catch((cause) => {
-    throw new ProxyFailure(proxy, '连不上', cause);
+    throw new ProxyFailure('PROXY_OFF', proxy, { cause });
   });
   if (takesRequests(proxy, url)) return socket;
   await inTime(socket, (isHttp(proxy) ? askHttp : askSocks)(socket, url, proxy)).catch((cause) => {
-    throw cause instanceof ProxyFailure ? cause : new ProxyFailure(proxy, '没有接通它', cause);
+    throw cause instanceof ProxyFailure ? cause : new ProxyFailure('PROXY_FAILED', proxy, { cause });
   });
   return socket;
 }
@@ -94,9 +104,9 @@ async function askHttp(socket: Socket, url: URL, proxy: URL) {
   const headers = { host: path, ...authorization(proxy) };
   const request = http.request({ method: 'CONNECT', path, headers, createConnection: () => socket });
   request.end();
-  const [{ statusCode }, , head] = (await once(request, 'connect')) as [http.IncomingMessage, Socket, Buffer];
-  if (statusCode === 407) throw new ProxyFailure(proxy, LOGIN_NEEDED);
-  if (statusCode !== 200) throw new ProxyFailure(proxy, `没有接通它（HTTP ${statusCode}）`);
+  const [{ statusCode: status }, , head] = (await once(request, 'connect')) as [http.IncomingMessage, Socket, Buffer];
+  if (status === 407) throw new ProxyFailure('PROXY_LOGIN', proxy);
+  if (status !== 200) throw new ProxyFailure('PROXY_FAILED', proxy, { status: status! });
   if (head.length > 0) socket.unshift(head);
 }
 
@@ -106,9 +116,9 @@ async function askSocks(socket: Socket, url: URL, proxy: URL) {
   ask(SOCKS_VERSION, 2, NO_LOGIN, LOGIN);
   const [, method] = await take(socket, 2);
   if (method === LOGIN) {
-    ask(1, ...withLength(decodeURIComponent(proxy.username)), ...withLength(decodeURIComponent(proxy.password)));
+    ask(1, ...loginOf(proxy).flatMap(withLength));
     const [, refused] = await take(socket, 2);
-    if (refused) throw new ProxyFailure(proxy, LOGIN_NEEDED);
+    if (refused) throw new ProxyFailure('PROXY_LOGIN', proxy);
   } else if (method !== NO_LOGIN) throw new Error(`SOCKS login ${method}`);
 
   const port = portOf(url);
@@ -140,6 +150,16 @@ async function take(socket: Socket, size: number): Promise<Buffer> {
 
 export function authorization(proxy: URL | null): { 'proxy-authorization'?: string } {
   if (!proxy?.username) return {};
-  const login = `${decodeURIComponent(proxy.username)}:${decodeURIComponent(proxy.password)}`;
-  return { 'proxy-authorization': `Basic ${Buffer.from(login).toString('base64')}` };
+  const login = Buffer.from(loginOf(proxy).join(':')).toString('base64');
+  return { 'proxy-authorization': `Basic ${login}` };
 }
+
+/** User name and password, which people also write as they are. */
+const loginOf = ({ username, password }: URL) =>
+  [username, password].map((text) => {
+    try {
+      return decodeURIComponent(text);
+    } catch {
+      return text;
+    }
+  });

@@ -86,14 +86,15 @@ const through = (proxy: string) =>
     async () => new URL(proxy),
   );
 
-it('trusts whom the computer trusts, for all requests that find out at once', async () => {
-  const { fetch } = openEgress(
-    () => [],
-    async () => null,
-  );
-  const address = `https://127.0.0.1:${portOf(web['https:'])}/c`;
-  const replies = await Promise.all([fetch(address), fetch(address)]);
-  expect(await Promise.all(replies.map((reply) => reply.text()))).toEqual(['/c ', '/c ']);
+it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) => {
+  asked = [];
+  const { fetch } = through(proxies[kind]!);
+  const options = { method: 'POST', body: '你好' };
+  expect(await (await fetch('http://shop.invalid/a')).text()).toBe('/a ');
+  // At once, as a company's certificate is refused at first.
+  for (const reply of await Promise.all([1, 2].map(() => fetch('https://localhost/b', options))))
+    expect(await reply.text()).toBe('/b 你好');
+  expect(new Set(asked)).toEqual(new Set(['shop.invalid', 'localhost']));
 });
 
 it('gives up at once while a proxy is silent', { timeout: 10_000 }, async () => {
@@ -104,15 +105,6 @@ it('gives up at once while a proxy is silent', { timeout: 10_000 }, async () => 
   given.abort();
   await expect(asked).rejects.toBe(given.signal.reason);
   client.destroy();
-});
-
-it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) => {
-  asked = [];
-  const { fetch } = through(proxies[kind]!);
-  const options = { method: 'POST', body: '你好' };
-  expect(await (await fetch('http://shop.invalid/a')).text()).toBe('/a ');
-  expect(await (await fetch('https://localhost/b', options)).text()).toBe('/b 你好');
-  expect(new Set(asked)).toEqual(new Set(['shop.invalid', 'localhost']));
 });
 
 it.each(['http', 'https', 'socks'])('keeps this server closed, also through a proxy: %s', async (kind) => {
@@ -131,10 +123,14 @@ it('says when the proxy is the reason, without its password', async () => {
   const closed = await start(createServer());
   const { port } = closed.address() as AddressInfo;
   await new Promise((done) => closed.close(done));
+  const hasty = await start(
+    createServer((client) => client.once('data', () => client.end('HTTP/1.1 200 Connection established\r\n\r\n'))),
+  );
   for (const [proxy, reason] of [
     [`http://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
     [`socks5://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
-    [proxies.http!.replace('me', 'you'), '要求用户名和密码'],
+    [`http://127.0.0.1:${portOf(hasty)}`, '没有接通它'],
+    [proxies.http!.replace('me', '100%'), '要求用户名和密码'],
     [proxies.socks!.replace('me', 'you'), '要求用户名和密码'],
   ] as const) {
     const failure = await through(proxy)

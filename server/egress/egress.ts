@@ -11,7 +11,7 @@ import { aborted } from 'node:util';
 import { isOwnServer, urlOf } from '../access/network.ts';
 import { VERSION } from '../version.ts';
 import { withSystemTrust } from './certificates.ts';
-import { authorization, connected, openConnection, portOf, takesRequests } from './connect.ts';
+import { authorization, connected, openConnection, portOf, ProxyFailure, takesRequests } from './connect.ts';
 import { followUserProxy, hostOf } from './proxies.ts';
 
 const SETTINGS = {
@@ -139,7 +139,14 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
   const secure = new https.Agent(SETTINGS);
   const encrypt = secure.createConnection.bind(secure) as (options: object) => Socket;
   connectBy(secure, (options) =>
-    withSystemTrust(async () => connected(encrypt({ ...options, socket: await connect(options, 'https') }))),
+    withSystemTrust(async () => {
+      const socket = await connect(options, 'https');
+      return connected(encrypt({ ...options, socket })).catch((cause: NodeJS.ErrnoException) => {
+        // Many proxies say that they are connected before they try, and hang up if that fails.
+        const isCutOff = /^(?:ECONNRESET|EPIPE|ETIMEDOUT)$/.test(cause.code ?? '');
+        throw proxy && isCutOff ? new ProxyFailure('PROXY_FAILED', proxy, { cause }) : cause;
+      });
+    }),
   );
   return { plain, secure };
 }

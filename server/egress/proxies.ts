@@ -72,10 +72,9 @@ export function fromVariables(variables: Record<string, string | undefined>): Pr
  */
 async function fromScript(address: string): Promise<ProxyChoice | null> {
   if (!URL.canParse(address)) return null;
-  const script = await fetch(address, { signal: AbortSignal.timeout(SCRIPT_MS) }).then(
-    (reply) => reply.text(),
-    () => '',
-  );
+  const script = await fetch(address, { signal: AbortSignal.timeout(SCRIPT_MS) })
+    .then((reply) => reply.text())
+    .catch(() => '');
   const [, kind = '', place = ''] = /["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i.exec(script) ?? [];
   const scheme = { PROXY: 'http', HTTP: 'http', HTTPS: 'https' }[kind.toUpperCase()] ?? 'socks5';
   return fromVariables({ all_proxy: place && `${scheme}://${place}` });
