@@ -8,8 +8,7 @@ import http from 'node:http';
 import { type AddressInfo, BlockList, type Socket, SocketAddress } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { isOwnServer } from '../access/network.ts';
-import { authorization, openConnection, portOf, ProxyFailure, takesRequests } from '../egress/connect.ts';
-import { hostOf } from '../egress/proxies.ts';
+import { authorization, hostOf, openConnection, portOf, ProxyFailure, takesRequests } from '../egress/connect.ts';
 
 const closed = new BlockList();
 closed.addSubnet('127.0.0.0', 8);

@@ -4,11 +4,10 @@ import http from 'node:http';
 import { connect, isIP, type LookupFunction, type Socket } from 'node:net';
 import tls from 'node:tls';
 import { withSystemTrust } from './certificates.ts';
-import { hostOf } from './proxies.ts';
 
 const CONNECT_MS = 20_000;
 
-const SETTINGS = {
+const SOCKET_OPTIONS = {
   // By default each address of a host gets 250 ms, too little for one overseas.
   autoSelectFamilyAttemptTimeout: 2000,
   noDelay: true,
@@ -42,6 +41,9 @@ export class ProxyFailure extends Error {
   }
 }
 
+/** The host of a URL, without the brackets of IPv6 addresses. */
+export const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
+
 export const portOf = ({ port, protocol }: URL): number =>
   Number(port) || ({ 'https:': 443, 'http:': 80 }[protocol] ?? 1080);
 
@@ -56,7 +58,7 @@ export const takesRequests = (proxy: URL | null, url: URL): proxy is URL =>
  * a `ProxyFailure`, or with what the system says. `lookup` finds the host where no proxy does.
  */
 export async function openConnection(url: URL, proxy: URL | null, lookup?: LookupFunction): Promise<Socket> {
-  if (!proxy) return connected(connect({ ...placeOf(url), ...SETTINGS, ...(lookup && { lookup }) }));
+  if (!proxy) return connected(connect({ ...placeOf(url), ...SOCKET_OPTIONS, ...(lookup && { lookup }) }));
   const socket = await connectToProxy(proxy).catch((cause) => {
     throw new ProxyFailure('PROXY_OFF', proxy, { cause });
   });
@@ -70,7 +72,7 @@ export async function openConnection(url: URL, proxy: URL | null, lookup?: Looku
 const placeOf = (url: URL) => ({ host: hostOf(url), port: portOf(url) });
 
 function connectToProxy(proxy: URL): Promise<Socket> {
-  const place = { ...placeOf(proxy), ...SETTINGS };
+  const place = { ...placeOf(proxy), ...SOCKET_OPTIONS };
   if (proxy.protocol !== 'https:') return connected(connect(place));
   const name = isIP(place.host) ? {} : { servername: place.host };
   return withSystemTrust(() => connected(tls.connect({ ...place, ...name })));

@@ -11,10 +11,10 @@ import { aborted } from 'node:util';
 import { isOwnServer, urlOf } from '../access/network.ts';
 import { VERSION } from '../version.ts';
 import { withSystemTrust } from './certificates.ts';
-import { authorization, connected, openConnection, portOf, ProxyFailure, takesRequests } from './connect.ts';
-import { followUserProxy, hostOf } from './proxies.ts';
+import { authorization, connected, hostOf, openConnection, portOf, ProxyFailure, takesRequests } from './connect.ts';
+import { followUserProxy } from './proxies.ts';
 
-const SETTINGS = {
+const AGENT_OPTIONS = {
   keepAlive: true,
   // Idle connections close sooner than at most servers: a request on a connection that is just closing is lost,
   // and a retry could be billed twice.
@@ -133,10 +133,10 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
     throw ownServer();
   }
 
-  const plain = new http.Agent(SETTINGS);
+  const plain = new http.Agent(AGENT_OPTIONS);
   connectBy(plain, (options) => connect(options, 'http'));
 
-  const secure = new https.Agent(SETTINGS);
+  const secure = new https.Agent(AGENT_OPTIONS);
   const encrypt = secure.createConnection.bind(secure) as (options: object) => Socket;
   connectBy(secure, (options) =>
     withSystemTrust(async () => {

@@ -5,7 +5,7 @@ import { outputOf } from '../programs/system.ts';
 import { systemProxy } from './system-proxy.mjs';
 
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
-export type ProxyChoice = (target: URL) => URL | null;
+type ProxyChoice = (target: URL) => URL | null;
 
 /** The longest name that a host can have. Pages also ask for longer ones, at which some exceptions would take minutes. */
 const MAX_HOST = 253;
@@ -17,9 +17,6 @@ const PATIENCE_MS = 500;
 
 /** The longest time that a script which chooses the proxy may take to arrive. */
 const SCRIPT_MS = 2000;
-
-/** The host of a URL, without the brackets of IPv6 addresses. */
-export const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, '');
 
 /**
  * Follows the user's proxy, which the environment names, or else the system's settings. Those may change at any time: many
