@@ -31,12 +31,15 @@ export function personaBrowser() {
   });
   const portOf = (server: http.Server) => (server.address() as AddressInfo).port;
 
+  /** The user's proxy, behind which the pages are. */
+  const userProxy = () => `http://127.0.0.1:${portOf(web)}`;
+
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
   const steps = new BrowserSteps({
     browser: program,
     ownPorts: () => [portOf(own)],
-    proxyFor: async () => new URL(`http://127.0.0.1:${portOf(web)}`),
+    proxyFor: async () => new URL(userProxy()),
   });
 
   beforeAll(async () => {
@@ -65,6 +68,7 @@ export function personaBrowser() {
 
   return {
     pages,
+    userProxy,
     reached,
     ownAddress: () => `http://127.0.0.1:${portOf(own)}`,
     folder,

@@ -8,7 +8,7 @@ import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 import { serverProcess } from '../../test/server-process.ts';
 import { BrowserSteps } from './steps.ts';
 
-const { pages, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
+const { pages, userProxy, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('keeps a page from this computer, says so, and leads back', async () => {
@@ -131,7 +131,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('asks the user first at level strict, and leaves nothing when the server is killed', async () => {
     pages['/'] = '<p>你好</p>';
-    const server = await serverProcess({ OSTREL_BROWSER: program });
+    const server = await serverProcess({ OSTREL_BROWSER: program, http_proxy: userProxy() });
     // The browser of an earlier test may still write while it ends.
     const ownProfiles = () => profiles().filter((name) => name.includes(`-${server.pid()}-`));
     const ask = async (approvalToken?: string) => {
