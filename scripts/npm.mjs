@@ -113,16 +113,9 @@ function holdsLinks(folder) {
   return true;
 }
 
-/**
- * The proxy that the user has set for all programs, in ALL_PROXY or in the system, of which npm itself knows nothing. What
- * they have set for npm counts first.
- */
+/** The proxy that the user has set in the system, of which npm itself knows nothing. What they have set for npm counts first. */
 function proxyVariables() {
-  const named = (name) => process.env[name] || process.env[name.toUpperCase()];
-  if (named('http_proxy') || named('https_proxy')) return {};
-  const all = named('all_proxy');
-  if (all) return { http_proxy: all, https_proxy: all };
-
+  if (Object.keys(process.env).some((name) => /^(https?|all)_proxy$/i.test(name))) return {};
   const { command, read } = systemProxy(process.platform);
   const { stdout } = spawnSync(command[0], command.slice(1), { encoding: 'utf8', timeout: 5000, windowsHide: true });
   const { http_proxy, https_proxy, no_proxy } = read(stdout || '');
