@@ -31,7 +31,8 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
   if (code === 'EACCES') return `没有权限运行 ${command}`;
   if (url && cause === 'ECONNREFUSED') return '那个地址没有程序在听，请先启动它，并检查端口';
   if (url && (cause === 'ENOTFOUND' || cause === 'EAI_AGAIN')) return '找不到这个地址，请检查 url 和网络';
-  if (url && message === 'fetch failed') return `那个地址没有正常回应，请检查 url 和网络（${cause ?? '原因不明'}）`;
+  if (url && message === 'fetch failed')
+    return `那个地址没有正常回应，请检查 url、网络和代理（${cause ?? '原因不明'}）`;
   return message;
 }
 
