@@ -57,6 +57,7 @@ describe('a first start', () => {
       recursive: true,
       filter: (file) => basename(file) !== 'node_modules',
     });
+    cpSync(join(ROOT, 'server/egress/system-proxy.mjs'), join(root, 'server/egress/system-proxy.mjs'));
     lock('8.0.0');
   });
   afterEach(() => rmSync(root, { recursive: true }));
