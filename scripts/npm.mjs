@@ -119,7 +119,11 @@ function proxyVariables() {
   const { command, read } = systemProxy(process.platform);
   const { stdout } = spawnSync(command[0], command.slice(1), { encoding: 'utf8', timeout: 5000, windowsHide: true });
   const { http_proxy, https_proxy, no_proxy } = read(stdout || '');
-  return http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy } : {};
+  if (!http_proxy && !https_proxy) return {};
+  // A registry without a name on the web is in the user's own network.
+  const [, registry] = /^https?:\/\/([\d.]+|[^./:]+)(?:[:/]|$)/.exec(process.env.npm_config_registry) || [];
+  // npm understands ".example.com", but no "*.example.com".
+  return { http_proxy, https_proxy, no_proxy: [registry, no_proxy.replace(/\*\./g, '.')].join(',') };
 }
 
 /** Runs npm. If it fails, the command ends with the reason. */
