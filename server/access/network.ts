@@ -1,8 +1,12 @@
 import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
-/** The names of network interfaces of containers and virtual machines, which other devices can't reach. */
-const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet|vmenet|parallels/i;
+/**
+ * The network interfaces of containers and virtual machines, which other devices can't reach, by name and hardware address.
+ * On Windows, VirtualBox's may be called like a cable's, and Hyper-V's may have taken over the real one with its address.
+ */
+const VIRTUAL =
+  /docker|^br-|^veth(?!ernet)|virbr|vmnet|vmware|vbox|virtualbox|^vethernet.* 00:15:5d|vmenet|parallels| 0a:00:27/i;
 
 const isWildcard = (host: string) => host === '0.0.0.0' || host === '::';
 
@@ -68,12 +72,12 @@ const VPN =
  */
 export const networkAddresses = (): { label: string; ip: string }[] =>
   Object.entries(networkInterfaces())
-    .filter(([label]) => !VIRTUAL.test(label))
+    .filter(([label, own]) => !VIRTUAL.test(`${label} ${own?.[0]?.mac}`))
     .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label, ip: each.address })))
     .filter(({ family, internal, ip }) => family === 'IPv4' && !internal && !NOWHERE.test(ip))
     .map(({ label, ip, mac }) => {
-      // Only a device has an address of its own there.
-      const isVpn = VPN.test(label) || mac === '00:00:00:00:00:00';
+      // Only a device has an address of its own there. VPNs make one up.
+      const isVpn = VPN.test(label) || /^00:(?:00:00|ff)/.test(mac);
       return { label, ip, place: isVpn ? 2 : WIRED_OR_WIFI.test(label) ? 0 : 1 };
     })
     .sort((a, b) => a.place - b.place)
