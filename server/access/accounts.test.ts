@@ -72,6 +72,17 @@ test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
     true,
   ],
   [
+    'anybody’s where this server is a service on Windows',
+    'win32',
+    {
+      explorer: `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`,
+      netstat,
+      'eq 77': program('a', 77, 1),
+      [`eq ${process.pid}`]: program('node.exe', process.pid, 0),
+    },
+    false,
+  ],
+  [
     'the system’s on Windows',
     'win32',
     {
@@ -83,7 +94,7 @@ test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
   ],
 ])('tells whose a connection is: %s', async ([, platform, answers, expected]) => {
   vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }));
-  const known = { ...answers, [`eq ${process.pid}`]: program('node.exe', process.pid, 1) };
+  const known = { [`eq ${process.pid}`]: program('node.exe', process.pid, 1), ...answers };
   vi.mocked(outputOf).mockImplementation(async (...command) => {
     const found = Object.entries(known).find(([name]) => command.join(' ').includes(name));
     return found?.[1] ?? '';

@@ -87,7 +87,9 @@ async function isStrangersOnWindows({ remoteAddress, remotePort, localAddress, l
   const found = connections.split('\n').map((line) => line.trim().split(/\s+/));
   const pid = found.find(([, from, to]) => from === ends[0] && to === ends[1])?.at(-1);
   const [session, own] = await Promise.all([sessionsOf(`PID eq ${pid}`), sessionsOf(`PID eq ${process.pid}`)]);
-  return session.length > 0 && own.length > 0 && session[0] !== '0' && session[0] !== own[0];
+  const apart = new Set([...session, ...own]);
+  // A server that runs as a service is in the system's session, and its user never there.
+  return apart.size > 1 && !apart.has('0');
 }
 
 const desktops = async () => new Set(await sessionsOf('IMAGENAME eq explorer.exe')).size;
