@@ -39,7 +39,10 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
 /** Why package runners couldn't get a package, by words that they write. */
 const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
-  [/npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
+  [
+    /npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i,
+    '下载不了它的程序包。请检查网络；要走代理，就在配置的 env 里写上 HTTPS_PROXY，再点「刷新」',
+  ],
   [
     /^(?![^]*npm error)[^]*(?:EACCES|EROFS|EPERM|PermissionError|Read-only file system)/,
     '它没有权限写文件。请在配置里加上 cwd，写明让它放文件的文件夹',
