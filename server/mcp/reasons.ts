@@ -15,7 +15,8 @@ const MAX_ANSWER = 300;
 export function reasonOf(error: Failure, { url, command }: McpServerConfig): string {
   const { code, message, data } = error;
   const cause = (error.cause as NodeJS.ErrnoException | undefined)?.code;
-  const here = url && reasonHere(error.cause, new URL(url));
+  const address = URL.parse(url);
+  const here = address && reasonHere(error.cause, address);
   if (here) return here;
   if (data?.status) return reasonOfStatus(data.status, message, data.text);
   if (code === 'REQUEST_TIMEOUT') return `它 ${(data?.timeout ?? 0) / 1000} 秒没有回答，这一步已经取消`;
