@@ -40,7 +40,7 @@ const CAUSES = [
   },
   {
     codes: /^ERR_INVALID_URL$/,
-    says: `代理或下载源的地址写得不对。请检查环境变量 HTTPS_PROXY 和 HTTP_PROXY（地址两边不要加引号），${AGAIN}。`,
+    says: `代理或下载源的地址写得不对。请检查环境变量 HTTPS_PROXY 和 HTTP_PROXY（密码里的 # 要写成 %23），${AGAIN}。`,
   },
   {
     codes: /^CERT_(NOT_YET_VALID|HAS_EXPIRED)$/,

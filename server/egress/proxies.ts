@@ -2,7 +2,7 @@
 import { BlockList, isIP } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { outputOf } from '../programs/system.ts';
-import { systemProxy } from './system-proxy.mjs';
+import { proxyAddress, systemProxy } from './system-proxy.mjs';
 
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
 export type ProxyChoice = (target: URL) => URL | null;
@@ -107,7 +107,7 @@ async function fromScript(address: string): Promise<ProxyChoice | null> {
   return fromVariables({ all_proxy: place && `${/^socks/i.test(kind) ? 'socks5' : 'http'}://${place}` });
 }
 
-const proxyAt = (address = ''): URL | null => URL.parse(address.includes('://') ? address : `http://${address}`);
+const proxyAt = (address = ''): URL | null => URL.parse(proxyAddress(address));
 
 /**
  * Tells whether an exception holds for a URL. It may be "intranet", ".example.com", "*.local", "192.168.*" or

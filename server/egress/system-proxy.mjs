@@ -22,6 +22,16 @@ export function systemProxy(platform) {
   return { command: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'], read: fromGnome };
 }
 
+/**
+ * The address of a proxy as people mean it. Many leave out the scheme, put quotes around it, or write "https://" because of
+ * the pages that they want to open, though no proxy on their own computer speaks it.
+ */
+export function proxyAddress(written) {
+  const address = written.trim().replace(/^"(.*)"$/, '$1');
+  const spoken = address.replace(/^https(?=:\/\/(127\.|localhost|\[::1\]))/i, 'http');
+  return !spoken || spoken.includes('://') ? spoken : `http://${spoken}`;
+}
+
 const first = (text, pattern) => (text.match(pattern) || ['', ''])[1].trim();
 
 const variables = (http, https, socks, exceptions, script) => {
