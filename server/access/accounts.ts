@@ -34,7 +34,7 @@ let until = 0;
 function isSomebodyElseHere(): Promise<boolean> {
   if (performance.now() >= until) {
     until = performance.now() + KNOWN_MS;
-    isKnown = process.platform === 'win32' ? desktops().then((all) => all > 1) : isAnybodyBeside(userInfo().username);
+    isKnown = process.platform === 'win32' ? areSeveralIn() : isAnybodyBeside(userInfo().username);
   }
   return isKnown;
 }
@@ -92,7 +92,11 @@ async function isStrangersOnWindows({ remoteAddress, remotePort, localAddress, l
   return apart.size > 1 && !apart.has('0');
 }
 
-const desktops = async () => new Set(await sessionsOf('IMAGENAME eq explorer.exe')).size;
+/** Windows keeps the settings of everybody open who is logged in. To list their programs would take a second. */
+async function areSeveralIn() {
+  const open = await outputOf(inSystem32('reg.exe'), 'query', 'HKU');
+  return (open.match(/\\S-1-(?:5-21|12-1)-[\d-]+$/gm) ?? []).length > 1;
+}
 
 /** The sessions of the programs that a filter finds. */
 const sessionsOf = async (filter: string): Promise<string[]> =>
