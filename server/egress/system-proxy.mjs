@@ -79,12 +79,7 @@ export function fromGnome(printed) {
 export function fromKde(printed) {
   const read = (name) => first(printed, new RegExp(`^${name}=(.*)$`, 'm'));
   const type = read('ProxyType');
-  const of = (kind) =>
-    type === '1'
-      ? read(`${kind}Proxy`)
-          .replace(/^\w+:\/\//, '')
-          .replace(' ', ':')
-      : '';
+  const of = (kind) => (type === '1' ? read(`${kind}Proxy`).replace(/^\w+:\/\/(\S+) /, '$1:') : '');
   const script = type === '2' ? read('Proxy Config Script') : '';
   return variables(of('http'), of('https'), of('socks'), read('NoProxyFor').split(','), script);
 }
