@@ -8,14 +8,12 @@ let isTrusting = false;
  * a second, which most users need never wait.
  */
 export async function withSystemTrust<T>(open: () => Promise<T>): Promise<T> {
-  const wasTrusting = isTrusting;
   try {
     return await open();
   } catch (error) {
-    if (wasTrusting || !/CERT|LEAF_SIGNATURE/.test((error as NodeJS.ErrnoException).code ?? '')) throw error;
-    // Another connection that was refused at the same time may have done it.
-    if (!isTrusting) setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')]);
+    if (isTrusting || !/CERT|LEAF_SIGNATURE/.test((error as NodeJS.ErrnoException).code ?? '')) throw error;
     isTrusting = true;
+    setDefaultCACertificates([...getCACertificates('default'), ...getCACertificates('system')]);
     return open();
   }
 }

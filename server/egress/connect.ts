@@ -14,15 +14,9 @@ const SOCKS = 5;
 const NO_LOGIN = 0;
 const LOGIN = 2;
 
-type ProxyProblem = 'PROXY_OFF' | 'PROXY_LOGIN' | 'PROXY_FAILED';
-
 /** Thrown when the user's proxy is the reason. The message names it, for user and model. */
 export class ProxyFailure extends Error {
-  readonly code: ProxyProblem;
-  constructor(code: ProxyProblem, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
+  code = 'PROXY_FAILED';
 }
 
 export interface Target {
@@ -49,7 +43,7 @@ export const takesRequests = (proxy: URL | null, url: URL): proxy is URL =>
 export async function openConnection(target: Target, proxy: URL | null, isForRequests: boolean): Promise<Socket> {
   if (!proxy) return connected(connect({ ...target, ...PATIENT }), 'connect');
   const socket = await openProxy(proxy).catch((error: Error) => {
-    throw new ProxyFailure('PROXY_OFF', `代理 ${proxy.host} 连不上`, { cause: error });
+    throw new ProxyFailure(`代理 ${proxy.host} 连不上`, { cause: error });
   });
   if (!isForRequests) await inTime(socket, (isHttp(proxy) ? tunnel : greetSocks)(socket, target, proxy));
   return socket;
@@ -111,7 +105,7 @@ async function greetSocks(socket: Socket, { host, port }: Target, proxy: URL) {
   };
   const [, method] = await ask([SOCKS, 2, NO_LOGIN, LOGIN], 2);
   if (method === LOGIN) {
-    const login = [1, ...loginOf(proxy).flatMap(text)];
+    const login = [1, ...text(decodeURIComponent(proxy.username)), ...text(decodeURIComponent(proxy.password))];
     const [, refused] = await ask(login, 2);
     if (refused) throw refusal(proxy, 407);
   } else if (method !== NO_LOGIN) throw refusal(proxy);
@@ -136,23 +130,13 @@ async function take(socket: Socket, size: number, proxy: URL): Promise<Buffer> {
   return bytes.subarray(0, size);
 }
 
-export function refusal({ host }: URL, status?: number): ProxyFailure {
-  if (status === 407) return new ProxyFailure('PROXY_LOGIN', `代理 ${host} 要求用户名和密码`);
-  return new ProxyFailure('PROXY_FAILED', `代理 ${host} 没有接通它${status ? `（HTTP ${status}）` : ''}`);
+function refusal({ host }: URL, status?: number): ProxyFailure {
+  if (status === 407) return new ProxyFailure(`代理 ${host} 要求用户名和密码`);
+  return new ProxyFailure(`代理 ${host} 没有接通它${status ? `（HTTP ${status}）` : ''}`);
 }
 
 export function authorization(proxy: URL | null): { 'proxy-authorization'?: string } {
   if (!proxy?.username) return {};
-  const login = loginOf(proxy).join(':');
+  const login = `${decodeURIComponent(proxy.username)}:${decodeURIComponent(proxy.password)}`;
   return { 'proxy-authorization': `Basic ${Buffer.from(login).toString('base64')}` };
 }
-
-/** User name and password, which people also write as they are. */
-const loginOf = ({ username, password }: URL) =>
-  [username, password].map((text) => {
-    try {
-      return decodeURIComponent(text);
-    } catch {
-      return text;
-    }
-  });

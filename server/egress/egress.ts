@@ -10,7 +10,7 @@ import { Readable } from 'node:stream';
 import type { TLSSocket } from 'node:tls';
 import { isOwnServer } from '../access/network.ts';
 import { withSystemTrust } from './certificates.ts';
-import { authorization, connected, openConnection, refusal, takesRequests, targetOf } from './connect.ts';
+import { authorization, connected, openConnection, takesRequests, targetOf } from './connect.ts';
 import { followUserProxy } from './proxies.ts';
 
 const SETTINGS = {
@@ -137,11 +137,7 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
   const connectSecurely = (options: http.ClientRequestArgs) =>
     withSystemTrust(async () => {
       const socket = await connect(options);
-      const secured = encrypt({ ...options, socket } as http.ClientRequestArgs) as TLSSocket;
-      return connected(secured).catch((error: NodeJS.ErrnoException) => {
-        // Many proxies say that they are connected before they try, and hang up if that fails.
-        throw proxy && /^(?:ECONNRESET|EPIPE|ETIMEDOUT)$/.test(error.code ?? '') ? refusal(proxy) : error;
-      });
+      return connected(encrypt({ ...options, socket } as http.ClientRequestArgs) as TLSSocket);
     });
   secure.createConnection = (options, done) => {
     connectSecurely(options).then((socket) => done!(null, socket), done as (error: Error) => void);
