@@ -39,6 +39,10 @@ const CAUSES = [
     says: proxyIsOff,
   },
   {
+    codes: /^ERR_INVALID_URL$/,
+    says: `代理或下载源的地址写得不对。请检查环境变量 HTTPS_PROXY 和 HTTP_PROXY（密码里的 # 要写成 %23），${AGAIN}。`,
+  },
+  {
     codes: /^CERT_(NOT_YET_VALID|HAS_EXPIRED)$/,
     says: `下载源的证书不在有效期内。请看看这台电脑的日期和时间对不对，${AGAIN}。`,
   },
@@ -90,7 +94,7 @@ export function explain(code, words) {
 function proxyIsOff() {
   const isNamed = process.env.HTTPS_PROXY || process.env.https_proxy;
   return `npm 要经过这台电脑上的代理（加速器、VPN 这类软件）才能下载，可是它没有运行。请打开它，${AGAIN}。
-已经不用它了，就依次运行：
+已经不用它了，就在系统的网络设置里关掉代理，再依次运行：
 npm config delete proxy
 npm config delete https-proxy
 npm start${isNamed ? '\n环境变量里还有 HTTPS_PROXY，也要去掉。' : ''}`;

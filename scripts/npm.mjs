@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { systemProxy } from '../server/egress/system-proxy.mjs';
+import { proxyAddress, systemProxy } from '../server/egress/system-proxy.mjs';
 import { alone } from './alone.mjs';
 import { findNode } from './find-node.mjs';
 import { MACHINE, missingIn, packagesIn } from './lock-file.mjs';
@@ -113,13 +113,24 @@ function holdsLinks(folder) {
   return true;
 }
 
-/** The proxy that the user has set in the system, of which npm itself knows nothing. What they have set for npm counts first. */
+/**
+ * The user's proxy in variables that npm understands: it knows nothing of ALL_PROXY and the system's settings. What they have
+ * set for npm counts first.
+ */
 function proxyVariables() {
-  if (Object.keys(process.env).some((name) => /^(https?|all)_proxy$/i.test(name))) return {};
+  const named = (name) => process.env[name] || process.env[name.toUpperCase()] || '';
+  const [http, https, all] = ['http_proxy', 'https_proxy', 'all_proxy'].map((name) => proxyAddress(named(name)));
+  if (http || https || all) return { HTTP_PROXY: http || all, HTTPS_PROXY: https || all };
+
   const { command, read } = systemProxy(process.platform);
   const { stdout } = spawnSync(command[0], command.slice(1), { encoding: 'utf8', timeout: 5000, windowsHide: true });
   const { http_proxy, https_proxy, no_proxy } = read(stdout || '');
-  return http_proxy || https_proxy ? { http_proxy, https_proxy, no_proxy } : {};
+  if (!http_proxy && !https_proxy) return {};
+  // A registry without a name on the web is in the user's own network.
+  const [, registry] = /^https?:\/\/([\d.]+|[^./:]+)(?:[:/]|$)/.exec(process.env.npm_config_registry) || [];
+  // npm understands ".example.com", but no "*.example.com".
+  const exceptions = [registry, named('no_proxy'), no_proxy.replace(/\*\./g, '.')];
+  return { HTTP_PROXY: http_proxy, HTTPS_PROXY: https_proxy, NO_PROXY: exceptions.join(',') };
 }
 
 /** Runs npm. If it fails, the command ends with the reason. */
@@ -137,7 +148,7 @@ function npm(runner, folder, command) {
   const { status, stdout, error } = spawnSync(runner, args, {
     cwd: folder,
     // Companies and virus scanners that read along have their certificates there.
-    env: { ...proxyVariables(), ...process.env, NODE_USE_SYSTEM_CA: '1' },
+    env: { ...process.env, ...proxyVariables(), NODE_USE_SYSTEM_CA: '1' },
     stdio: ['inherit', 'pipe', 'inherit'],
     encoding: 'utf8',
     maxBuffer: Infinity,

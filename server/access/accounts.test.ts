@@ -35,25 +35,35 @@ const CONNECTION = { remoteAddress: '127.0.0.1', remotePort: 50123, localAddress
 const HERE = 'n127.0.0.1:3999->127.0.0.1:50123';
 const THERE = 'n127.0.0.1:50123->127.0.0.1:3999';
 const program = (name: string, pid: number, session: number) => `"${name}","${pid}","Console","${session}","9,999 K"`;
+/** What `reg query HKU` prints while these people are logged in. */
+const users = (...ids: number[]) =>
+  ['.DEFAULT', 'S-1-5-18', ...ids.flatMap((id) => [`S-1-5-21-7-8-9-${id}`, `S-1-5-21-7-8-9-${id}_Classes`])]
+    .map((name) => `HKEY_USERS\\${name}`)
+    .join('\r\n');
 const netstat = `
   Proto  Local Address          Foreign Address        State           PID
   TCP    127.0.0.1:3999         127.0.0.1:50123        ESTABLISHED     ${process.pid}
   TCP    127.0.0.1:50123        127.0.0.1:3999         ESTABLISHED     77`;
 
-const TWO_DESKTOPS = `${program('explorer.exe', 5, 1)}\n${program('explorer.exe', 6, 2)}`;
 
 test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
   ['nobody else on a Mac', 'darwin', { users: 'root me', lsof: HERE }, false],
   ["the user's own program on a Mac", 'darwin', { users: 'me anna', lsof: `${HERE}\n${THERE}` }, false],
   ['somebody else’s on a Mac', 'darwin', { users: 'me anna', lsof: HERE }, true],
   ['what a Mac doesn’t tell', 'darwin', { users: 'me anna', lsof: '' }, false],
-  ['nobody else on Windows', 'win32', { explorer: program('explorer.exe', 5, 1), 'eq 77': program('a', 77, 2) }, false],
-  ["the user's own program on Windows", 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 1) }, false],
-  ['somebody else’s on Windows', 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 2) }, true],
-  ['the system’s on Windows', 'win32', { explorer: TWO_DESKTOPS, 'eq 77': program('a', 77, 0) }, false],
+  ['nobody else on Windows', 'win32', { HKU: users(1001), 'eq 77': program('a', 77, 2) }, false],
+  ["the user's own program on Windows", 'win32', { HKU: users(1001, 1002), 'eq 77': program('a', 77, 1) }, false],
+  ['somebody else’s on Windows', 'win32', { HKU: users(1001, 1002), 'eq 77': program('a', 77, 2) }, true],
+  [
+    'anybody’s where this server is a service on Windows',
+    'win32',
+    { HKU: users(1001, 1002), 'eq 77': program('a', 77, 1), [`eq ${process.pid}`]: program('node.exe', process.pid, 0) },
+    false,
+  ],
+  ['the system’s on Windows', 'win32', { HKU: users(1001, 1002), 'eq 77': program('a', 77, 0) }, false],
 ])('tells whose a connection is: %s', async ([, platform, answers, expected]) => {
   vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }));
-  const known = { netstat, ...answers, [`eq ${process.pid}`]: program('node.exe', process.pid, 1) };
+  const known = { netstat, [`eq ${process.pid}`]: program('node.exe', process.pid, 1), ...answers };
   vi.mocked(outputOf).mockImplementation(async (...command) => {
     const found = Object.entries(known).find(([name]) => command.join(' ').includes(name));
     return found?.[1] ?? '';

@@ -81,10 +81,15 @@ async function isFromAnotherOnWindows({ remoteAddress, remotePort, localAddress,
   const columns = connections.split('\n').map((line) => line.trim().split(/\s+/));
   const pid = columns.find(([, from, to]) => from === there && to === here)?.at(-1);
   const [[session], [own]] = await Promise.all([sessionsOf(`PID eq ${pid}`), sessionsOf(`PID eq ${process.pid}`)]);
-  return Boolean(session && own) && session !== '0' && session !== own;
+  // A server that runs as a service is in the system's session, and its user never there.
+  return Boolean(session && own) && session !== '0' && own !== '0' && session !== own;
 }
 
-const isAnotherInOnWindows = async () => new Set(await sessionsOf('IMAGENAME eq explorer.exe')).size > 1;
+/** Windows keeps the settings of everybody open who is logged in. To list their programs would take a second. */
+async function isAnotherInOnWindows() {
+  const open = await outputOf(inSystem32('reg.exe'), 'query', 'HKU');
+  return (open.match(/\\S-1-(?:5-21|12-1)-[\d-]+$/gm) ?? []).length > 1;
+}
 
 /** The sessions of the programs that a filter finds. */
 async function sessionsOf(filter: string): Promise<string[]> {

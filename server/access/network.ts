@@ -1,8 +1,12 @@
 import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 
-/** The names of network interfaces of containers and virtual machines, which other devices can't reach. */
-const VIRTUAL = /docker|^br-|^veth|virbr|vmnet|vmware|vbox|virtualbox|vethernet|vmenet|parallels/i;
+/**
+ * The network interfaces of containers and virtual machines, which other devices can't reach, by name and hardware address.
+ * On Windows, VirtualBox's may be called like a cable's, and Hyper-V's may have taken over the real one with its address.
+ */
+const VIRTUAL =
+  /docker|^br-|^veth(?!ernet)|virbr|vmnet|vmware|vbox|virtualbox|^vethernet.* 00:15:5d|vmenet|parallels| 0a:00:27/i;
 /** Those of VPNs, and of Wi-Fi and cable. */
 const VPN =
   /^(?:utun|tun|tap|ppp|wg|ipsec|zt|bridge)|vpn|tailscale|zerotier|hamachi|wireguard|wintun|clash|mihomo|sing-?box/i;
@@ -72,7 +76,7 @@ export function networkUrls(host: string, port: number, scheme?: Scheme): string
  */
 export const networkAddresses = (): { label: string; ip: string }[] =>
   Object.entries(networkInterfaces())
-    .filter(([label]) => !VIRTUAL.test(label))
+    .filter(([label, own]) => !VIRTUAL.test(`${label} ${own?.[0]?.mac}`))
     .flatMap(([label, own = []]) => own.map((each) => ({ ...each, label })))
     .filter(({ family, internal, address }) => family === 'IPv4' && !internal && !UNREACHABLE.test(address))
     .sort((a, b) => distance(a.label, a.mac) - distance(b.label, b.mac))
@@ -80,7 +84,7 @@ export const networkAddresses = (): { label: string; ip: string }[] =>
 
 /** How far a network interface is from a phone beside this computer: Wi-Fi and cable, unknown ones, VPNs. */
 function distance(label: string, mac: string): number {
-  // Only programs build interfaces without a hardware address.
-  if (VPN.test(label) || mac === '00:00:00:00:00:00') return 2;
+  // Only programs build interfaces without a hardware address, or with one of their own.
+  if (VPN.test(label) || /^00:(?:00:00|ff)/.test(mac)) return 2;
   return WIFI_OR_CABLE.test(label) ? 0 : 1;
 }

@@ -6,6 +6,7 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openCertificate } from '../access/certificate.ts';
 import { openEgress } from './egress.ts';
@@ -117,6 +118,14 @@ it.each(['http', 'https', 'socks'])('keeps this server closed, also through a pr
   for (const host of ['127.0.0.1', 'localhost'])
     await expect(ask(new URL(`http://${host}:${port}`), {}), host).rejects.toMatchObject({ code: 'OWN_SERVER' });
   expect(asked).toEqual([]);
+});
+
+it('reads what a service compresses unasked', async () => {
+  const service = await start(
+    http.createServer((_, reply) => reply.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('你好'))),
+  );
+  const { fetch } = openEgress(() => []);
+  expect(await (await fetch(`http://127.0.0.1:${portOf(service)}`)).text()).toBe('你好');
 });
 
 it('says when the proxy is the reason, without its password', async () => {

@@ -117,8 +117,10 @@ function responseOf(reply: IncomingMessage): Response {
   const headers = new Headers();
   for (const [name, values = []] of Object.entries(reply.headersDistinct))
     for (const value of values) headers.append(name, value);
-  const body = WITHOUT_BODY.includes(status) ? null : (Readable.toWeb(reply) as ReadableStream);
+  let body = WITHOUT_BODY.includes(status) ? null : (Readable.toWeb(reply) as ReadableStream);
   if (!body) reply.resume();
+  // Some services compress everything, though nobody has asked for it.
+  if (headers.get('content-encoding') === 'gzip') body = body?.pipeThrough(new DecompressionStream('gzip')) ?? null;
   return new Response(body, { status, statusText: reply.statusMessage ?? '', headers });
 }
 

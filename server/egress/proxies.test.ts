@@ -43,6 +43,9 @@ it('follows the environment, where a variable in small letters counts first', as
     expect(await proxyFor(new URL(`http://${near}`)), near).toBeNull();
   expect(way({ ALL_PROXY: 'socks5://a:1' }, 'https://example.com/')).toBe('socks5://a:1');
   expect(way({ ALL_PROXY: 'http://a:1', NO_PROXY: '*' }, 'https://example.com/')).toBe('direct');
+  // As people write it.
+  for (const address of ['127.0.0.1:7890', '"http://127.0.0.1:7890" ', 'https://127.0.0.1:7890'])
+    expect(way({ HTTPS_PROXY: address }, 'https://example.com/'), address).toBe('http://127.0.0.1:7890/');
 });
 
 const windows = (enabled: number, server: string) =>

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isLocalAddress } from '../../common/local-address.ts';
 import { outputOf } from '../programs/system.ts';
-import { systemProxy } from './system-proxy.mjs';
+import { proxyAddress, systemProxy } from './system-proxy.mjs';
 
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
 type ProxyChoice = (target: URL) => URL | null;
@@ -24,12 +24,12 @@ const SCRIPT_MS = 2000;
  */
 export function followUserProxy(env: NodeJS.ProcessEnv, platform: string): (target: URL) => Promise<URL | null> {
   const named = fromVariables(env);
-  const system = followSystem(platform);
+  const system = followSystem(platform, exceptionsIn(env.no_proxy || env.NO_PROXY));
   return async (target) => (isLocalAddress(target.href) ? null : (named ?? (await system()))(target));
 }
 
-/** Gives the choice that the system's settings make now. */
-function followSystem(platform: string): () => Promise<ProxyChoice> {
+/** Gives the choice that the system's settings make now, with further exceptions. */
+function followSystem(platform: string, isException: (target: URL) => boolean): () => Promise<ProxyChoice> {
   const { command, read } = systemProxy(platform);
   const [program = '', ...args] = command;
   let known: ProxyChoice | undefined;
@@ -37,7 +37,8 @@ function followSystem(platform: string): () => Promise<ProxyChoice> {
   let reading: Promise<void> | undefined;
   async function readAgain() {
     const settings = read(await outputOf(program, ...args));
-    known = fromVariables(settings) ?? (await fromScript(settings.script)) ?? (() => null);
+    const choose = fromVariables(settings) ?? (await fromScript(settings.script));
+    known = (target) => (choose && !isException(target) ? choose(target) : null);
     until = performance.now() + KNOWN_MS;
     reading = undefined;
   }
@@ -55,12 +56,20 @@ export function fromVariables(variables: Record<string, string | undefined>): Pr
   const http = proxyAt(read('http_proxy') ?? all);
   const https = proxyAt(read('https_proxy') ?? all);
   if (!http && !https) return null;
-  const exceptions = (read('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean);
-  const matchers = exceptions.map(matcher);
+  const isException = exceptionsIn(read('no_proxy'));
   return (target) => {
-    if (matchers.some((matches) => matches(target))) return null;
+    if (isException(target)) return null;
     return target.protocol === 'https:' ? https : http;
   };
+}
+
+/** Tells which URLs a list of exceptions names. */
+function exceptionsIn(list = ''): (target: URL) => boolean {
+  const matchers = list
+    .split(/[\s,]+/)
+    .filter(Boolean)
+    .map(matcher);
+  return (target) => matchers.some((matches) => matches(target));
 }
 
 /**
@@ -77,7 +86,7 @@ async function fromScript(address: string): Promise<ProxyChoice | null> {
   return fromVariables({ all_proxy: place && `${scheme}://${place}` });
 }
 
-const proxyAt = (address = ''): URL | null => URL.parse(address.includes('://') ? address : `http://${address}`);
+const proxyAt = (address = ''): URL | null => URL.parse(proxyAddress(address));
 
 /**
  * Tells whether an exception holds for a URL. It may be "intranet", ".example.com", "*.local", "192.168.*" or

@@ -2,6 +2,7 @@
  * The proxy that the user has set in the system, as their browsers follow it. The first `npm start` asks for it, too, on
  * whatever Node the machine has, so the syntax is one that old versions read.
  */
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 const REGISTRY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
@@ -14,17 +15,30 @@ export function systemProxy(platform) {
   const system32 = join(process.env.SystemRoot || 'C:\\Windows', 'System32');
   if (platform === 'win32') return { command: [join(system32, 'reg.exe'), 'query', REGISTRY], read: fromWindows };
   if (platform === 'darwin') return { command: ['/usr/sbin/scutil', '--proxy'], read: fromMac };
+  if (/KDE/.test(process.env.XDG_CURRENT_DESKTOP)) {
+    const folder = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+    return { command: ['cat', join(folder, 'kioslaverc')], read: fromKde };
+  }
   return { command: ['gsettings', 'list-recursively', 'org.gnome.system.proxy'], read: fromGnome };
+}
+
+/**
+ * The address of a proxy as people mean it. Many leave out the scheme, put quotes around it, or write "https://" because of
+ * the pages that they want to open, though no proxy on their own computer speaks it.
+ */
+export function proxyAddress(written) {
+  const address = written.trim().replace(/^"(.*)"$/, '$1');
+  const spoken = address.replace(/^https(?=:\/\/(127\.|localhost|\[::1\]))/i, 'http');
+  return !spoken || spoken.includes('://') ? spoken : `http://${spoken}`;
 }
 
 const first = (text, pattern) => (text.match(pattern) || ['', ''])[1].trim();
 
 const variables = (http, https, socks, exceptions, script) => {
-  const proxy = (address) => address && (address.includes('://') ? address : `http://${address}`);
-  const other = socks && `socks5://${socks}`;
+  const at = (address, scheme) => address && (address.includes('://') ? address : `${scheme}://${address}`);
   return {
-    http_proxy: proxy(http) || other,
-    https_proxy: proxy(https) || other,
+    http_proxy: at(http, 'http') || at(socks, 'socks5'),
+    https_proxy: at(https, 'http') || at(socks, 'socks5'),
     no_proxy: exceptions.map((each) => each.trim()).join(','),
     script,
   };
@@ -40,9 +54,11 @@ export function fromWindows(printed) {
 }
 
 export function fromMac(printed) {
-  const read = (name) => first(printed, new RegExp(`^[ \\t]*${name} : (.*)$`, 'm'));
+  // What follows holds for single network interfaces.
+  const [general] = printed.split('__SCOPED__');
+  const read = (name) => first(general, new RegExp(`^[ \\t]*${name} : (.*)$`, 'm'));
   const of = (name) => (read(`${name}Enable`) === '1' ? `${read(`${name}Proxy`)}:${read(`${name}Port`)}` : '');
-  const exceptions = first(printed, /ExceptionsList : <array> \{([^{}]*)\}/).match(/ : .*/g) || [];
+  const exceptions = first(general, /ExceptionsList : <array> \{([^{}]*)\}/).match(/ : .*/g) || [];
   const script = read('ProxyAutoConfigEnable') === '1' ? read('ProxyAutoConfigURLString') : '';
   const direct = exceptions.map((each) => each.slice(3));
   return variables(of('HTTP'), of('HTTPS'), of('SOCKS'), direct, script);
@@ -57,4 +73,13 @@ export function fromGnome(printed) {
   const script = read(' mode') === 'auto' ? read(' autoconfig-url') : '';
   const direct = exceptions.map((each) => each.slice(1, -1));
   return variables(of('http'), of('https'), of('socks'), direct, script);
+}
+
+/** Each proxy is written like "http://127.0.0.1 7890". */
+export function fromKde(printed) {
+  const read = (name) => first(printed, new RegExp(`^${name}=(.*)$`, 'm'));
+  const type = read('ProxyType');
+  const of = (kind) => (type === '1' ? read(`${kind}Proxy`).replace(/^\w+:\/\/(\S+) /, '$1:') : '');
+  const script = type === '2' ? read('Proxy Config Script') : '';
+  return variables(of('http'), of('https'), of('socks'), read('NoProxyFor').split(','), script);
 }

@@ -17,6 +17,8 @@ const PREPARATION_MS = 20_000;
 const FAREWELL_MS = 1000;
 /** How long we wait after a program's end for what it has written just before. */
 const LAST_OUTPUT_MS = 200;
+/** By default, npx tells only after the time for connecting that it reaches no network. */
+const HASTE = { npm_config_fetch_retry_mintimeout: '1000' };
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /** The most pieces of a line that are kept apart. */
 const MAX_PIECES = 1000;
@@ -60,7 +62,7 @@ export class ProgramTransport implements Transport {
     const family = startFamily((mark) =>
       spawn(command, args, {
         cwd,
-        env: { ...userEnvironment(process.env), ...env, ...mark },
+        env: { ...HASTE, ...userEnvironment(process.env), ...env, ...mark },
         stdio: ['pipe', 'pipe', 'pipe'],
         detached: process.platform !== 'win32',
         windowsHide: true,

@@ -32,14 +32,18 @@ export function reasonOf(error: Failure, { url, command }: McpServerConfig): str
   if (code === 'EACCES') return `没有权限运行 ${command}`;
   if (url && cause === 'ECONNREFUSED') return '那个地址没有程序在听，请先启动它，并检查端口';
   if (url && (cause === 'ENOTFOUND' || cause === 'EAI_AGAIN')) return '找不到这个地址，请检查 url 和网络';
-  if (url && message === 'fetch failed') return `那个地址没有正常回应，请检查 url 和网络（${cause ?? '原因不明'}）`;
+  if (url && message === 'fetch failed')
+    return `那个地址没有正常回应，请检查 url、网络和代理（${cause ?? '原因不明'}）`;
   return message;
 }
 
 /** Why package runners couldn't get a package, by words that they write. */
 const COMPLAINTS: readonly (readonly [RegExp, string])[] = [
   [/npm error code E404/i, '没有这个程序包，请检查 args 里的包名'],
-  [/npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i, '下载不了它的程序包，请检查网络，再点「刷新」'],
+  [
+    /npm error code (?:EAI_AGAIN|ENOTFOUND|ECONN\w+|ETIMEDOUT)/i,
+    '下载不了它的程序包。请检查网络；要走代理，就在配置的 env 里写上 HTTPS_PROXY，再点「刷新」',
+  ],
   [
     /^(?![^]*npm error)[^]*(?:EACCES|EROFS|EPERM|PermissionError|Read-only file system)/,
     '它没有权限写文件。请在配置里加上 cwd，写明让它放文件的文件夹',

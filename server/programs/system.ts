@@ -8,9 +8,12 @@ import { promisify } from 'node:util';
  */
 export const inSystem32 = (program: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', program);
 
-/** What a program of the system prints; empty if it fails, or takes too long. */
-export const outputOf = (program: string, ...args: string[]): Promise<string> =>
-  promisify(execFile)(program, args, { timeout: 5000, windowsHide: true }).then(
-    ({ stdout }) => stdout.trim(),
-    () => '',
-  );
+/** What a program of the system prints; empty if it fails, takes too long, or may not run, as companies decide. */
+export async function outputOf(program: string, ...args: string[]): Promise<string> {
+  try {
+    const { stdout } = await promisify(execFile)(program, args, { timeout: 5000, windowsHide: true });
+    return stdout.trim();
+  } catch {
+    return '';
+  }
+}

@@ -113,10 +113,10 @@ function sentence(code: string, host: string): string {
     case 'ETIMEDOUT':
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':
-      return `连不上 ${host}。请检查网络和 Base URL，稍后再试。`;
+      return `连不上 ${host}。请检查网络和 Base URL；要用代理才能打开的服务，请先打开代理软件的「系统代理」。`;
     case 'ECONNRESET':
     case 'EPIPE':
-      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查 Base URL 开头是 http 还是 https。`;
+      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查代理，以及 Base URL 开头是 http 还是 https。`;
   }
   if (isAboutCertificate(code)) {
     return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查 Base URL 和电脑的日期时间。`;
