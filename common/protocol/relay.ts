@@ -18,4 +18,6 @@ export interface RelayFailure {
   ok: false;
   relayError: true;
   message: string;
+  /** Whether the reason lies neither with the provider nor with its address, but with the server's own way to the web. */
+  isHere: boolean;
 }

@@ -96,12 +96,17 @@ function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean
 }
 
 /** Thrown when the provider gave no reply. The message is for the user. */
-export class Unreachable extends Error {}
+export class Unreachable extends Error {
+  /** Whether the reason lies with this computer's way to the web. */
+  isHere = false;
+}
 
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
 function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
   const code = error.code ?? error.name;
-  return new Unreachable(`${reasonHere(error, url) || sentence(code, url.host)}（${code}）`, { cause: error });
+  const reason = reasonHere(error, url);
+  const words = reason ? `${reason}。` : sentence(code, url.host);
+  return Object.assign(new Unreachable(`${words}（${code}）`, { cause: error }), { isHere: Boolean(reason) });
 }
 
 function sentence(code: string, host: string): string {
