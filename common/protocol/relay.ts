@@ -18,6 +18,6 @@ export interface RelayFailure {
   ok: false;
   relayError: true;
   message: string;
-  /** Whether the reason lies neither with the provider nor with its address, but with the server's own way to the web. */
+  /** Whether the server's way to the web is to blame, such as the network or the user's proxy, and not the provider. */
   isHere: boolean;
 }

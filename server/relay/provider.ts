@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { type Egress, isRedirect } from '../egress/egress.ts';
+import { hostOf, isNear } from '../egress/proxies.ts';
 import { reasonHere } from '../egress/reasons.ts';
 import { Refused } from '../http.ts';
 
@@ -101,12 +102,16 @@ export class Unreachable extends Error {
   isHere = false;
 }
 
+/** How connections fail that lead nowhere. In the user's own network, the other computer may be off. */
+const NO_WAY = /^(?:ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)$/;
+
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
 function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
   const code = error.code ?? error.name;
   const reason = reasonHere(error, url);
   const words = reason ? `${reason}。` : sentence(code, url.host);
-  return Object.assign(new Unreachable(`${words}（${code}）`, { cause: error }), { isHere: Boolean(reason) });
+  const isHere = Boolean(reason) || (NO_WAY.test(code) && !isNear(hostOf(url)));
+  return Object.assign(new Unreachable(`${words}（${code}）`, { cause: error }), { isHere });
 }
 
 function sentence(code: string, host: string): string {
