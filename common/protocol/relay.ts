@@ -18,4 +18,6 @@ export interface RelayFailure {
   ok: false;
   relayError: true;
   message: string;
+  /** Whether the server's way to the web is to blame, such as the network or the user's proxy, and not the provider. */
+  isHere: boolean;
 }

@@ -74,6 +74,13 @@ test('links from other websites open the page, frames can’t, and other devices
   expect(await reply.text()).toContain('访问密码');
 });
 
+test('who comes by a domain name reads how to get in from where they are', async () => {
+  const host = 'her.example:8080';
+  expect(await (await call('/', { host })).text()).toMatch(/http:\/\/localhost:3999；.*IP 地址/);
+  const inNetwork = { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' };
+  expect(await (await call('/', { host }, inNetwork)).text()).toMatch(/http:\/\/192\.168\.1\.5:3999$/);
+});
+
 const TABLET = { remoteAddress: '192.168.1.9', localAddress: '192.168.1.5' };
 const OWN_THERE = { host: '192.168.1.5:3999', origin: 'http://192.168.1.5:3999' };
 const LOGGED_IN = { cookie: 'ostrel_session=known' };

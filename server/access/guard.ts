@@ -110,10 +110,12 @@ const hostNameOf = (c: Context) =>
 /** Refuses other devices without an access password: any device in the network could read everything. */
 function refuseDevice(c: Context, hasPassword: boolean): Refusal | undefined {
   if (hasPassword || isThisComputer(c)) return undefined;
-  const who = isFromHere(socketOf(c)) ? '转发来的连接和这台电脑的其他账户' : '别的设备';
+  const isNeighbour = c.get(OTHER_ACCOUNT);
+  const who = isNeighbour ? '这台电脑的其他账户' : isFromHere(socketOf(c)) ? '转发来的连接' : '别的设备';
+  const where = isNeighbour ? '启动本服务的那个账户里' : '运行本服务的电脑上';
   return refuse(
     'OTHER_DEVICE',
-    `还没有设置访问密码，${who}进不来。请在运行本服务的电脑上打开「设置 → 高级设置 → 访问密码」，设置一个。`,
+    `还没有设置访问密码，${who}进不来。请在${where}打开「设置 → 高级设置 → 访问密码」，设置一个。`,
   );
 }
 
@@ -125,8 +127,17 @@ function refuseHost(c: Context): Refusal | undefined {
   const name = hostNameOf(c);
   if (isIP(name) || isLoopback(name)) return undefined;
   const { localAddress = '', localPort = 0 } = socketOf(c);
-  const known = isLoopback(plainAddress(localAddress)) ? 'localhost' : localAddress;
-  return refuse('UNKNOWN_HOST', `不能用这个地址访问。请在浏览器里打开 ${urlOf(known, localPort, schemeOf(c))}`);
+  if (!isLoopback(plainAddress(localAddress)))
+    return refuse(
+      'UNKNOWN_HOST',
+      `不能用这个地址访问。请在浏览器里打开 ${urlOf(localAddress, localPort, schemeOf(c))}`,
+    );
+  const here = urlOf('localhost', localPort, schemeOf(c));
+  // Through a port forward, the browser may be anywhere.
+  return refuse(
+    'UNKNOWN_HOST',
+    `不能用域名访问。在运行本服务的电脑上，请打开 ${here}；在别的设备上，请把域名换成 IP 地址。`,
+  );
 }
 
 function refuseForeignPage(c: Context): Refusal | undefined {

@@ -52,7 +52,8 @@ export function accessRoutes({ access, attempts, listener, log }: Parts) {
   );
 
   routes.post(ROUTES.changePassword, async (c) => {
-    if (!isThisComputer(c)) throw new Refused(403, 'OTHER_DEVICE', '访问密码只能在运行本服务的电脑上修改。');
+    if (!isThisComputer(c))
+      throw new Refused(403, 'OTHER_DEVICE', '访问密码只能在运行本服务的电脑上，由启动它的账户修改。');
     const { next } = await readJson(c, v.object({ next: TypedPassword }), MAX_BODY_BYTES);
     if (next.length < 8 || !/\d/.test(next) || !/\D/.test(next)) {
       throw new Refused(400, 'WEAK_PASSWORD', '新密码至少 8 位，且要同时含数字和一个其他字符（字母或符号）。');

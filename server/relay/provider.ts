@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { isLocalAddress } from '../../common/local-address.ts';
 import { type Egress, redirectTarget } from '../egress/egress.ts';
 import { isAboutCertificate } from '../egress/certificates.ts';
 import { reasonHere } from '../egress/reasons.ts';
@@ -93,12 +94,21 @@ function holdsNothingPrivate({ url, method, headers }: ProviderRequest): boolean
 }
 
 /** Thrown when the provider gave no reply. The message is for the user. */
-export class Unreachable extends Error {}
+export class Unreachable extends Error {
+  /** Whether the reason lies with this computer's way to the web. */
+  isHere = false;
+}
+
+/** How connections fail that lead nowhere. In the user's own network, the other computer may be off. */
+const NO_WAY = /^(?:ETIMEDOUT|EHOSTUNREACH|ENETUNREACH)$/;
 
 /** Says what a failed connection means for the user. The error code stays in the text, for bug reports. */
 function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
   const code = error.code ?? error.name;
-  return new Unreachable(`${reasonHere(error, url) || sentence(code, url.host)}（${code}）`, { cause: error });
+  const reason = reasonHere(error, url);
+  const words = reason ? `${reason}。` : sentence(code, url.host);
+  const isHere = Boolean(reason) || (NO_WAY.test(code) && !isLocalAddress(url.href));
+  return Object.assign(new Unreachable(`${words}（${code}）`, { cause: error }), { isHere });
 }
 
 function sentence(code: string, host: string): string {

@@ -31,7 +31,11 @@ const app = new Hono().onError((error, c) =>
 const server = createAdaptorServer({ fetch: app.fetch }) as http.Server;
 const { routes, answering } = relayRoutes(
   log,
-  openEgress(() => [(server.address() as AddressInfo).port]),
+  openEgress(
+    () => [(server.address() as AddressInfo).port],
+    // Its proxy is off.
+    async ({ hostname }) => (hostname === 'far.example' ? new URL('http://127.0.0.1:1') : null),
+  ),
 );
 
 const address = (of: http.Server) => `127.0.0.1:${(of.address() as AddressInfo).port}`;
@@ -247,6 +251,11 @@ test.for<[string, Partial<RelayRequest>, object]>([
     'nobody listens',
     { url: 'http://127.0.0.1:1/v1?key=secret' },
     { relayError: true, message: expect.stringContaining('127.0.0.1:1') },
+  ],
+  [
+    'the user’s proxy is off',
+    { url: 'https://far.example' },
+    { relayError: true, isHere: true, message: expect.stringMatching(/^代理 127\.0\.0\.1:1 /) },
   ],
   ['not a web address', { url: 'file:///etc/passwd' }, { code: 'APP_BAD_URL' }],
   ['a login that can’t be read', { url: 'http://me:secret%@127.0.0.1' }, { relayError: true }],

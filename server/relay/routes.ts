@@ -64,7 +64,8 @@ export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
       logFailure((error as Error).message);
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
       if (error instanceof Unreachable) {
-        return c.json({ ok: false, relayError: true, message: error.message } satisfies RelayFailure, 502);
+        const { message, isHere } = error;
+        return c.json({ ok: false, relayError: true, message, isHere } satisfies RelayFailure, 502);
       }
       throw error;
     }

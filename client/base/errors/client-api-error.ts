@@ -19,6 +19,8 @@ interface ClientApiErrorDetails {
   /** What else the user can do, where the code alone doesn't tell. */
   advice?: string;
   retryAfterMs?: number;
+  /** Whether the server's own way to the web is to blame. The message then says what to do. */
+  isHere?: boolean;
 }
 
 /** What the user has to change after a refusal. */
@@ -45,6 +47,7 @@ export class ClientApiError extends Error {
   readonly advice: string;
   /** How long the service wants to be left alone before the next request; 0 if it hasn't said. */
   readonly retryAfterMs: number;
+  readonly isHere: boolean;
   /** The model that the service has in place of one that it lacks. */
   successor = '';
   /** Whether the service runs on the user's own machines, where they decide how it is set up. */
@@ -63,6 +66,7 @@ export class ClientApiError extends Error {
       words = '',
       advice = '',
       retryAfterMs = 0,
+      isHere = false,
     } = details;
     super(message);
     this.code = code;
@@ -75,6 +79,7 @@ export class ClientApiError extends Error {
     this.words = words;
     this.advice = advice;
     this.retryAfterMs = retryAfterMs;
+    this.isHere = isHere;
   }
 }
 

@@ -95,6 +95,12 @@ test('who runs the model themselves reads that it may not have started', () => {
   expect([title, message]).toEqual(['模型没有回应', expect.stringMatching(/是不是开着[^]*没有接受连接$/)]);
 });
 
+test('who can’t get out to the web reads that alone, also with a model of their own', () => {
+  const error = new ClientApiError('UPSTREAM_UNAVAILABLE', '代理连不上。请打开它', { isHere: true });
+  error.isOwnMachine = true;
+  expect(getClientErrorPresentation(error)).toEqual({ title: '网络连接失败', message: '代理连不上。请打开它' });
+});
+
 test('who reads a provider’s words about blocked content also reads what they mean', () => {
   const error = new ClientApiError('MODEL_DECLINED', 'Content Exists Risk', {
     status: 400,

@@ -22,6 +22,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   const reason = error.words && `服务商返回：${shortened(error.words)}`;
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
+  if (error.isHere) return { title: '网络连接失败', message: error.message };
   // Services say so with all kinds of statuses.
   if (error.imageHint && isPictureRefusal(error))
     return { title: '当前模型看不了图片', message: paragraphs(READS_ONLY_WORDS, reason) };

@@ -253,9 +253,12 @@ test('an endless reply is aborted before it fills the memory', async () => {
   await vi.waitUntil(() => provider.requests[0]?.abandoned);
 });
 
-test('after a time-out on the relay there is no retry', async () => {
-  const { requestChatJson } = await behindRelay(json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504));
-  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toMatchObject(TIMEOUT);
+test.each([
+  ['has waited in vain', json({ ok: false, code: 'REQUEST_TIMEOUT', message: '等太久' }, 504), TIMEOUT],
+  ['can’t get out', json({ relayError: true, message: '代理连不上', isHere: true }, 502), { isHere: true }],
+])('there is no retry after a relay that %s', async (_, answer, error) => {
+  const { requestChatJson } = await behindRelay(answer);
+  await expect(requestChatJson(provider.url, {}, {}, { format })).rejects.toMatchObject(error);
   expect(server.requests).toHaveLength(2);
 });
 

@@ -59,9 +59,9 @@ export async function requestChatJson(
   try {
     return await streamJsonFromDevice(endpoint, body, headers, { ...options, format, onDelta: onDelta && deliver });
   } catch (error) {
-    // A request isn't repeated after a stop, after a full time-out, without a server, or when the new reply would replace
+    // A request isn't repeated after a stop, after a full time-out, without a way out, or when the new reply would replace
     // text that the user is reading.
-    if (isTimeout(error) || isAbortError(error) || isServerGone(error)) throw error;
+    if (isTimeout(error) || isAbortError(error) || isCutOff(error)) throw error;
     if (delivered) return explainLoss(error).catch(blameProvider);
     console.warn(`[Chat] ${format.id} 流式不可用，退回非流式：${(error as Error).message}`);
     return requestWhole(endpoint, whole, headers, { format, ...options });
@@ -75,7 +75,9 @@ const withoutStreamOptions = ({ stream_options: _options, ...body }: { stream_op
 const isTimeout = (error: unknown) =>
   error instanceof StreamIdleTimeout || (error instanceof ClientApiError && error.code === 'REQUEST_TIMEOUT');
 
-const isServerGone = (error: unknown) => error instanceof ClientApiError && error.code === 'LOCAL_SERVER_UNREACHABLE';
+/** Whether a request has got no further than to the server. */
+const isCutOff = (error: unknown) =>
+  error instanceof ClientApiError && (error.isHere || error.code === 'LOCAL_SERVER_UNREACHABLE');
 
 /** How Qwen's services say that a model streams its replies, or its thoughts, and does nothing else. */
 const ONLY_STREAMS = /only support stream|for non-streaming calls|stream=false/i;

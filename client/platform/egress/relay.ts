@@ -93,7 +93,9 @@ export const isEventStream = ({ headers }: Response) => /text\/event-stream/i.te
 function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
   const message = typeof payload?.message === 'string' ? payload.message : '';
   if (payload?.relayError) {
-    throw new ClientApiError('UPSTREAM_UNAVAILABLE', message || '本地中转请求失败');
+    throw new ClientApiError('UPSTREAM_UNAVAILABLE', message || '本地中转请求失败', {
+      isHere: payload.isHere === true,
+    });
   }
   if (payload?.needLogin === true) {
     turnedAway.call();
