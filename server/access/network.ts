@@ -16,8 +16,7 @@ export const isLoopback = (host: string) => /^(?:(?:.+\.)?localhost|127(?:\.\d{1
 function isOwnAddress(address: string): boolean {
   const plain = plainAddress(address);
   return (
-    plain.startsWith('127.') ||
-    Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
+    isLoopback(plain) || Object.values(networkInterfaces()).some((own) => own?.some((each) => each.address === plain))
   );
 }
 
