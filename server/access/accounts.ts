@@ -42,8 +42,8 @@ function isSomebodyElseHere(): Promise<boolean> {
 const isAnybodyBeside = async (own: string) =>
   (await outputOf('/usr/bin/users')).split(/\s+/).some((name) => name && name !== own && name !== 'root');
 
-/** The accounts of people. Those below belong to the system's services, those at the end to nobody. */
-const isOrdinary = (id: number) => id >= 1000 && !(id >= 65_533 && id <= 65_535);
+/** The accounts of people. Those below belong to the system's services, and so do some above. */
+const isOrdinary = (id: number) => id >= 1000 && !(id >= 61_184 && id <= 65_535);
 
 /** Linux lists all connections with their owners. The other end's line has this end as its remote address. */
 async function isStrangersOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
