@@ -86,7 +86,8 @@ async function urlOfRunningServer({ host = '127.0.0.1', port }: Config): Promise
   const info = await fetch(url + ROUTES.serverInfo, { signal: AbortSignal.timeout(1000) })
     .then((reply) => reply.json())
     .catch(() => null);
-  return info?.name === NAME ? url : '';
+  // Another person's server tells this account nothing, not even its name.
+  return info?.name === NAME || info?.code === 'OTHER_DEVICE' ? url : '';
 }
 
 async function start(config: Config): Promise<RunningServer> {
