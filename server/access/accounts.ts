@@ -52,11 +52,27 @@ async function isStrangersOnLinux({ remoteAddress, remotePort, localAddress, loc
   if (!isOrdinary(own)) return false;
   const ends = [inHex(remoteAddress, remotePort), inHex(localAddress, localPort)];
   const line = new RegExp(String.raw`^ *\d+: \w*${ends.join(String.raw` \w*`)} (?:\S+ +){4}(\d+)`, 'm');
-  for (const list of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const owner = Number(line.exec(await readFile(list, 'latin1').catch(() => ''))?.[1] ?? own);
-    if (owner !== own) return isOrdinary(owner);
-  }
-  return false;
+  const owner = Number(line.exec(await listOnLinux())?.[1] ?? own);
+  return owner !== own && isOrdinary(owner);
+}
+
+const listOnLinux = shared(async () => {
+  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((list) => readFile(list, 'latin1').catch(() => ''));
+  return (await Promise.all(lists)).join('');
+});
+
+/**
+ * Has those who ask at the same time share a reading, which begins after they have asked. Many connections may come at
+ * once, and where the computer has many, each reading takes time and memory.
+ */
+function shared(read: () => Promise<string>): () => Promise<string> {
+  let last = Promise.resolve('');
+  let next: Promise<string> | undefined;
+  return () =>
+    (next ??= last.then(() => {
+      next = undefined;
+      return (last = read());
+    }));
 }
 
 /** An end as Linux lists it. An IPv4 address within an IPv6 one ends in the same way; others are told by their port. */
