@@ -20,6 +20,7 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux nam
     [1234, false],
     [1235, true],
     [33, false],
+    [61_200, false],
     [0, false],
   ] as const) {
     const client = spawn('bash', ['-c', `exec 3<>/dev/tcp/127.0.0.1/${port}; read -r <&3`], { uid });

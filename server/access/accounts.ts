@@ -35,8 +35,8 @@ export function openAccounts(): (connection: Connection) => Promise<boolean> {
   };
 }
 
-/** The accounts of people. Those below belong to the system's services, those at the end to nobody. */
-const isOrdinary = (id: number) => id >= 1000 && !(id >= 65_533 && id <= 65_535);
+/** The accounts of people. Those below belong to the system's services, and so do some above. */
+const isOrdinary = (id: number) => id >= 1000 && !(id >= 61_184 && id <= 65_535);
 
 /** Linux lists all connections with their owners. The other end's line has this end as its remote address. */
 async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
@@ -45,11 +45,27 @@ async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, l
   if (!isOrdinary(own)) return false;
   const ends = [inHex(remoteAddress, remotePort), inHex(localAddress, localPort)];
   const line = new RegExp(String.raw`^ *\d+: \w*${ends.join(String.raw` \w*`)} (?:\S+ +){4}(\d+)`, 'm');
-  for (const list of ['/proc/net/tcp', '/proc/net/tcp6']) {
-    const owner = Number(line.exec(await readFile(list, 'latin1').catch(() => ''))?.[1] ?? own);
-    if (owner !== own) return isOrdinary(owner);
-  }
-  return false;
+  const owner = Number(line.exec(await listOnLinux())?.[1] ?? own);
+  return owner !== own && isOrdinary(owner);
+}
+
+const listOnLinux = shared(async () => {
+  const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((list) => readFile(list, 'latin1').catch(() => ''));
+  return (await Promise.all(lists)).join('');
+});
+
+/**
+ * Has those who ask at the same time share a reading, which begins after they have asked. Many connections may come at
+ * once, and where the computer has many, each reading takes time and memory.
+ */
+function shared(read: () => Promise<string>): () => Promise<string> {
+  let last = Promise.resolve('');
+  let next: Promise<string> | undefined;
+  return () =>
+    (next ??= last.then(() => {
+      next = undefined;
+      return (last = read());
+    }));
 }
 
 /** An end as Linux lists it. An IPv4 address within an IPv6 one ends in the same way; others are told by their port. */

@@ -5,7 +5,8 @@ import { type AddressInfo, Server as Port, type Socket } from 'node:net';
 import { createAdaptorServer, type HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import { openCertificate } from './certificate.ts';
-import { isFromHere, ownAddresses } from './network.ts';
+import { isOthers } from './guard.ts';
+import { ownAddresses } from './network.ts';
 
 export const THIS_COMPUTER = '127.0.0.1';
 export const NETWORK = '0.0.0.0';
@@ -31,10 +32,13 @@ export type Endpoint = ReturnType<typeof endpoint>;
 function endpoint(server: Server | SecureServer) {
   // `closeAllConnections` leaves out connections that are still in their TLS handshake.
   const sockets = new Set<Socket>();
-  server.on('connection', (socket: Socket) => {
+  const keep = (socket: Socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
-  });
+  };
+  server.on('connection', keep);
+  // Requests over HTTPS name this one.
+  server.on('secureConnection', keep);
   /** Where it listens, or did so until a moment ago. */
   let place = { port: 0, host: '' };
 
@@ -63,7 +67,7 @@ function endpoint(server: Server | SecureServer) {
     },
     /** Closes the connections of other devices. */
     dropOthers() {
-      for (const socket of sockets) if (!isFromHere(socket)) socket.destroy();
+      for (const socket of sockets) if (isOthers(socket)) socket.destroy();
     },
     /** Closes the port and all connections. */
     async close() {

@@ -1,5 +1,7 @@
+import fs from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { Hono } from 'hono';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { guard } from './guard.ts';
 
 const password = { hasPassword: () => true, admits: (token?: string) => token === 'known' };
@@ -123,4 +125,16 @@ test.for<[string, string, string, Record<string, string>, Incoming, number]>([
   if (status !== 401) return;
   if (path === '/') expect(await reply.text()).toContain('url=/login');
   else expect(await reply.json()).toMatchObject({ ok: false, code: 'LOCAL_SERVER_UNAUTHORIZED', needLogin: true });
+});
+
+test.skipIf(process.platform !== 'linux')('many connections at once cost few looks at whose they are', async () => {
+  vi.spyOn(process, 'getuid').mockReturnValue(1234);
+  const looks = vi.spyOn(fs, 'readFile');
+  syncBuiltinESMExports();
+  const ask = async () => (await call('/api/store', OWN)).status;
+  expect(new Set(await Promise.all(Array.from({ length: 100 }, ask)))).toEqual(new Set([200]));
+  expect(looks.mock.calls.length).toBeGreaterThan(0);
+  expect(looks.mock.calls.length).toBeLessThan(10);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
 });

@@ -1,4 +1,4 @@
-import { isIP } from 'node:net';
+import { isIP, type Socket } from 'node:net';
 import type { TLSSocket } from 'node:tls';
 import type { HttpBindings } from '@hono/node-server';
 import type { Context, MiddlewareHandler } from 'hono';
@@ -53,6 +53,7 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const refusal =
       refuseHost(c) ?? refuseDevice(c, access.hasPassword()) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
+    if (!isThisComputer(c)) passedOn.add(socketOf(c));
     if (!access.hasPassword() || OPEN.test(c.req.path) || isLoggedIn(c, access)) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
   };
@@ -99,6 +100,12 @@ function isPassedOn(c: Context): boolean {
   // No browser has spoken HTTP 1.0 for decades, but proxies do by default.
   return !isAddressed || httpVersion === '1.0' || Object.keys(c.req.header()).some((header) => PASSED_ON.test(header));
 }
+
+/** Connections on which others have come in, though some come from this computer. */
+const passedOn = new WeakSet<Socket>();
+
+/** Whether another device has opened the connection, or somebody else on this computer. */
+export const isOthers = (socket: Socket) => !isFromHere(socket) || passedOn.has(socket);
 
 /** The host that the request names, without its port and the brackets of IPv6 addresses. */
 const hostNameOf = (c: Context) =>

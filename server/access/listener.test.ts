@@ -158,7 +158,8 @@ test.skipIf(!ADDRESS)('a new password ends what other devices do, and nothing on
   const headers = await change('moonlight 7');
   // A connection from the network's address to a local one counts as another device's.
   await follow('tablet', { host: '127.0.0.1', localAddress: ADDRESS, headers });
-  expect([...open]).toEqual(['computer', 'tablet']);
+  await follow('forward', { host: '127.0.0.1', headers: { ...headers, host: '203.0.113.7:8080' } });
+  expect([...open]).toEqual(['computer', 'tablet', 'forward']);
   await change('sunlight 8', headers);
   await expect.poll(() => [...open]).toEqual(['computer']);
   expect(await command).toEqual({ ok: true, text: 'done\n' });

@@ -115,7 +115,7 @@ it.each(['http', 'https', 'socks'])('keeps this server closed, also through a pr
     () => [port],
     async ({ hostname }) => (hostname === '127.0.0.1' ? null : new URL(proxies[kind]!)),
   );
-  for (const host of ['127.0.0.1', 'localhost'])
+  for (const host of ['127.0.0.1', 'localhost', '0.0.0.0', '[::]'])
     await expect(ask(new URL(`http://${host}:${port}`), {}), host).rejects.toMatchObject({ code: 'OWN_SERVER' });
   expect(asked).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { fingerprint } from '../../common/fingerprint.ts';
 import type { StoreMessage, StoreWrite } from '../../common/protocol/store.ts';
 import { startServer } from '../app.ts';
@@ -209,6 +209,15 @@ test('a second server on the same data or port is turned away, and leads to the 
   const ofOthers = { ...config, port, dataDir: join(dataDir, 'other') };
   await expect(startServer(ofOthers)).rejects.toThrow(/^端口[^]*另一个用户启动的。$/);
   await expect(startServer({ ...config, port: 0 })).rejects.toThrow('数据正被另一个服务使用');
+});
+
+test('a port that the server of another account has is named as such, though that server refuses to talk', async () => {
+  // This computer itself counts as another device where the request says that it was passed on.
+  const { fetch } = globalThis;
+  vi.stubGlobal('fetch', (url: string, init: RequestInit) => fetch(url, { ...init, headers: { via: '1.1 proxy' } }));
+  const ofOthers = { ...config, port: Number(new URL(server.url).port), dataDir: join(dataDir, 'other') };
+  await expect(startServer(ofOthers)).rejects.toThrow(/^端口[^]*另一个用户启动的。$/);
+  vi.unstubAllGlobals();
 });
 
 test('answers JSON with an explicit ok to whatever is asked wrongly', async () => {
