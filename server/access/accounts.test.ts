@@ -46,7 +46,6 @@ const netstat = `
   TCP    127.0.0.1:3999         127.0.0.1:50123        ESTABLISHED     ${process.pid}
   TCP    127.0.0.1:50123        127.0.0.1:3999         ESTABLISHED     77`;
 
-
 test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
   ['nobody else on a Mac', 'darwin', { users: 'root me', lsof: HERE }, false],
   ["the user's own program on a Mac", 'darwin', { users: 'me anna', lsof: `${HERE}\n${THERE}` }, false],
@@ -58,7 +57,11 @@ test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
   [
     'anybody’s where this server is a service on Windows',
     'win32',
-    { HKU: users(1001, 1002), 'eq 77': program('a', 77, 1), [`eq ${process.pid}`]: program('node.exe', process.pid, 0) },
+    {
+      HKU: users(1001, 1002),
+      'eq 77': program('a', 77, 1),
+      [`eq ${process.pid}`]: program('node.exe', process.pid, 0),
+    },
     false,
   ],
   ['the system’s on Windows', 'win32', { HKU: users(1001, 1002), 'eq 77': program('a', 77, 0) }, false],
