@@ -17,7 +17,7 @@ export function reasonHere(error: unknown, url: URL, platform: string = process.
 function remedy({ code }: ProxyFailure): string {
   if (code === 'PROXY_LOGIN')
     return '请把它们写进环境变量，例如 HTTPS_PROXY=http://用户名:密码@地址:端口，再重新启动她';
-  if (code === 'PROXY_FAILED') return '请在代理软件里换一个节点再试；公司的代理，要请管理员放行';
+  if (code === 'PROXY_FAILED') return '请检查地址有没有写错，或在代理软件里换一个节点；公司的代理，要请管理员放行';
   const end = fromVariables(process.env) ? '去掉环境变量 HTTPS_PROXY 等，再重新启动她' : '在系统的网络设置里关掉它';
   return `请打开代理软件再试；不想再用代理，就${end}`;
 }
