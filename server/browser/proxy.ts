@@ -22,8 +22,7 @@ closed.addSubnet('fe80::', 10, 'ipv6');
 
 const FORBIDDEN = '这个地址属于运行本程序的电脑自己，浏览器不能打开它';
 
-/** What the browser's way to the network depends on. */
-export interface Network {
+export interface ProxySetting {
   /** The ports of this server, which the browser must not reach. */
   ownPorts(): readonly number[];
   /** The user's proxy for a URL; null when requests go straight there. */
@@ -38,8 +37,8 @@ export interface BrowserProxy {
   close(): void;
 }
 
-export async function openProxy(network: Network): Promise<BrowserProxy> {
-  const { reach, failure } = openConnector(network);
+export async function openProxy(setting: ProxySetting): Promise<BrowserProxy> {
+  const { reach, failure } = openConnector(setting);
 
   const proxy = http.createServer((asked, reply) => {
     // The browser says by itself that there was no answer.
@@ -107,7 +106,7 @@ export async function openProxy(network: Network): Promise<BrowserProxy> {
 }
 
 /** Connects to hosts, and remembers why the latest attempt at each came to nothing. */
-function openConnector({ ownPorts, proxyFor }: Network) {
+function openConnector({ ownPorts, proxyFor }: ProxySetting) {
   const failures = new Map<string, string>();
 
   /**

@@ -4,7 +4,7 @@ import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import type * as work from './executable.ts';
 import { press } from './press.ts';
-import type { Network } from './proxy.ts';
+import type { ProxySetting } from './proxy.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -35,7 +35,7 @@ const STUCK = '这个网页卡住了，一直没有反应，它的标签页已�
 /** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-export interface BrowserSetting extends Network {
+export interface BrowserSetting extends ProxySetting {
   /** The path of the browser that the user has named. */
   browser?: string | undefined;
 }

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
 import { launch } from './launch.ts';
-import { type BrowserProxy, type Network, openProxy } from './proxy.ts';
+import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -41,8 +41,12 @@ export interface BrowserWindow {
 }
 
 /** Opens the window. `closed` is called when it is gone, whoever closed it. */
-export async function openWindow(executablePath: string, network: Network, closed: () => void): Promise<BrowserWindow> {
-  const proxy = await openProxy(network);
+export async function openWindow(
+  executablePath: string,
+  setting: ProxySetting,
+  closed: () => void,
+): Promise<BrowserWindow> {
+  const proxy = await openProxy(setting);
   const { context, clear } = await launch(executablePath, proxy.url).catch((error) => {
     proxy.close();
     throw error;

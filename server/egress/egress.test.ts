@@ -98,6 +98,22 @@ it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) =>
   expect(new Set(asked)).toEqual(new Set(['shop.invalid', 'localhost']));
 });
 
+it('follows redirects, but takes no key along to another host', async () => {
+  const show: RequestListener = ({ url, headers }, reply) => reply.end(`${url} ${headers.authorization}`);
+  const other = await start(http.createServer(show));
+  const moved = await start(
+    http.createServer((request, reply) => {
+      const target = { '/near': '/here', '/far': `http://127.0.0.1:${portOf(other)}/there` }[request.url!];
+      if (target) reply.writeHead(302, { location: target }).end();
+      else show(request, reply);
+    }),
+  );
+  const { fetch } = openEgress(() => []);
+  const ask = async (path: string) =>
+    (await fetch(`http://127.0.0.1:${portOf(moved)}${path}`, { headers: { authorization: 'key' } })).text();
+  expect([await ask('/near'), await ask('/far')]).toEqual(['/here key', '/there undefined']);
+});
+
 it('gives up at once while a proxy is silent', { timeout: 10_000 }, async () => {
   const silent = await start(createServer());
   const given = new AbortController();

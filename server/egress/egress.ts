@@ -60,7 +60,7 @@ export function openEgress(
     return known;
   }
 
-  // `fetch` can't do this: it adds headers of its own and has its own time-outs for silent servers.
+  // The platform's `fetch` adds headers of its own, and has its own time-outs for silent servers.
   async function ask(url: URL, { method, headers, body, signal }: Asked) {
     const proxy = await proxyFor(url);
     const { plain, secure } = agentsFor(proxy);
@@ -87,6 +87,8 @@ export function openEgress(
       const target = redirectTarget(url, reply);
       if (!target || redirect === 'manual' || method !== 'GET' || redirects === MAX_REDIRECTS) return responseOf(reply);
       reply.destroy();
+      // A key is for the host to which it was given.
+      if (target.origin !== url.origin) delete asked.headers.authorization;
       url = target;
     }
   }

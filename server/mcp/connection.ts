@@ -20,8 +20,8 @@ const MAX_WORDS = 600;
 /** Thrown when the server has forgotten the session, and has done nothing of what it was asked for. */
 export class SessionOver extends Error {}
 
-/** What a server's configuration leaves open. */
-export interface Surroundings {
+/** What connections work with, whatever a server's configuration says. */
+export interface ConnectionSetting {
   /** The folder from which relative paths in a configuration begin. */
   workspace: string;
   /** The way to servers elsewhere. */
@@ -38,7 +38,7 @@ export class Connection {
   /** Resolves once the server is ready or has failed. */
   readonly settled: Promise<void>;
 
-  readonly #setting: Surroundings;
+  readonly #setting: ConnectionSetting;
   readonly #changed: () => void;
   #client: Client | undefined;
   /** The way to a program on this computer; `#address` is that to a server elsewhere. */
@@ -49,7 +49,7 @@ export class Connection {
   #closing: Promise<void> | undefined;
 
   /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
-  constructor(config: McpServerConfig, setting: Surroundings, changed: () => void, previous?: Promise<void>) {
+  constructor(config: McpServerConfig, setting: ConnectionSetting, changed: () => void, previous?: Promise<void>) {
     this.config = config;
     this.#setting = setting;
     this.#changed = changed;

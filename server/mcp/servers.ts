@@ -5,12 +5,12 @@ import type { McpServerState, McpServerTools } from '../../common/protocol/mcp.t
 import { STORED_LEVEL, storedAccess } from '../agent/access-level.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
-import { Connection, SessionOver, type Surroundings } from './connection.ts';
+import { Connection, type ConnectionSetting, SessionOver } from './connection.ts';
 
 /** How long the list of tools waits. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
 
-export interface McpSetting extends Surroundings {
+export interface McpSetting extends ConnectionSetting {
   /** The stored values, which hold the user's list of servers and the persona's access level. */
   values: Pick<Values, 'part' | 'watch'>;
   log: Log;
