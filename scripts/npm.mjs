@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { proxyAddress, systemProxy } from '../server/egress/system-proxy.mjs';
+import { proxyAddress, proxyInScript, systemProxy } from '../server/egress/system-proxy.mjs';
 import { alone } from './alone.mjs';
 import { findNode } from './find-node.mjs';
 import { MACHINE, missingIn, packagesIn } from './lock-file.mjs';
@@ -124,13 +124,20 @@ function proxyVariables() {
 
   const { command, read } = systemProxy(process.platform);
   const { stdout } = spawnSync(command[0], command.slice(1), { encoding: 'utf8', timeout: 5000, windowsHide: true });
-  const { http_proxy, https_proxy, no_proxy } = read(stdout || '');
-  if (!http_proxy && !https_proxy) return {};
+  const { http_proxy, https_proxy, no_proxy, script } = read(stdout || '');
+  const scripted = http_proxy || https_proxy || !script ? '' : proxyInScript(textAt(script) || '');
+  if (!http_proxy && !https_proxy && !scripted) return {};
   // A registry without a name on the web is in the user's own network.
   const [, registry] = /^https?:\/\/([\d.]+|[^./:]+)(?:[:/]|$)/.exec(process.env.npm_config_registry) || [];
   // npm understands ".example.com", but no "*.example.com".
   const exceptions = [registry, named('no_proxy'), no_proxy.replace(/\*\./g, '.')];
-  return { HTTP_PROXY: http_proxy, HTTPS_PROXY: https_proxy, NO_PROXY: exceptions.join(',') };
+  return { HTTP_PROXY: http_proxy || scripted, HTTPS_PROXY: https_proxy || scripted, NO_PROXY: exceptions.join(',') };
+}
+
+/** What is at an address; empty if that can't be had. */
+function textAt(url) {
+  const print = "require(process.argv[1].split(':')[0]).get(process.argv[1], (reply) => reply.pipe(process.stdout))";
+  return spawnSync(process.execPath, ['-e', print, url], { encoding: 'utf8', timeout: 5000, windowsHide: true }).stdout;
 }
 
 /** Runs npm. If it fails, the command ends with the reason. */

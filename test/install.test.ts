@@ -111,6 +111,11 @@ describe('a first start', () => {
     expect(installations()).toBe(4);
   });
 
+  test('npm gets the user’s proxy in the form that it understands', async () => {
+    await install({}, { ALL_PROXY: 'https://127.0.0.1:7890' });
+    expect(readFileSync(join(root, 'npm.log'), 'utf8')).toContain('\nthrough http://127.0.0.1:7890\n');
+  });
+
   test('two starts at the same time install once', async () => {
     const outputs = await Promise.all([install(), install()]);
     // Each may have waited for the other: one may install Node, and the other one all else.

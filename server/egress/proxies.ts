@@ -2,7 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isLocalAddress } from '../../common/local-address.ts';
 import { outputOf } from '../programs/system.ts';
-import { proxyAddress, systemProxy } from './system-proxy.mjs';
+import { proxyAddress, proxyInScript, systemProxy } from './system-proxy.mjs';
 
 /** Tells which proxy requests to a URL go through; null when they go straight there. */
 type ProxyChoice = (target: URL) => URL | null;
@@ -72,18 +72,13 @@ function exceptionsIn(list = ''): (target: URL) => boolean {
   return (target) => matchers.some((matches) => matches(target));
 }
 
-/**
- * The choice of a script, as proxy programs and companies write them for browsers. It isn't run: whoever sends it could do
- * anything here. The first proxy that it names takes everything.
- */
+/** The choice of a script for browsers: the first proxy that it names takes everything. */
 async function fromScript(address: string): Promise<ProxyChoice | null> {
   if (!URL.canParse(address)) return null;
   const script = await fetch(address, { signal: AbortSignal.timeout(SCRIPT_MS) })
     .then((reply) => reply.text())
     .catch(() => '');
-  const [, kind = '', place = ''] = /["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i.exec(script) ?? [];
-  const scheme = { PROXY: 'http', HTTP: 'http', HTTPS: 'https' }[kind.toUpperCase()] ?? 'socks5';
-  return fromVariables({ all_proxy: place && `${scheme}://${place}` });
+  return fromVariables({ all_proxy: proxyInScript(script) });
 }
 
 const proxyAt = (address = ''): URL | null => URL.parse(proxyAddress(address));

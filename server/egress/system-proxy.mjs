@@ -32,6 +32,15 @@ export function proxyAddress(written) {
   return !spoken || spoken.includes('://') ? spoken : `http://${spoken}`;
 }
 
+/**
+ * The first proxy that a script names, as proxy programs and companies write them for browsers; empty without one. The script
+ * isn't run: whoever sends it could do anything here.
+ */
+export function proxyInScript(script) {
+  const [, kind, place] = script.match(/["'; ](PROXY|HTTPS?|SOCKS5?) +([\w.-]+:\d+)/i) || [];
+  return place ? `${{ PROXY: 'http', HTTP: 'http', HTTPS: 'https' }[kind.toUpperCase()] || 'socks5'}://${place}` : '';
+}
+
 const first = (text, pattern) => (text.match(pattern) || ['', ''])[1].trim();
 
 const variables = (http, https, socks, exceptions, script) => {

@@ -5,7 +5,7 @@
 import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 
 const { FAKE_NPM_ERROR, FAKE_MACHINE } = process.env;
-appendFileSync('npm.log', `${process.argv.includes('ci') ? 'ci' : 'cache'}\n`);
+appendFileSync('npm.log', `${process.argv.includes('ci') ? 'ci' : 'cache'}\nthrough ${process.env.HTTPS_PROXY}\n`);
 if (FAKE_NPM_ERROR) {
   console.error(FAKE_NPM_ERROR);
   process.exit(1);
