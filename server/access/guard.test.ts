@@ -138,3 +138,8 @@ test.skipIf(process.platform !== 'linux')('many connections at once cost few loo
   vi.restoreAllMocks();
   syncBuiltinESMExports();
 });
+
+test.each(['readableEnded', 'destroyed'])('nothing is done for a client that has hung up: %s', async (state) => {
+  const reply = await call('/api/plugins/diary', OWN, { ...LOOPBACK, [state]: true }, noPassword, 'DELETE');
+  expect(reply.status).toBe(403);
+});
