@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { afterEach, expect, test, vi } from 'vitest';
 import { outputOf } from '../programs/system.ts';
 import { openAccounts } from './accounts.ts';
@@ -29,10 +29,24 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux nam
     socket.destroy();
     await once(client, 'exit');
   }
+
+  // It no longer tells whose connection it was once the client has hung up.
+  const neighbour = spawn('sleep', ['100'], { uid: 1235 });
+  const [[socket]] = await Promise.all([once(server, 'connection'), once(connect(port, '127.0.0.1').end(), 'close')]);
+  expect(await openAccounts()(socket as Socket), 'a client that has hung up').toBe(true);
+  (socket as Socket).destroy();
+  neighbour.kill();
   server.close();
 });
 
-const CONNECTION = { remoteAddress: '127.0.0.1', remotePort: 50123, localAddress: '127.0.0.1', localPort: 3999 };
+const CONNECTION = {
+  remoteAddress: '127.0.0.1',
+  remotePort: 50123,
+  localAddress: '127.0.0.1',
+  localPort: 3999,
+  pause: vi.fn(),
+  resume: vi.fn(),
+};
 const HERE = 'n127.0.0.1:3999->127.0.0.1:50123';
 const THERE = 'n127.0.0.1:50123->127.0.0.1:3999';
 const program = (name: string, pid: number, session: number) => `"${name}","${pid}","Console","${session}","9,999 K"`;

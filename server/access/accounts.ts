@@ -1,11 +1,13 @@
 /** Tells other people's accounts on this computer from the user's own: their connections come from here as well. */
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
+import { setImmediate as requestRead } from 'node:timers/promises';
 import { inSystem32, outputOf } from '../programs/system.ts';
 import { isFromHere, plainAddress, withPort } from './network.ts';
 
-type Connection = Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>;
+type Ends = Pick<Socket, 'remoteAddress' | 'remotePort' | 'localAddress' | 'localPort'>;
+type Connection = Ends & Pick<Socket, 'pause' | 'resume'>;
 
 /** How long it counts as known who is logged in. */
 const KNOWN_MS = 10_000;
@@ -16,8 +18,7 @@ export function openAccounts(): (connection: Connection) => Promise<boolean> {
   let isAnotherIn = Promise.resolve(false);
   let knownUntil = 0;
 
-  async function isFromAnother(connection: Connection): Promise<boolean> {
-    if (!isFromHere(connection)) return false;
+  async function isFromAnother(connection: Ends): Promise<boolean> {
     if (process.platform === 'linux') return isFromAnotherOnLinux(connection);
     // Elsewhere it takes a while to look up a connection, and mostly there is nobody else.
     if (performance.now() >= knownUntil) {
@@ -28,8 +29,20 @@ export function openAccounts(): (connection: Connection) => Promise<boolean> {
     return process.platform === 'win32' ? isFromAnotherOnWindows(connection) : isFromAnotherOnMac(connection);
   }
 
+  async function find(connection: Connection): Promise<boolean> {
+    if (!isFromHere(connection)) return false;
+    // A browser that is closing hangs up at once. If that were noticed now, what it saves last would be lost.
+    await requestRead();
+    connection.pause();
+    try {
+      return await isFromAnother(connection);
+    } finally {
+      connection.resume();
+    }
+  }
+
   return (connection) => {
-    const answer = answers.get(connection) ?? isFromAnother(connection);
+    const answer = answers.get(connection) ?? find(connection);
     answers.set(connection, answer);
     return answer;
   };
@@ -39,14 +52,23 @@ export function openAccounts(): (connection: Connection) => Promise<boolean> {
 const isOrdinary = (id: number) => id >= 1000 && !(id >= 61_184 && id <= 65_535);
 
 /** Linux lists all connections with their owners. The other end's line has this end as its remote address. */
-async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, localPort }: Ends) {
   const own = process.getuid!();
   // A service belongs to nobody here, and its user to none of these accounts.
   if (!isOrdinary(own)) return false;
   const ends = [inHex(remoteAddress, remotePort), inHex(localAddress, localPort)];
-  const line = new RegExp(String.raw`^ *\d+: \w*${ends.join(String.raw` \w*`)} (?:\S+ +){4}(\d+)`, 'm');
-  const owner = Number(line.exec(await listOnLinux())?.[1] ?? own);
-  return owner !== own && isOrdinary(owner);
+  const line = new RegExp(String.raw`^ *\d+: \w*${ends.join(String.raw` \w*`)} (?:\S+ +){4}(\d+) +\d+ (\d+)`, 'm');
+  const [, owner, file] = line.exec(await listOnLinux())?.map(Number) ?? [];
+  const isAnother = (id: number) => id !== own && isOrdinary(id);
+  // Whoever has hung up since is nobody's any more.
+  return file ? isAnother(owner!) : (await ownersOnLinux()).some(isAnother);
+}
+
+/** The accounts whose programs run. */
+async function ownersOnLinux(): Promise<number[]> {
+  const programs = (await readdir('/proc')).filter((name) => Number(name));
+  const folders = await Promise.allSettled(programs.map((id) => stat(`/proc/${id}`)));
+  return folders.flatMap((found) => (found.status === 'fulfilled' ? found.value.uid : []));
 }
 
 const listOnLinux = shared(async () => {
@@ -81,7 +103,7 @@ async function isAnotherInOnMac() {
 }
 
 /** On a Mac, everybody sees the connections of their own programs only. */
-async function isFromAnotherOnMac({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+async function isFromAnotherOnMac({ remoteAddress, remotePort, localAddress, localPort }: Ends) {
   const there = withPort(remoteAddress, remotePort);
   const here = withPort(localAddress, localPort);
   const own = await outputOf('/usr/sbin/lsof', '-nP', `-iTCP:${remotePort}`, '-Fn');
@@ -90,7 +112,7 @@ async function isFromAnotherOnMac({ remoteAddress, remotePort, localAddress, loc
 }
 
 /** On Windows, each person's programs run in a session of their own, and the system's in the first. */
-async function isFromAnotherOnWindows({ remoteAddress, remotePort, localAddress, localPort }: Connection) {
+async function isFromAnotherOnWindows({ remoteAddress, remotePort, localAddress, localPort }: Ends) {
   const there = withPort(remoteAddress, remotePort);
   const here = withPort(localAddress, localPort);
   const connections = await outputOf(inSystem32('netstat.exe'), '-ano', '-p', 'TCP');

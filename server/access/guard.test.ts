@@ -1,15 +1,27 @@
+import { once } from 'node:events';
 import fs from 'node:fs/promises';
+import type { Server } from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
+import { type AddressInfo, connect } from 'node:net';
+import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { readBytes } from '../http.ts';
 import { guard } from './guard.ts';
 
 const password = { hasPassword: () => true, admits: (token?: string) => token === 'known' };
 const noPassword = { hasPassword: () => false, admits: () => false };
 
 const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
+/** A socket's own work, which the guard holds up for a moment. */
+const WORK = { pause: vi.fn(), resume: vi.fn() };
 const OVER_HTTPS = { ...LOOPBACK, encrypted: true };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+});
 
 /** What Node tells of the request: its HTTP version, and all else of its socket. */
 type Incoming = Record<string, unknown>;
@@ -22,7 +34,11 @@ function call(
   method = 'GET',
 ) {
   const app = new Hono().use(guard(access)).all('*', (c) => c.text('in'));
-  return app.request(path, { headers, method }, { incoming: { httpVersion, socket: { localPort: 3999, ...socket } } });
+  return app.request(
+    path,
+    { headers, method },
+    { incoming: { httpVersion, socket: { localPort: 3999, ...WORK, ...socket } } },
+  );
 }
 
 test.for<[string, Record<string, string>, Incoming?]>([
@@ -135,11 +151,21 @@ test.skipIf(process.platform !== 'linux')('many connections at once cost few loo
   expect(new Set(await Promise.all(Array.from({ length: 100 }, ask)))).toEqual(new Set([200]));
   expect(looks.mock.calls.length).toBeGreaterThan(0);
   expect(looks.mock.calls.length).toBeLessThan(10);
-  vi.restoreAllMocks();
-  syncBuiltinESMExports();
 });
 
-test.each(['readableEnded', 'destroyed'])('nothing is done for a client that has hung up: %s', async (state) => {
-  const reply = await call('/api/plugins/diary', OWN, { ...LOOPBACK, [state]: true }, noPassword, 'DELETE');
-  expect(reply.status).toBe(403);
+test('what a browser saves while it closes arrives', async () => {
+  vi.spyOn(process, 'getuid').mockReturnValue(1234);
+  const saved = Promise.withResolvers<Buffer>();
+  const app = new Hono().use(guard(noPassword)).post('*', (c) => {
+    saved.resolve(readBytes(c, 100, ''));
+    return c.body(null);
+  });
+  const server = createAdaptorServer(app) as Server;
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  connect(port, '127.0.0.1').end(
+    `POST /api/store HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\nContent-Length: 10\r\n\r\nlast words`,
+  );
+  expect(String(await saved.promise)).toBe('last words');
+  server.close();
 });

@@ -49,14 +49,12 @@ export function guard(access: Pick<Access, 'hasPassword' | 'admits'>): Middlewar
     const api = c.req.path.startsWith('/api/');
     // Links from other websites may open the page.
     const isNavigation = !api && c.req.method === 'GET';
-    c.set(OTHER_ACCOUNT, await isFromOtherAccount(socketOf(c)));
+    const socket = socketOf(c);
+    c.set(OTHER_ACCOUNT, await isFromOtherAccount(socket));
     const refusal =
       refuseHost(c) ?? refuseDevice(c, access.hasPassword()) ?? (isNavigation ? undefined : refuseForeignPage(c));
     if (refusal) return api ? c.json(refusal, 403) : c.text(refusal.message, 403);
-    // Of a client that has hung up, the system no longer tells whose it was.
-    const { readableEnded, destroyed } = socketOf(c);
-    if (readableEnded || destroyed) return c.body(null, 403);
-    if (!isThisComputer(c)) passedOn.add(socketOf(c));
+    if (!isThisComputer(c)) passedOn.add(socket);
     if (!access.hasPassword() || OPEN.test(c.req.path) || isLoggedIn(c, access)) return next();
     return api ? c.json(LOGIN_NEEDED, 401) : c.html(TO_LOGIN, 401);
   };
