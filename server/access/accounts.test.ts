@@ -13,7 +13,7 @@ afterEach(() => vi.restoreAllMocks());
 // Only root can act as somebody else.
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux names the account itself', async () => {
   vi.spyOn(process, 'getuid').mockReturnValue(1234);
-  const server = createServer();
+  const server = createServer({ allowHalfOpen: true });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
   for (const [uid, expected] of [
@@ -32,9 +32,11 @@ test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux nam
 
   // It no longer tells whose connection it was once the client has hung up.
   const neighbour = spawn('sleep', ['100'], { uid: 1235 });
-  const [[socket]] = await Promise.all([once(server, 'connection'), once(connect(port, '127.0.0.1').end(), 'close')]);
-  expect(await openAccounts()(socket as Socket), 'a client that has hung up').toBe(true);
-  (socket as Socket).destroy();
+  const client = connect(port, '127.0.0.1');
+  const [socket] = (await once(server, 'connection')) as [Socket];
+  await once(client.destroy(), 'close');
+  expect(await openAccounts()(socket), 'a client that has hung up').toBe(true);
+  socket.destroy();
   neighbour.kill();
   server.close();
 });
