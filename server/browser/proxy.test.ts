@@ -93,7 +93,7 @@ it("takes the user's proxy to the web, and says when that doesn't lead there", a
   expect(await ask(proxy, 'http://192.0.2.80/a?b')).toBe('through the proxy: http://192.0.2.80/a?b');
   expect(await tunnel(proxy, '192.0.2.80:443')).toContain('through the proxy: 192.0.2.80:443');
   expect(await tunnel(proxy, '192.0.2.81:443')).toBe('');
-  expect(proxy.failure('https://192.0.2.81/')).toContain('没有接通它');
+  expect(proxy.failure('https://192.0.2.81/')).toContain('没有接通对方');
   proxy.close();
 });
 

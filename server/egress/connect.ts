@@ -24,7 +24,7 @@ const LOGIN = 2;
 const PROBLEMS = {
   PROXY_OFF: '连不上',
   PROXY_LOGIN: '要求用户名和密码',
-  PROXY_FAILED: '没有接通它',
+  PROXY_FAILED: '没有接通对方',
 };
 
 /** Thrown when the user's proxy is the reason. The message names it, for user and model. */

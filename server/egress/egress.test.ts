@@ -154,7 +154,7 @@ it('says when the proxy is the reason, without its password', async () => {
   for (const [proxy, reason] of [
     [`http://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
     [`socks5://me:secret@127.0.0.1:${port}`, `代理 127.0.0.1:${port} 连不上`],
-    [`http://127.0.0.1:${portOf(hasty)}`, '没有接通它'],
+    [`http://127.0.0.1:${portOf(hasty)}`, '没有接通对方'],
     [proxies.http!.replace('me', '100%'), '要求用户名和密码'],
     [proxies.socks!.replace('me', 'you'), '要求用户名和密码'],
   ] as const) {
