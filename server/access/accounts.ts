@@ -2,7 +2,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import type { Socket } from 'node:net';
 import { userInfo } from 'node:os';
-import { setImmediate as requestRead } from 'node:timers/promises';
+import { setImmediate } from 'node:timers/promises';
 import { inSystem32, outputOf } from '../programs/system.ts';
 import { isFromHere, plainAddress, withPort } from './network.ts';
 
@@ -31,8 +31,9 @@ export function openAccounts(): (connection: Connection) => Promise<boolean> {
 
   async function find(connection: Connection): Promise<boolean> {
     if (!isFromHere(connection)) return false;
-    // A browser that is closing hangs up at once. If that were noticed now, what it saves last would be lost.
-    await requestRead();
+    // A browser that is closing hangs up at once, and with the connection, what it saves last would be lost. So the
+    // connection stands still, once Node has dealt with what has come.
+    await setImmediate();
     connection.pause();
     try {
       return await isFromAnother(connection);
