@@ -1,6 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import fs from 'node:fs/promises';
+import http from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { outputOf } from '../programs/system.ts';
 import { openAccounts } from './accounts.ts';
@@ -8,7 +13,10 @@ import { openAccounts } from './accounts.ts';
 vi.mock('../programs/system.ts', () => ({ inSystem32: (name: string) => name, outputOf: vi.fn() }));
 vi.mock('node:os', async (original) => ({ ...(await original<object>()), userInfo: () => ({ username: 'me' }) }));
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+});
 
 // Only root can act as somebody else.
 test.skipIf(process.platform !== 'linux' || process.getuid?.() !== 0)('Linux names the account itself', async () => {
@@ -89,5 +97,32 @@ test.for<[string, NodeJS.Platform, Record<string, string>, boolean]>([
     return found?.[1] ?? '';
   });
   expect(await openAccounts()(CONNECTION)).toBe(expected);
+  vi.unstubAllGlobals();
+});
+
+test.skipIf(process.platform !== 'linux')('many connections at once cost few looks', async () => {
+  vi.spyOn(process, 'getuid').mockReturnValue(1234);
+  const looks = vi.spyOn(fs, 'readFile');
+  syncBuiltinESMExports();
+  const isFromAnother = openAccounts();
+  await Promise.all(Array.from({ length: 100 }, () => isFromAnother({ ...CONNECTION })));
+  expect(looks.mock.calls.length).toBeGreaterThan(0);
+  expect(looks.mock.calls.length).toBeLessThan(10);
+});
+
+test('what a browser saves while it closes arrives', async () => {
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }));
+  vi.mocked(outputOf).mockImplementation(() => wait(50, 'me'));
+  const isFromAnother = openAccounts();
+  const saved = Promise.withResolvers<string>();
+  const server = http.createServer(async (request) => {
+    await isFromAnother(request.socket);
+    saved.resolve(text(request));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  connect(port, '127.0.0.1').end('POST / HTTP/1.1\r\nHost: here\r\nContent-Length: 10\r\n\r\nlast words');
+  expect(await saved.promise).toBe('last words');
+  server.close();
   vi.unstubAllGlobals();
 });

@@ -66,11 +66,11 @@ async function isFromAnotherOnLinux({ remoteAddress, remotePort, localAddress, l
 }
 
 /** The accounts whose programs run. */
-async function ownersOnLinux(): Promise<number[]> {
+const ownersOnLinux = shared(async () => {
   const programs = (await readdir('/proc')).filter((name) => Number(name));
   const folders = await Promise.allSettled(programs.map((id) => stat(`/proc/${id}`)));
   return folders.flatMap((found) => (found.status === 'fulfilled' ? found.value.uid : []));
-}
+});
 
 const listOnLinux = shared(async () => {
   const lists = ['/proc/net/tcp', '/proc/net/tcp6'].map((list) => readFile(list, 'latin1').catch(() => ''));
@@ -81,9 +81,9 @@ const listOnLinux = shared(async () => {
  * Has those who ask at the same time share a reading, which begins after they have asked. Many connections may come at
  * once, and where the computer has many, each reading takes time and memory.
  */
-function shared(read: () => Promise<string>): () => Promise<string> {
-  let last = Promise.resolve('');
-  let next: Promise<string> | undefined;
+function shared<T>(read: () => Promise<T>): () => Promise<T> {
+  let last: Promise<unknown> = Promise.resolve();
+  let next: Promise<T> | undefined;
   return () =>
     (next ??= last.then(() => {
       next = undefined;

@@ -1,27 +1,20 @@
-import { once } from 'node:events';
-import fs from 'node:fs/promises';
-import type { Server } from 'node:http';
-import { syncBuiltinESMExports } from 'node:module';
-import { type AddressInfo, connect } from 'node:net';
-import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { afterEach, expect, test, vi } from 'vitest';
-import { readBytes } from '../http.ts';
+import { expect, test, vi } from 'vitest';
 import { guard } from './guard.ts';
+
+vi.mock('./accounts.ts', () => ({
+  openAccounts:
+    () =>
+    async ({ isNeighbours = false }) =>
+      isNeighbours,
+}));
 
 const password = { hasPassword: () => true, admits: (token?: string) => token === 'known' };
 const noPassword = { hasPassword: () => false, admits: () => false };
 
 const LOOPBACK = { remoteAddress: '127.0.0.1', localAddress: '127.0.0.1' };
-/** A socket's own work, which the guard holds up for a moment. */
-const WORK = { pause: vi.fn(), resume: vi.fn() };
 const OVER_HTTPS = { ...LOOPBACK, encrypted: true };
 const OWN = { host: '127.0.0.1:3999', origin: 'http://127.0.0.1:3999', 'sec-fetch-site': 'same-origin' };
-
-afterEach(() => {
-  vi.restoreAllMocks();
-  syncBuiltinESMExports();
-});
 
 /** What Node tells of the request: its HTTP version, and all else of its socket. */
 type Incoming = Record<string, unknown>;
@@ -34,11 +27,7 @@ function call(
   method = 'GET',
 ) {
   const app = new Hono().use(guard(access)).all('*', (c) => c.text('in'));
-  return app.request(
-    path,
-    { headers, method },
-    { incoming: { httpVersion, socket: { localPort: 3999, ...WORK, ...socket } } },
-  );
+  return app.request(path, { headers, method }, { incoming: { httpVersion, socket: { localPort: 3999, ...socket } } });
 }
 
 test.for<[string, Record<string, string>, Incoming?]>([
@@ -63,6 +52,7 @@ test.for<[string, Record<string, string>, Incoming?]>([
     OWN,
     { remoteAddress: '::ffff:192.168.1.9', localAddress: '::ffff:192.168.1.5' },
   ],
+  ['another account of this computer', OWN, { ...LOOPBACK, isNeighbours: true }],
   ['a port forward, whose browser names its own address', { host: '203.0.113.7:8080' }],
   ['a port forward from an address of this computer', { host: '192.168.1.5:8080' }],
   ['a page that a proxy shows at another address', { host: OWN.host, referer: 'http://203.0.113.7:8080/' }],
@@ -141,31 +131,4 @@ test.for<[string, string, string, Record<string, string>, Incoming, number]>([
   if (status !== 401) return;
   if (path === '/') expect(await reply.text()).toContain('url=/login');
   else expect(await reply.json()).toMatchObject({ ok: false, code: 'LOCAL_SERVER_UNAUTHORIZED', needLogin: true });
-});
-
-test.skipIf(process.platform !== 'linux')('many connections at once cost few looks at whose they are', async () => {
-  vi.spyOn(process, 'getuid').mockReturnValue(1234);
-  const looks = vi.spyOn(fs, 'readFile');
-  syncBuiltinESMExports();
-  const ask = async () => (await call('/api/store', OWN)).status;
-  expect(new Set(await Promise.all(Array.from({ length: 100 }, ask)))).toEqual(new Set([200]));
-  expect(looks.mock.calls.length).toBeGreaterThan(0);
-  expect(looks.mock.calls.length).toBeLessThan(10);
-});
-
-test('what a browser saves while it closes arrives', async () => {
-  vi.spyOn(process, 'getuid').mockReturnValue(1234);
-  const saved = Promise.withResolvers<Buffer>();
-  const app = new Hono().use(guard(noPassword)).post('*', (c) => {
-    saved.resolve(readBytes(c, 100, ''));
-    return c.body(null);
-  });
-  const server = createAdaptorServer(app) as Server;
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const { port } = server.address() as AddressInfo;
-  connect(port, '127.0.0.1').end(
-    `POST /api/store HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\nContent-Length: 10\r\n\r\nlast words`,
-  );
-  expect(String(await saved.promise)).toBe('last words');
-  server.close();
 });
