@@ -1,5 +1,4 @@
 /** What a provider's configuration lacks. Screens mark providers by it, and fallbacks choose one that lacks nothing. */
-
 import { isLocalAddress } from '../../common/local-address.ts';
 
 /** The name of the empty field. */

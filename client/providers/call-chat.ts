@@ -1,6 +1,6 @@
+import { isLocalAddress } from '../../common/local-address.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { isWebPage } from '../base/errors/reply-words.ts';
-import { isLocalAddress } from '../../common/local-address.ts';
 import { connectionGap, type Gap } from '../base/gap.ts';
 import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';

@@ -9,6 +9,7 @@ import { type AddressInfo, BlockList, type Socket, SocketAddress } from 'node:ne
 import type { Duplex } from 'node:stream';
 import { isOwnServer } from '../access/network.ts';
 import { authorization, hostOf, openConnection, portOf, ProxyFailure, takesRequests } from '../egress/connect.ts';
+import type { Egress } from '../egress/egress.ts';
 
 const closed = new BlockList();
 closed.addSubnet('127.0.0.0', 8);
@@ -22,11 +23,9 @@ closed.addSubnet('fe80::', 10, 'ipv6');
 
 const FORBIDDEN = '这个地址属于运行本程序的电脑自己，浏览器不能打开它';
 
-export interface ProxySetting {
+export interface ProxySetting extends Pick<Egress, 'proxyFor'> {
   /** The ports of this server, which the browser must not reach. */
   ownPorts(): readonly number[];
-  /** The user's proxy for a URL; null when requests go straight there. */
-  proxyFor(url: URL): Promise<URL | null>;
 }
 
 export interface BrowserProxy {

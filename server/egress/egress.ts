@@ -8,7 +8,7 @@ import https from 'node:https';
 import type { Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { aborted } from 'node:util';
-import { isOwnServer, urlOf } from '../access/network.ts';
+import { isOwnServer } from '../access/network.ts';
 import { VERSION } from '../version.ts';
 import { withSystemTrust } from './certificates.ts';
 import { authorization, connected, hostOf, openConnection, portOf, ProxyFailure, takesRequests } from './connect.ts';
@@ -128,8 +128,7 @@ function responseOf(reply: IncomingMessage): Response {
 
 /** Keeps the connections that lead through one proxy, or straight to their hosts. */
 function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
-  async function connect({ host, port }: ClientRequestArgs, scheme: 'http' | 'https'): Promise<Socket> {
-    const url = new URL(urlOf(host!, Number(port), scheme));
+  async function connect(url: URL): Promise<Socket> {
     if (proxy && (await isOwnUrl(url, ownPorts()))) throw ownServer();
     const socket = await openConnection(url, proxy);
     if (proxy || !isOwnServer(socket, ownPorts())) return socket;
@@ -138,13 +137,13 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
   }
 
   const plain = new http.Agent(AGENT_OPTIONS);
-  connectBy(plain, (options) => connect(options, 'http'));
+  connectBy(plain, connect);
 
   const secure = new https.Agent(AGENT_OPTIONS);
   const encrypt = secure.createConnection.bind(secure) as (options: object) => Socket;
-  connectBy(secure, (options) =>
+  connectBy(secure, (url, options) =>
     withSystemTrust(async () => {
-      const socket = await connect(options, 'https');
+      const socket = await connect(url);
       return connected(encrypt({ ...options, socket })).catch((cause: NodeJS.ErrnoException) => {
         // Many proxies say that they are connected before they try, and hang up if that fails.
         const isCutOff = /^(?:ECONNRESET|EPIPE|ETIMEDOUT)$/.test(cause.code ?? '');
@@ -155,10 +154,10 @@ function openAgents(proxy: URL | null, ownPorts: () => readonly number[]) {
   return { plain, secure };
 }
 
-/** Has an agent use the connections that `open` resolves to. */
-function connectBy(agent: http.Agent, open: (options: ClientRequestArgs) => Promise<Socket>) {
-  agent.createConnection = (options, done) => {
-    open(options).then((socket) => done!(null, socket), done as (error: Error) => void);
+/** Has an agent use the connections that `open` resolves to for the URL of a request. */
+function connectBy(agent: http.Agent, open: (url: URL, options: object) => Promise<Socket>) {
+  agent.createConnection = (options: ClientRequestArgs & { href?: string }, done) => {
+    open(new URL(options.href!), options).then((socket) => done!(null, socket), done as (error: Error) => void);
     return undefined;
   };
 }

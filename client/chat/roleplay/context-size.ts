@@ -2,8 +2,8 @@
  * Whether a model has read its whole prompt. Some servers on the user's own machines, above all Ollama, cut one that is
  * longer than their context without a word, and with its beginning the persona is gone.
  */
-import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
 import { isLocalAddress } from '../../../common/local-address.ts';
+import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import type { ChatTarget, RequestMessage } from '../../providers/types.ts';
 import { chatNotice } from '../services.ts';

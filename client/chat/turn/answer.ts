@@ -1,8 +1,8 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';

@@ -1,9 +1,9 @@
 /** The wire format "chat completions", which most providers, gateways and local model servers speak. */
 import { serviceAt } from '../../../common/services.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { CHAT_API_FORMATS } from '../../state/config/formats.ts';
 import { bearerHeaders, serviceOf } from '../base-url.ts';
 import { renewedName } from '../models/closest-model.ts';

@@ -1,8 +1,8 @@
 /** The connection tests of providers. Each sends one small, real request. */
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { asText } from '../../base/json.ts';
 import { buildRoleplayMessages } from '../../chat/prompt/layouts.ts';
 import { isPromptCut } from '../../chat/roleplay/context-size.ts';
