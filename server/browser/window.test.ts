@@ -102,7 +102,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await new Promise((wait) => setTimeout(wait, 300));
     expect(await take('close')).toBe('浏览器已经关闭。');
     await waiting;
-    expect([isOpen(), profiles()]).toEqual([false, []]);
+    expect(isOpen()).toBe(false);
+    // On a busy machine, the browser may write for some seconds while it ends.
+    await until(() => profiles().length === 0);
     await expect(take('snapshot')).rejects.toThrow('浏览器没有打开');
   });
 
