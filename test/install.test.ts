@@ -145,10 +145,21 @@ describe('a first start', () => {
 
   test('of two starts that both find such a lock, one waits', async () => {
     const lock = join(root, '.changing');
-    const start = install();
-    while (!existsSync(lock));
-    // What the other one does that was a moment slower.
-    writeFileSync(lock, String(process.pid));
+    // The other one was a moment slower, and removes the lock that this one has just made.
+    const other = `
+      import fs from 'node:fs';
+      import { syncBuiltinESMExports } from 'node:module';
+      const { writeFileSync } = fs;
+      fs.writeFileSync = (file, ...rest) => {
+        writeFileSync(file, ...rest);
+        if (file !== ${JSON.stringify(lock)}) return;
+        writeFileSync(file, '${process.pid}');
+        fs.writeFileSync = writeFileSync;
+        syncBuiltinESMExports();
+      };
+      syncBuiltinESMExports();`;
+    const start = install({}, {}, other);
+    await until(() => existsSync(lock));
     await wait(500);
     expect(existsSync(join(root, 'npm.log'))).toBe(false);
     rmSync(lock);
