@@ -99,7 +99,8 @@ it.each(['http', 'https', 'socks'])('leads through a proxy: %s', async (kind) =>
 });
 
 it('follows redirects, but takes no key along to another host', async () => {
-  const show: RequestListener = ({ url, headers }, reply) => reply.end(`${url} ${headers.authorization}`);
+  const show: RequestListener = ({ url, headers }, reply) =>
+    reply.end(`${url} ${headers.authorization} ${headers['x-api-key']}`);
   const other = await start(http.createServer(show));
   const moved = await start(
     http.createServer((request, reply) => {
@@ -109,9 +110,9 @@ it('follows redirects, but takes no key along to another host', async () => {
     }),
   );
   const { fetch } = openEgress(() => []);
-  const ask = async (path: string) =>
-    (await fetch(`http://127.0.0.1:${portOf(moved)}${path}`, { headers: { authorization: 'key' } })).text();
-  expect([await ask('/near'), await ask('/far')]).toEqual(['/here key', '/there undefined']);
+  const headers = { authorization: 'key', 'X-Api-Key': 'key' };
+  const ask = async (path: string) => (await fetch(`http://127.0.0.1:${portOf(moved)}${path}`, { headers })).text();
+  expect([await ask('/near'), await ask('/far')]).toEqual(['/here key key', '/there undefined undefined']);
 });
 
 it('gives up at once while a proxy is silent', { timeout: 10_000 }, async () => {

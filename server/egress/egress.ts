@@ -26,6 +26,9 @@ const USER_AGENT = `Ostrel/${VERSION}`;
 
 const MAX_REDIRECTS = 5;
 
+/** The headers that any host may see. All others may hold a key: services have names of their own for that. */
+export const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
+
 interface Asked {
   method?: string | undefined;
   headers?: http.OutgoingHttpHeaders;
@@ -88,7 +91,8 @@ export function openEgress(
       if (!target || redirect === 'manual' || method !== 'GET' || redirects === MAX_REDIRECTS) return responseOf(reply);
       reply.destroy();
       // A key is for the host to which it was given.
-      if (target.origin !== url.origin) delete asked.headers.authorization;
+      if (target.origin !== url.origin)
+        for (const name of Object.keys(asked.headers)) if (!PUBLIC_HEADERS.includes(name)) delete asked.headers[name];
       url = target;
     }
   }

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { isLocalAddress } from '../../common/local-address.ts';
-import { type Egress, redirectTarget } from '../egress/egress.ts';
 import { isAboutCertificate } from '../egress/certificates.ts';
+import { type Egress, PUBLIC_HEADERS, redirectTarget } from '../egress/egress.ts';
 import { reasonHere } from '../egress/reasons.ts';
 import { Refused } from '../http.ts';
 
@@ -64,8 +64,6 @@ function timedOut(ms: number) {
 }
 
 export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || protocol === 'http:';
-
-const PUBLIC_HEADERS = ['accept', 'content-type', 'user-agent'];
 
 /**
  * The request to the redirect's target. Throws when following would send the key to a host or port

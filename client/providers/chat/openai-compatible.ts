@@ -1,6 +1,6 @@
 /** The wire format "chat completions", which most providers, gateways and local model servers speak. */
-import { serviceAt } from '../../../common/services.ts';
 import { isLocalAddress } from '../../../common/local-address.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { textChunk, type StreamChunk } from '../../base/stream/consume.ts';
 import { readPayload } from '../../base/stream/sse.ts';
 import { collectToolCalls } from '../../base/stream/tool-calls.ts';
