@@ -6,7 +6,7 @@ import type { McpServerConfig } from '../../common/mcp.ts';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { userEnvironment } from '../programs/environment.ts';
 import { type Family, LAST_BREATH_MS, startFamily } from '../programs/family.ts';
-import { collectOutput, readSlowly } from '../programs/output.ts';
+import { collectOutput, lastOutput, readSlowly } from '../programs/output.ts';
 import type * as work from './preparation.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
@@ -15,8 +15,6 @@ const inFileWorker = fileWorkerFor<typeof work>();
 const PREPARATION_MS = 20_000;
 /** The time that a program has to end by itself once its input is closed. */
 const FAREWELL_MS = 1000;
-/** How long we wait after a program's end for what it has written just before. */
-const LAST_OUTPUT_MS = 200;
 /** By default, npx tells only after the time for connecting that it reaches no network. */
 const HASTE = { npm_config_fetch_retry_mintimeout: '1000' };
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
@@ -86,7 +84,7 @@ export class ProgramTransport implements Transport {
     this.ending ||= code === null ? `它被终止了（${signal}）` : `它自己退出了（退出码 ${code}）`;
     // What the program has started ends with it.
     end();
-    await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
+    await lastOutput(closed);
     this.onclose?.();
   }
 

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
+import { setImmediate, setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { withoutEnd } from '../../common/text.ts';
 
@@ -9,6 +10,17 @@ const LONGEST = 19_900;
 const KEPT_BYTES = 4 * LONGEST;
 
 const PAUSE_MS = 20;
+const LAST_OUTPUT_MS = 200;
+
+/**
+ * Waits after a program's end for what it has printed just before. Others that it has left in the background may keep its
+ * output open for good, so `closed`, which completes with that, gets little time.
+ */
+export async function lastOutput(closed: Promise<unknown>) {
+  await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
+  // On a busy computer, that time may be over before the server has read anything, which it does now.
+  await setImmediate();
+}
 
 /**
  * Reads what a program prints that nobody waits for. Some print without end, which shouldn't keep this server busy; to be

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { tmpdir } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
@@ -11,6 +11,17 @@ const never = new AbortController().signal;
 test('when the time is up, the command ends with what it has printed', async () => {
   const { ok, text } = await runCommand('echo begun; sleep 99 & yes >/dev/null', tmpdir(), never, 500);
   expect({ ok, text }).toEqual({ ok: false, text: 'begun\n（命令没有成功：超过 0.5 秒还没有结束，已经停止）' });
+});
+
+test('what a command has printed is there, however busy the server was meanwhile', async () => {
+  const stall = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  const command = runCommand('sleep 0.2; echo done', tmpdir(), never);
+  // The server hears of both ends at once, before it has read the command's output, and has no time for that then.
+  const other = spawn('echo');
+  other.stdout.on('data', () => stall(500));
+  other.on('exit', () => stall(300));
+  stall(100);
+  expect(await command).toEqual({ ok: true, text: 'done\n' });
 });
 
 test('a search that finds nothing is an answer', async () => {

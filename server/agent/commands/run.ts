@@ -1,14 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { setTimeout as wait } from 'node:timers/promises';
 import { commandEnvironment } from '../../programs/environment.ts';
 import { type Family, LAST_BREATH_MS, startFamily } from '../../programs/family.ts';
-import { collectOutput, readSlowly } from '../../programs/output.ts';
+import { collectOutput, lastOutput, readSlowly } from '../../programs/output.ts';
 import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
-/** How long we wait after a command's end for what it has printed just before. */
-const LAST_OUTPUT_MS = 200;
 
 export interface Outcome {
   ok: boolean;
@@ -51,8 +48,7 @@ export async function runCommand(
   stopped.addEventListener('abort', stop);
   try {
     const [code, signal] = await Promise.race([once(child, 'exit'), givenUp.promise]);
-    // A program in the background may keep the output open for good.
-    await Promise.race([closed, wait(LAST_OUTPUT_MS)]);
+    await lastOutput(closed);
     const text = output.text();
     if (code === 0) return { ok: true, text };
     if ((code === 1 || code === 127) && /^0?\s*$/.test(text) && SEARCH.test(command))
