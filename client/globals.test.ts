@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { provideAgent } from '../test/services.ts';
 import './globals.ts';
-import { interruptForNewMessage } from './agent/loop.ts';
+import { interruptForNewMessage } from './agent/interruptions.ts';
 import { HELP } from './agent/operations/help.ts';
 import { OstrelOps } from './agent/ops.ts';
 import { shownRun, stopRuns } from './agent/run.ts';

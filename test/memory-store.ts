@@ -6,8 +6,14 @@ import type { StorePatch } from '../common/protocol/store.ts';
 /** The values of a store in memory, which stands in for the page's own in all tests of the page's modules. */
 let held = new Parts();
 
+/** The length of all that was written so far. */
+export let writtenLength = 0;
+
 function put(patch: StorePatch): string[] {
-  for (const [part, text] of Object.entries(patch)) held.put(part, text);
+  for (const [part, text] of Object.entries(patch)) {
+    held.put(part, text);
+    writtenLength += text?.length ?? 0;
+  }
   return Object.keys(patch);
 }
 

@@ -1,7 +1,9 @@
 import { agent } from '../chat/services.ts';
 import { OPERATES_PHONE } from '../platform/edition.ts';
 import { maybeAutoExpression } from './expressions.ts';
-import { agentToolOptions, carryOut, interruptForNewMessage } from './loop.ts';
+import { agentToolOptions } from './asking.ts';
+import { interruptForNewMessage } from './interruptions.ts';
+import { carryOut } from './loop.ts';
 import { BROWSER } from './operations/browser/operation.ts';
 import { startBrowserSection } from './operations/browser/section.ts';
 import { COMPUTER_OPERATIONS } from './operations/computer/operations.ts';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
-import { emptyStore, values } from '../../test/memory-store.ts';
+import { emptyStore, values, writtenLength } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { NO_PLUGINS } from '../../test/services.ts';
@@ -12,7 +12,8 @@ import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { OPERATIONS } from './index.ts';
-import { carryOut, interruptForNewMessage } from './loop.ts';
+import { interruptForNewMessage } from './interruptions.ts';
+import { carryOut } from './loop.ts';
 import { type OperationContext, OstrelOps, type OperationResult } from './ops.ts';
 import { shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
@@ -132,27 +133,29 @@ test.each<[string, ToolCall, unknown, string, string]>([
 
 test('three steps without any success end the run, and nudges don’t start the count anew', async () => {
   write.mockResolvedValue({ ok: false, text: '不行' });
-  await act('', [call()], wants(), speaks({ text: '我再试试。' }), wants(), speaks());
+  await act('', [call()], wants(), speaks({ text: '我再试试。' }), wants(), speaks({ text: '没写成，磁盘不让写。' }));
   expect(write).toHaveBeenCalledTimes(3);
-  expect(provider.requests).toHaveLength(3);
-  expect(shown().at(-1)).toContain('连续 3 步都没能真正做成任何一步');
+  expect(provider.requests).toHaveLength(4);
+  expect(notices().at(-1)).toContain('原因：不行');
+  expect(shown().at(-1)).toBe('没写成，磁盘不让写。');
 });
 
-test('where all steps of one reply fail, the user reads her words and the reasons', async () => {
+test('where she can’t say how a task ended, the user reads her words and the reasons', async () => {
   write.mockImplementation(async ({ path }: { path?: string }) => ({ ok: false, text: `${path} 写不了` }));
   const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
-  await act('我来写。', calls);
+  await act('我来写。', calls, json({ error: { message: '余额不足' } }, 402));
   expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
 });
 
 test.each<[string, string, Answer, string, requests: number]>([
   ['has written a file', '写首诗', wants(), '写好了。', 3],
-  ['has only looked something up', '我们聊过什么？', wants('', 'agent_help'), '聊过茶。', 2],
-  ['has looked something up to act on it', '写首诗，存到桌面', wants('', 'agent_help'), '我这就写。', 3],
+  ['has only searched', '我们聊过什么？', wants('', 'recall_search'), '聊过茶。', 2],
+  ['has searched to act on it', '查查我们聊过的茶，存到桌面', wants('', 'recall_search'), '我这就写。', 3],
+  ['has looked into a file', '帮我改改那封信', wants('', 'read_file'), '我这就帮你改。', 3],
   ['has done nothing yet', '写首诗', wants('', 'fly'), '我再想想。', 5],
 ])('whoever talks is asked to go on only as far as it helps: she %s', async (_, request, step, words, requests) => {
   conversation.messages[0]!.text = request;
-  OstrelOps.setExec('agent_help', async () => ok);
+  for (const name of ['recall_search', 'file_read']) OstrelOps.setExec(name, async () => ok);
   await act('', [call('fly')], step, speaks({ text: words }));
   expect(provider.requests).toHaveLength(requests);
 });
@@ -222,8 +225,8 @@ test('she may wait long for something, looking less and less often, but not for 
 test('what goes on without new words, such as a game, is no repetition', async () => {
   const repeated: number[] = [];
   write.mockImplementation(async (_, { run }) => {
-    repeated.push(run.repeatedSteps);
-    run.lastSight = `picture ${repeated.length}`;
+    repeated.push(run.progress.pauseMs);
+    run.progress.lastSight = `picture ${repeated.length}`;
     return ok;
   });
   await act('', [call()], wants(), wants(), speaks({ text: '过关了。' }));
@@ -285,6 +288,16 @@ test('a stop while the model thinks drops what it says', async () => {
   await done;
   await vi.waitUntil(() => provider.requests[0]!.abandoned);
   expect(shown()).toEqual([expect.stringContaining('已停止')]);
+});
+
+test('a task’s saves grow with its steps, not with their square', async () => {
+  const saved: number[] = [];
+  write.mockImplementation(async () => ({ ok: true, text: `${'诗'.repeat(3000)}${saved.push(writtenLength)}` }));
+  const step = (_: unknown, at: number) =>
+    speaks({ toolCalls: [{ name: 'save_file', arguments: `{"path":"/${at}"}` }] });
+  await act('', [call()], ...Array.from({ length: 80 }, step), speaks({ text: '写好了。' }));
+  expect(saved).toHaveLength(81);
+  expect(saved[80]! - saved[0]!).toBeLessThan(3 * (saved[40]! - saved[0]!));
 });
 
 test('a newer message ends the run quietly, but not the operation that has begun', async () => {

@@ -1,84 +1,73 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
-import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
-import { pause } from '../base/pause.ts';
+import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { cutMiddle } from '../base/text.ts';
-import { unlessStopped } from '../base/unless-stopped.ts';
-import { refusalOf } from '../chat/refused-messages.ts';
-import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
-import { callAI } from '../chat/roleplay/call-ai.ts';
+import { uniqueBy } from '../base/unique.ts';
 import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
-import { type AgentToolOptions, live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
-import { readReply, type Reply } from '../chat/turn/deliver.ts';
+import { live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
+import type { Reply } from '../chat/turn/deliver.ts';
+import { isObservation } from '../chat/turn/agent-results.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
-import { serviceOf } from '../providers/base-url.ts';
-import { patienceWith } from '../providers/chat/limits.ts';
-import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
-import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
+import { askPersona, askPersonaTwice, pauseRun } from './asking.ts';
 import { asksUser } from './asks-user.ts';
+import { takeUpWhenAnswered } from './interruptions.ts';
 import {
   ARRANGED_NOTICE,
   continueNotice,
-  failingNotice,
+  endingNotice,
   failureNotice,
   INTERRUPTED_NOTICE,
+  overtakenTags,
   REFUSED_NOTICE,
-  repeatingNotice,
   stoppedNotice,
-  supersededNotice,
   unansweredNotice,
-  WAIT_FOR_USER,
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
-import { AgentRun, supersedeRuns, workingRuns } from './run.ts';
+import type { Ending } from './progress.ts';
+import { AgentRun, isSuperseded, messageOf, ownRuns } from './run.ts';
 import { refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
 
-/** The run ends after this many failures without anything new between them. */
-const AGENT_STALL_FUSE = 3;
-/** The run ends after this many replies of which a step was refused, without anything new between them. */
-const AGENT_REFUSAL_FUSE = 3;
-/**
- * The run ends after this many steps that only repeated known results. The persona may be waiting for a download, but
- * some models repeat a step for ever, and each time costs money.
- */
-const AGENT_REPEAT_FUSE = 30;
-/**
- * The pause before a repeated step is this long times the square of the repetitions so far: the first ones are hardly
- * held up, and all 30 take half an hour.
- */
-const REPEAT_PAUSE_MS = 200;
-/** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
-const AGENT_NARRATION_NUDGE_LIMIT = 3;
-/** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
-const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
-/** How long a step may be decided without any sign of the reply. */
-const AGENT_CONTINUE_CALL_DEADLINE_MS = 180_000;
-const RETRY_PAUSE_MS = 800;
 const MAX_FAILURE = 600;
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
-  // The reply to a newer message answers this one as well, perhaps with "never mind". And without a conversation,
-  // nobody could read the results.
-  if (hasNewerMessage(turn) || !findConversation(turn.conversationId)) run.end();
-  else createTasks(run, reply.taggedText);
-  run.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
+  // Without a conversation, nobody could read the results.
+  if (!findConversation(run.conversationId)) return;
+  if (isSuperseded(run)) return leaveToNewerReply(run, reply);
+  createTasks(run, reply.taggedText);
+  run.progress.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
+  await work(run, async () => (await carryOutReply(run, reply)) ?? remindToAct(run, reply));
+  if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
+}
+
+/** Goes on with an interrupted task. `hasAsked`: the persona has meanwhile asked the user something. */
+async function takeUp(interrupted: AgentRun, hasAsked: boolean) {
+  const run = new AgentRun(interrupted, { takesUp: interrupted });
+  run.progress.hasAsked = hasAsked;
+  await work(run, () => continueAgentLoop(run));
+  settle(run);
+}
+
+/** Carries out one reply after another. `begin` returns the first that is left to do. */
+async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
   try {
-    let next = (await carryOutReply(run, reply)) ?? (await remindToAct(run, reply));
+    let next = await begin();
     while (next && !run.over.aborted) next = await carryOutReply(run, next);
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
-  if (run.step === 0 && reply.toolCalls.length === 0) return;
+}
+
+function settle(run: AgentRun) {
   // A reply's tool results must follow it directly, so the note about the user's stop comes last.
   if (run.signal.aborted) insertAgentResult(run, stoppedNotice(run));
   settlePendingToolReply(run.messageId, false);
@@ -86,28 +75,21 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   run.end();
 }
 
-/** Whether the user has written again before this reply came. */
-function hasNewerMessage({ conversationId, messageId }: TurnKey): boolean {
-  const newest = findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
-  return messageId !== '' && newest !== undefined && newest.id !== messageId;
-}
-
-/** The runs of the persona, without those of plug-ins. */
-const ownRuns = () => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
-
 /**
- * Ends the runs of a conversation before the user's next message is answered. With that reply, the persona may take up
- * the rest of her work.
+ * Carries out nothing of a reply that comes after the user has written again: the reply to that answers this one as well,
+ * perhaps with "never mind". The persona is told what wasn't done.
  */
-export function interruptForNewMessage({ conversationId }: TurnKey) {
-  for (const run of ownRuns())
-    if (run.conversationId === conversationId && !run.over.aborted)
-      insertAgentResult(run, supersededNotice(run.operation, requestOf(run)), {
-        asContext: true,
-        // Operations of others may bring a name of their own.
-        foreign: run.operation ? undefined : false,
-      });
-  supersedeRuns(conversationId);
+async function leaveToNewerReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
+  run.end();
+  const ownReply = findConversation(run.conversationId)?.messages.findLast((message) => !isObservation(message));
+  const tags = withoutQuotations(run, taggedText);
+  const undone = [...(toolCalls.length > 0 ? [] : OstrelTags.extractOperations(tags)), ...taskTags(tags)];
+  if (toolCalls.length === 0) animatePersona(taggedText);
+  if (toolCalls.length + undone.length === 0) return;
+  await runToolCalls(run, toolCalls);
+  if (undone.length > 0) insertTagResult(run, overtakenTags(undone));
+  takeUpWhenAnswered(run, takeUp, ownReply?.id);
+  settle(run);
 }
 
 // Nobody goes on with a run when its page is gone. The user reads that when they return.
@@ -122,9 +104,9 @@ leaving.add((isClosing) => {
 /** If the persona has only talked where the user wants something done by an operation, reminds her once to act. */
 async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
-  if (hasActed || taskTags(taggedText).length > 0 || run.hasAsked || run.over.aborted) return null;
+  if (hasActed || taskTags(taggedText).length > 0 || run.progress.hasAsked || run.over.aborted) return null;
   const notice = OstrelOps.availableOps()
-    .map(({ remindOf }) => remindOf?.(requestOf(run)))
+    .map(({ remindOf }) => remindOf?.(messageOf(run)?.text ?? ''))
     .find(Boolean);
   if (!notice) return null;
   run.think();
@@ -139,7 +121,12 @@ async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyAction
 async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const callsTools = toolCalls.length > 0;
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
-  if (results.some(({ refused }) => refused)) run.refusedReplies += 1;
+  if (run.over.aborted) {
+    // The reply to the user's newest message couldn't go by these results.
+    if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run, takeUp);
+    return null;
+  }
+  if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
   const taskFailures = takeTaskFailures(run);
   const isTold = refusalToTell(results) !== undefined;
   if (callsTools || (!isTold && results.some(({ ok, refused }) => ok || refused))) {
@@ -159,10 +146,9 @@ async function askForWords(run: AgentRun, taggedText: string) {
 }
 
 async function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
-  // Plug-ins carry out their tags at once, so a reply that a newer message has overtaken doesn't reach them.
   const ownWords = withoutQuotations(run, taggedText);
-  const steps = run.over.aborted ? [] : dispatchOperations(ownWords);
-  const isQuoting = ownWords !== taggedText && !run.over.aborted;
+  const steps = dispatchOperations(ownWords);
+  const isQuoting = ownWords !== taggedText;
   // The user would get no answer at all.
   const isSilent = isQuoting && steps.length === 0 && !OstrelTags.strip(taggedText);
   if (isQuoting && !isSilent) insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
@@ -185,151 +171,49 @@ function animatePersona(taggedText: string) {
  * is done.
  */
 async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
+  const { progress } = run;
   while (!run.over.aborted) {
-    const notice = stallNotice(run);
-    if (notice) {
-      console.warn(`[Agent] 没有进展，停下来：${notice}`);
-      showToolReply(run.messageId);
-      insertAgentResult(run, notice, { foreign: run.failures.some(({ foreign }) => foreign !== false) });
-      return null;
-    }
-    if (run.repeatedSteps > 0 && run.narrationStreak === 0) {
+    const { ending, pauseMs } = progress;
+    if (ending) return sayHowItEnded(run, ending);
+    if (pauseMs > 0) {
       run.showAction('没有变化，稍后再看');
-      await pauseRun(run, REPEAT_PAUSE_MS * run.repeatedSteps ** 2);
+      await pauseRun(run, pauseMs);
     }
     run.think();
     const reply = await askForNextReply(run);
     if (!reply) return null;
 
     const acts = isActing(reply);
-    run.narrationStreak = acts ? 0 : run.narrationStreak + 1;
+    progress.noteReply(acts);
     // If the persona says several times that she is done, the first time is enough.
-    if (acts || run.narrationStreak === 1 || asksUser(reply.message.text)) addReply(run, reply);
+    if (acts || progress.isNewlyDone || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
-    // The persona waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (run.hasAsked || run.refusals.length > 0) return null;
     // The user reads that the model declined to go on. It would do so each time.
-    if (reply.message.cutOff === 'declined') return null;
-    if (run.narrationStreak > nudgesFor(run)) return null;
+    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }
   return null;
 }
 
-/** How many replies in a row without any operation are answered with a nudge. Each costs as much as a step. */
-function nudgesFor(run: AgentRun): number {
-  const hasOnlyPromised = run.known.size === 0;
-  if (hasOnlyPromised) return 0;
-  if (!run.hasSucceeded) return AGENT_NARRATION_NUDGE_LIMIT;
-  // What she has looked up may be all that the user wanted.
-  const isAskedToAct = () => OstrelOps.opsForIntent(requestOf(run)).some(({ risk }) => risk !== 'safe');
-  return run.hasDoneSomething || isAskedToAct() ? 1 : 0;
-}
+const isAskedToAct = (run: AgentRun) =>
+  OstrelOps.opsForIntent(messageOf(run)?.text ?? '').some(({ risk }) => risk !== 'safe');
 
-/** Why the run ends without any progress, for the user; empty while it may go on. */
-function stallNotice(run: AgentRun): string {
-  if (run.failures.length >= AGENT_STALL_FUSE) return failingNotice(run);
-  if (run.refusedReplies >= AGENT_REFUSAL_FUSE) return REFUSED_NOTICE;
-  return run.repeatedSteps >= AGENT_REPEAT_FUSE ? repeatingNotice(run) : '';
-}
-
-/**
- * Asks the persona for her next reply; the second attempt goes to a fallback model if there is one. If she doesn't
- * answer, the user reads why, and the result is null.
- */
+/** Asks the persona for her next reply. If she doesn't answer, the user reads why, and the result is null. */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {
-  const notice = continueNotice(run, requestOf(run));
-  // The second attempt shows the same screenshot.
-  const offered = agentToolOptions(run);
   try {
-    return await askPersona(run, notice, offered).catch(async (error) => {
-      const { code } = toClientApiError(error);
-      // The same model would decline again, or be out of room again.
-      const isFinal = code === 'MODEL_DECLINED' || code === 'CONTEXT_TOO_LONG';
-      if (run.over.aborted || (isFinal && !fallbackModel(run))) throw error;
-      console.warn(`[Agent] 续跑失败（${code}），重试一次`);
-      const fallback = fallbackModel(run);
-      const waitMs = fallback ? RETRY_PAUSE_MS : pauseBeforeRetry(error, RETRY_PAUSE_MS);
-      if (waitMs > RETRY_PAUSE_MS) run.showAction(`服务商要求等 ${Math.ceil(waitMs / 1000)} 秒再继续`);
-      await pauseRun(run, waitMs);
-      return askPersona(run, notice, offered, fallback);
-    });
+    return await askPersonaTwice(run, continueNotice(run, messageOf(run)?.text ?? ''));
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
     // After the persona's closing words, the task may well be done: she was only asked whether it is.
-    if (run.narrationStreak > 0) return null;
+    if (run.progress.isSaidToBeDone) return null;
     showToolReply(run.messageId);
     // "继续" would have her do what the user has just refused.
-    insertAgentResult(run, run.refusedReplies > 0 ? REFUSED_NOTICE : unansweredNotice(error as Error));
+    insertAgentResult(run, run.progress.insistsOnRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
     return null;
   }
 }
-
-const fallbackModel = ({ conversationId }: AgentRun): ChatTarget | null =>
-  fallbackChatChainSettings(findConversation(conversationId))[0] ?? null;
-
-/** The conversation's own model, unless its service refuses the user's request, which each step repeats. */
-function modelFor(run: AgentRun): ChatTarget | null {
-  const service = serviceOf(chatSettingsOf(findConversation(run.conversationId) ?? null));
-  const request = messageOf(run);
-  return request && refusalOf(request, service) ? fallbackModel(run) : null;
-}
-
-const pauseRun = ({ over }: AgentRun, ms: number) => unlessStopped(over, () => pause(ms));
-
-/**
- * The tools that the model can call now, with a record for the reply's calls, and the screenshot that the run has for
- * this request. Null when there is nothing.
- */
-export function agentToolOptions(run?: AgentRun): AgentToolOptions | null {
-  const tools = OstrelOps.toolsForAccess();
-  const imageDataUrl = run?.takePicture();
-  if (tools.length === 0 && !imageDataUrl) return null;
-  return {
-    ...(tools.length > 0 && { tools, replyInfo: freshReplyInfo() }),
-    ...(imageDataUrl && { imageDataUrl, directImage: true }),
-  };
-}
-
-async function askPersona(
-  run: AgentRun,
-  notice: string,
-  offered = agentToolOptions(run),
-  model = modelFor(run),
-): Promise<Reply> {
-  const conversation = findConversation(run.conversationId);
-  const target = model ?? chatSettingsOf(conversation);
-  const options = {
-    ...offered,
-    replyInfo: freshReplyInfo(),
-    conversation,
-    request: requestOf(run),
-    now: run.startedAt,
-    isRead: run.narrationStreak > 0 ? asksUser : undefined,
-    maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
-  };
-  const start = performance.now();
-  // `unlessStopped` also ends the preparation of the request, which no signal reaches.
-  const text = await unlessStopped(run.over, () =>
-    withChatDeadline(
-      (signal, onProgress) =>
-        callAI(run.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal, onProgress }, target),
-      patienceWith(target, AGENT_CONTINUE_CALL_DEADLINE_MS),
-      run.over,
-      (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
-    ),
-  );
-  console.log(`[Agent] 第 ${run.step} 步决定用时 ${((performance.now() - start) / 1000).toFixed(1)} 秒`);
-  return readReply(text, { ...options, followsSteps: true });
-}
-
-const messageOf = ({ conversationId, messageId }: AgentRun) =>
-  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId);
-
-/** The user's words that began the run. */
-const requestOf = (run: AgentRun) => messageOf(run)?.text ?? '';
 
 const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
   taggedText,
@@ -347,12 +231,11 @@ function createTasks(run: AgentRun, taggedText: string) {
   if (!run.messageId) return;
   const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
   for (const { content, nextAt } of created)
-    run.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
-  run.taskFailures.push(...failures);
+    run.progress.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
+  run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
 }
 
-const takeTaskFailures = (run: AgentRun): OperationResult[] =>
-  run.taskFailures.splice(0).map((failure) => ({ ok: false, ...failure, foreign: false }));
+const takeTaskFailures = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
 
 /**
  * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
@@ -365,8 +248,8 @@ function addReply(run: AgentRun, reply: Reply) {
   createTasks(run, taggedText);
   if (!isActing(reply)) animatePersona(taggedText);
   // A held-back reply that asked the user something stays.
-  if (!message.hidden) settlePendingToolReply(run.messageId, !run.hasAsked);
-  run.hasAsked ||= asksUser(message.text);
+  if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
+  run.progress.hasAsked ||= asksUser(message.text);
   conversation.messages.push(message);
   conversation.updatedAt = new Date().toISOString();
   saveConversations();
@@ -377,16 +260,18 @@ function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
   for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
 }
 
-/** Has the persona explain the failures to the user. She may also try again, once after each success. */
-async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
-  const reasons = failures.map((failure) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) }));
-  for (const { foreign, text } of reasons) if (foreign !== false) run.foreignFailure += `${text}\n`;
-  const { mayRetry } = run;
-  run.mayRetry = false;
+/** Has the persona say why something failed. Null if she can't, or the run is over. */
+async function askForReasons(
+  run: AgentRun,
+  failures: readonly OperationResult[],
+  mayRetry: boolean,
+): Promise<Reply | null> {
+  const reasons = uniqueBy(failures.map(shortened), resultForModel);
+  for (const { foreign, text } of reasons) if (foreign !== false) run.progress.foreignFailure += `${text}\n`;
   run.think();
   const notice = failureNotice(reasons.map(resultForModel).join('\n'), mayRetry);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
-  const reply = await askPersona(run, notice)
+  return askPersona(run, notice)
     .catch((error) => {
       if (isEmpty(error)) return askPersona(run, notice);
       throw error;
@@ -395,6 +280,14 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
       if (!run.over.aborted) console.warn('[Agent] 失败的原因没能由角色来说:', error);
       return null;
     });
+}
+
+const shortened = (failure: OperationResult) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) });
+
+/** Has the persona explain the failures to the user. She may also try again, once after each success. */
+async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
+  const mayRetry = run.progress.takeRetry();
+  const reply = await askForReasons(run, failures, mayRetry);
   if (run.over.aborted) return null;
 
   const acts = reply !== null && isActing(reply);
@@ -406,11 +299,31 @@ async function explainAgentFailure(run: AgentRun, failures: readonly OperationRe
     addReply(run, reply);
   }
   // The persona's words may announce a step that isn't taken any more.
-  if (!says || (acts && !retries)) tellFailures(run, reasons);
+  if (!says || (acts && !retries)) tellFailures(run, failures.map(shortened));
   if (retries) return actionsOf(reply);
   const taskFailures = takeTaskFailures(run);
   if (taskFailures.length === 0) return null;
   if (mayRetry) return explainAgentFailure(run, taskFailures);
   tellFailures(run, taskFailures);
+  return null;
+}
+
+/** Ends a task that comes to nothing with the persona's words, or else with the program's own. */
+async function sayHowItEnded(run: AgentRun, ending: Ending): Promise<null> {
+  const notice = endingNotice(ending);
+  console.warn(`[Agent] 没有进展，停下来：${notice}`);
+  const failures = ending.why === 'failures' ? ending.failures : [{ ok: false, text: notice, foreign: false }];
+  // She has already been asked to accept the user's refusal, and insists.
+  const reply = ending.why === 'refusals' ? null : await askForReasons(run, failures, false);
+  if (run.over.aborted) return null;
+  const says = reply !== null && reply.message.text !== '';
+  const announcesMore = says && isActing(reply);
+  if (says) {
+    delete reply.message.toolCalls;
+    addReply(run, reply);
+  }
+  if (says && !announcesMore) return null;
+  showToolReply(run.messageId);
+  insertAgentResult(run, notice, { foreign: failures.some(({ foreign }) => foreign !== false) });
   return null;
 }

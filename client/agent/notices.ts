@@ -3,6 +3,8 @@ import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
+import type { OperationResult } from './ops.ts';
+import type { Ending, Outcome } from './progress.ts';
 import type { AgentRun } from './run.ts';
 
 const MAX_REQUEST = 2000;
@@ -36,17 +38,22 @@ const RULES_AFTER_REFUSAL = `规则：
 
 /** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
 export function continueNotice(run: AgentRun, request: string): string {
-  const steps = run.record.slice(-MAX_STEPS).map((step) => `· ${step}`);
-  const isRefused = run.refusals.length > 0;
+  const { progress, interjection } = run;
+  const steps = progress.record.slice(-MAX_STEPS).map((step) => `· ${step}`);
+  const isRefused = progress.refusals.length > 0;
   const parts = [
     isRefused ? REFUSED : DONE,
     request && `用户这次要你做的是：\n${shortened(request)}`,
+    interjection && interjectionNotice(interjection),
     steps.length > 1 && `为此已经走过的步骤：\n${steps.join('\n')}`,
     isRefused ? RULES_AFTER_REFUSAL : RULES,
-    run.narrationStreak > 0 && NUDGE,
+    progress.isSaidToBeDone && NUDGE,
   ];
   return parts.filter(Boolean).join('\n');
 }
+
+const interjectionNotice = (words: string) =>
+  `做到一半，用户又说了这句话，你回应它的时候还不知道刚才那一步的结果：\n${shortened(words)}\n现在结果有了，他还没有听到。他没有叫停、也没有改主意，就接着做完，再告诉他；他已经叫停或改了主意，就不再动手，只照实说一句这一步的结果。`;
 
 /** Added to a notice after the persona has asked the user something: the notice isn't their answer. */
 export const WAIT_FOR_USER =
@@ -68,10 +75,33 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
 export const supersededNotice = (operation: string, request: string) =>
   `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${operation && `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}`}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
 
+/** The same for a task on another page, or on this one before it was loaded anew. `open`: the calls without a result. */
+export const leftByOtherPageNotice = (open: string, request: string) =>
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${open && `这一步还没有结果，可能正在执行，先不要重复它：${shortened(open)}`}\n原来要你做的是：\n${shortened(request)}`;
+
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
+
+/** The result of tags in a reply that came after the user had written again. */
+export const overtakenTags = (tags: readonly string[]): OperationResult => ({
+  ok: false,
+  refused: true,
+  text: `这些还没有执行，因为用户又说了话：\n${tags.map((tag) => `· ${cutText(inOneLine(tag), MAX_REASON)}`).join('\n')}`,
+  advice: '\n仍然需要的，就重新发起；你说过已经做好的，其实还没有。',
+  foreign: false,
+});
 
 /** The result of a step before which the user has written again. The reply to that decides whether it is still wanted. */
 export const OVERTAKEN_STEP = '用户又说了话，这一步还没有执行。';
+
+/** How much of a step that didn't come whole tells that it was too long. */
+const LONG_STEP = 3000;
+
+/** What helps where a step may have been too long for one reply. `written`: what has come of it. */
+export function adviceForHalf(written: string): string {
+  if (written.length < LONG_STEP) return '';
+  const rest = HAS_COMPUTER ? '再用电脑命令（run_command）把其余的接在后面' : '其余的存成另外的文件';
+  return `内容太长，一次写不完：先存开头一部分，${rest}，每次不超过 ${LONG_STEP} 字。`;
+}
 
 /** The result of a step that might do in another way what the user has refused. */
 export const REFUSED_AIM = {
@@ -90,16 +120,20 @@ export const stoppedNotice = ({ isStoppedElsewhere }: AgentRun) =>
 /** The notice for a run that ended because the page was closed or loaded anew. */
 export const INTERRUPTED_NOTICE = `已中断：${HAS_COMPUTER ? '页面关闭或刷新' : '应用关闭'}时，AI 还没有做完，后续动作没有执行。如需继续，请重新告诉 AI 要做什么，或让它先说明刚才做到哪一步。`;
 
-export function failingNotice({ failures }: AgentRun): string {
+/** Why a task ends without being done. */
+export function endingNotice(ending: Ending): string {
+  if (ending.why === 'refusals') return REFUSED_NOTICE;
+  if (ending.why === 'failures') return failingNotice(ending.failures);
+  return `（连续 ${ending.steps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;
+}
+
+function failingNotice(failures: readonly Outcome[]): string {
   const reasons = new Set(failures.map(({ text }) => cutMiddle(inOneLine(text), MAX_REASON) || '没有说明原因'));
   const list = [...reasons].slice(-MAX_REASONS).map((reason) => `· ${reason}`);
   return `（连续 ${failures.length} 步都没能真正做成任何一步，先停下来。如果某一步一直失败，先把那个问题解决掉；要我接着做就跟我说一声。）\n没有做成的原因：\n${list.join('\n')}`;
 }
 
 export const REFUSED_NOTICE = '（你没有允许的事，我没有做，先停下来。想让我做什么，就跟我说一声。）';
-
-export const repeatingNotice = ({ repeatedSteps }: AgentRun) =>
-  `（连续 ${repeatedSteps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;
 
 /** The notice for a run that ended because the model couldn't be asked for the next step. */
 export function unansweredNotice(error: Error): string {

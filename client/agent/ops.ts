@@ -96,10 +96,11 @@ interface OperationEntry {
   /**
    * No safety switch: whether the user is asked first, the executor decides, and on this computer the server. `safe` says
    * that the operation only looks something up, or changes nothing but her own memory. She may then still use it after the
-   * user has refused a step of the run (`refused-aims.ts`), and is hardly ever asked afterwards whether she is done
-   * (`loop.ts`). The other two make no difference. No MCP tool is `safe`; an operation of a plug-in is if it says so.
+   * user has refused a step of the run (`refused-aims.ts`). The other two make no difference. No MCP tool is `safe`; an operation of a plug-in is if it says so.
    */
   risk: 'safe' | 'sensitive' | 'dangerous';
+  /** Whether what it finds out may be all that the user wants. She is then hardly ever asked if she is done. */
+  isAnswer?: boolean;
   system: boolean;
   /** Whether others have written the operation's description and whatever it returns. */
   foreign: boolean;
@@ -166,7 +167,7 @@ function resultOf(given: unknown): OperationResult {
 
 /** Runs an operation for a plug-in, in sight of the user, who can stop it. */
 async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
-  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, true);
+  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, { isOfPlugin: true });
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, () => operation({ run, row: null })));
   } catch (error) {

@@ -69,7 +69,7 @@ const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint
  * Texts by others that the persona has read lately: files, pages and the like, and the descriptions of their tools and
  * skills.
  */
-function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
+function foreignTexts({ conversationId, progress }: AgentRun): string[] {
   const messages = findConversation(conversationId)?.messages ?? [];
   let said = 0;
   // All results of one reply count as one message, since the model sees them together.
@@ -82,7 +82,7 @@ function foreignTexts({ conversationId, foreignFailure }: AgentRun): string[] {
   return [
     ...results.map(({ foreign, text }) => (foreign ? materialIn(text) : text)),
     ...described.flatMap(({ desc, schema }) => [desc, JSON.stringify(schema)]),
-    foreignFailure,
+    progress.foreignFailure,
   ];
 }
 

@@ -26,7 +26,8 @@ import { freshSettings } from '../state/settings/defaults.ts';
 import { byId } from '../ui/elements.ts';
 import { OPERATIONS } from './index.ts';
 import { defineTool } from './operations/mcp/operation.ts';
-import { agentToolOptions, carryOut } from './loop.ts';
+import { agentToolOptions } from './asking.ts';
+import { carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 

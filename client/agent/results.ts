@@ -39,6 +39,8 @@ export function insertToolResults(run: AgentRun, calls: readonly ToolCall[], res
 export const insertTagResult = (run: AgentRun, result: OperationResult, isForUser = false) =>
   insertAgentResult(run, resultForModel(result), { asContext: !isForUser, foreign: result.foreign });
 
+type Place = Pick<AgentRun, 'conversationId'>;
+
 interface ResultOptions {
   /** Whether only the model reads the notice. */
   asContext?: boolean;
@@ -47,14 +49,14 @@ interface ResultOptions {
 }
 
 /** Adds a notice of the system to the conversation. */
-export function insertAgentResult(run: AgentRun, text: string, { asContext, foreign }: ResultOptions = {}) {
+export function insertAgentResult(run: Place, text: string, { asContext, foreign }: ResultOptions = {}) {
   addResultMessages(run, [
     { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }), foreign },
   ]);
 }
 
 function addResultMessages(
-  { conversationId }: AgentRun,
+  { conversationId }: Place,
   messages: (Pick<ChatMessage, 'role' | 'text'> & Partial<ChatMessage>)[],
 ) {
   const conversation = findConversation(conversationId);

@@ -4,12 +4,28 @@ import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { Progress } from './progress.ts';
+
+/** The message of the user that began a run. */
+export const messageOf = ({ conversationId, messageId }: TurnKey): ChatMessage | undefined =>
+  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId);
+
+/** The user's newest message in a conversation. */
+export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
+  findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
 
 /** The runs that are doing something, oldest first. */
 const runs = new Set<AgentRun>();
 
 /** A run has begun, has ended, or has come to its next step. */
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
+
+interface RunOptions {
+  isOfPlugin?: boolean;
+  /** An interrupted run whose work this one takes up again. */
+  takesUp?: AgentRun;
+}
 
 /** How long a picture still shows what is on a screen. */
 const PICTURE_MS = 60_000;
@@ -20,38 +36,16 @@ export class AgentRun implements TurnKey {
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
   readonly startedAt = new Date();
+  /** The newest message of the user that the run takes into account. Another one supersedes it. */
+  readonly latestMessageId: string;
+  /** What the user has said since the task was interrupted, if it was. */
+  readonly interjection: string;
   /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
   readonly isOfPlugin: boolean;
-  /** The steps that have failed since a step last brought something new. */
-  failures: { text: string; foreign?: boolean }[] = [];
-  /** Of how many replies since then a step was refused. */
-  refusedReplies = 0;
-  /** The arguments of the steps that the user has refused. */
-  readonly refusals: Record<string, unknown>[] = [];
-  /** How many steps have succeeded since then, but only with known results. */
-  repeatedSteps = 0;
-  /** The steps so far, each with its result. The same pair again is nothing new. */
-  readonly known = new Set<string>();
-  /** A short hash of the phone's screen as she has seen it last: a game goes on without any new words. */
-  lastSight = '';
-  /** How many replies in a row have asked for no operation. */
-  narrationStreak = 0;
-  /** Whether the persona has asked the user something. They can answer only with their next message. */
-  hasAsked = false;
-  /** Whether a failed operation may be tried once more. Each success allows it again. */
-  mayRetry = true;
-  /** Why reminders that the persona has promised weren't created. She hasn't been told yet. */
-  readonly taskFailures: { text: string; advice: string }[] = [];
-  /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */
-  foreignFailure = '';
-  /** Whether one of the run's operations has succeeded. */
-  hasSucceeded = false;
-  /** Whether one of these did more than look something up. */
-  hasDoneSomething = false;
+  /** How the task goes. */
+  readonly progress: Progress;
   /** Whether the user has stopped the run over another app of the phone. */
   isStoppedElsewhere = false;
-  /** The steps so far with their results, a line each, to remind the model. */
-  readonly record: string[] = [];
   /** What the model is to see with the run's next request. */
   #picture = { dataUrl: '', takenAt: 0 };
   /** The number of the current step. */
@@ -64,10 +58,15 @@ export class AgentRun implements TurnKey {
   #isOperating = false;
   #isThinking = false;
 
-  constructor({ conversationId, messageId }: TurnKey, isOfPlugin = false) {
+  constructor({ conversationId, messageId }: TurnKey, { isOfPlugin = false, takesUp }: RunOptions = {}) {
     this.conversationId = conversationId;
     this.messageId = messageId;
     this.isOfPlugin = isOfPlugin;
+    const newest = newestMessageOf(conversationId);
+    this.latestMessageId = (!takesUp && messageId) || (newest?.id ?? '');
+    this.interjection = (takesUp && newest?.text) ?? '';
+    this.progress = takesUp?.progress ?? new Progress();
+    this.step = takesUp?.step ?? 0;
   }
 
   /** Aborted when the user stops the run: its operation ends at once, and no other follows. */
@@ -110,7 +109,7 @@ export class AgentRun implements TurnKey {
   /** Lets the model see a picture with the run's next request. */
   attachPicture(dataUrl: string) {
     this.#picture = { dataUrl, takenAt: Date.now() };
-    this.lastSight = fingerprint(dataUrl);
+    this.progress.lastSight = fingerprint(dataUrl);
   }
 
   /** The picture for this request, which alone gets it; empty when there is none, or it is too old. */
@@ -155,7 +154,10 @@ export class AgentRun implements TurnKey {
  * The runs to show. A persona who has said that she is done is only asked whether that is so, which is nothing to look
  * at.
  */
-export const workingRuns = (): AgentRun[] => [...runs].filter(({ narrationStreak }) => narrationStreak === 0);
+export const workingRuns = (): AgentRun[] => [...runs].filter(({ progress }) => !progress.isSaidToBeDone);
+
+/** The same without those of plug-ins. */
+export const ownRuns = (): AgentRun[] => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
 
 /** The run that the user should see: the newest in the open conversation, or else the newest of all. */
 export function shownRun(): AgentRun | null {
@@ -171,14 +173,19 @@ export const placeOf = ({ conversationId }: AgentRun): string =>
     ? ''
     : `在「${findConversation(conversationId)?.title}」里`;
 
-/** Ends the runs of a conversation. An operation that has begun is finished first. */
-export function supersedeRuns(conversationId: string) {
-  for (const run of runs) if (run.conversationId === conversationId) run.end();
+/** Whether the user has written again since a run has begun. */
+export function isSuperseded({ conversationId, latestMessageId }: AgentRun): boolean {
+  const newest = newestMessageOf(conversationId);
+  return latestMessageId !== '' && newest !== undefined && newest.id !== latestMessageId;
 }
+
+/** The runs of a conversation that are doing something. */
+export const runsIn = (conversationId: string): AgentRun[] =>
+  [...runs].filter((run) => run.conversationId === conversationId);
 
 /** Stops all runs of a conversation at once, and returns them. `isElsewhere`: as in `isStoppedElsewhere`. */
 export function stopRuns(conversationId: string, isElsewhere = false): AgentRun[] {
-  const stopped = [...runs].filter((run) => run.conversationId === conversationId);
+  const stopped = runsIn(conversationId);
   for (const run of stopped) {
     run.isStoppedElsewhere = isElsewhere;
     run.stop();

@@ -5,7 +5,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
-import { OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
+import { adviceForHalf, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
@@ -31,19 +31,23 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): P
     const result = await runToolCall(run, call);
     insertToolResults(run, [call], result);
     results.push(result);
-    countOutcome(run, result, [call.name, call.args]);
   }
-  finishTurnTrace(run.conversationId, run.messageId);
-  agentMarkPendingReply(run.messageId, run.hasSucceeded);
+  finishTurnTrace(run.conversationId, run.messageId, true);
+  agentMarkPendingReply(run.messageId, run.progress.hasSucceeded);
   return results;
 }
 
 async function runToolCall(run: AgentRun, call: ToolCall): Promise<OperationResult> {
-  const { name, args, badArgs } = call;
-  if (!OstrelOps.resolve(name)) return refuseToolCall(run, name, args, `没有这项能力：${name}。`);
-  if (isQuotedCall(run, call)) return refuseToolCall(run, name, args, ONLY_QUOTED.text);
+  const { name, args, badArgs, raw } = call;
+  if (!OstrelOps.resolve(name)) return refuseToolCall(run, call, `没有这项能力：${name}。`);
+  if (isQuotedCall(run, call)) return refuseToolCall(run, call, ONLY_QUOTED.text);
   if (badArgs)
-    return refuseToolCall(run, name, args, '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。');
+    return refuseToolCall(
+      run,
+      call,
+      '参数不是合法 JSON，这一步没有执行。请重新调用，并给出完整参数。',
+      adviceForHalf(raw),
+    );
   return runOperation(run, name, args);
 }
 
@@ -55,9 +59,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
       insertAgentResult(run, step.notice);
       continue;
     }
-    const result = 'failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args);
-    results.push(result);
-    countOutcome(run, result, step);
+    results.push('failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args));
   }
   const told = refusalToTell(results);
   const goesOn = !told && results.some(({ ok, refused }) => ok || refused);
@@ -74,37 +76,22 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
 export const refusalToTell = (results: readonly OperationResult[]): OperationResult | undefined =>
   results.some(({ ok }) => ok) ? undefined : results.find(({ isForUser }) => isForUser);
 
-function countOutcome(run: AgentRun, result: OperationResult, step: unknown) {
-  const { ok, refused, text } = result;
-  // The user's stop or refusal is neither a failure nor a success of the model.
-  if (run.signal.aborted || refused) return;
-  run.hasSucceeded ||= ok;
-  run.mayRetry ||= ok;
-  const outcome = JSON.stringify([step, text, run.lastSight]);
-  if (!ok) run.failures.push(result);
-  else if (run.known.has(outcome)) run.repeatedSteps += 1;
-  else {
-    run.failures = [];
-    run.refusedReplies = run.repeatedSteps = 0;
-  }
-  run.known.add(outcome);
-}
-
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
   const result = await attempt(run, async () => {
-    if (mayServeRefusedAim(run.refusals, name, args)) {
+    if (mayServeRefusedAim(run.progress.refusals, name, args)) {
       OstrelOps.showStep(name, args, { run, row });
       return REFUSED_AIM;
     }
     const outcome = await OstrelOps.invoke(name, args, { run, row });
-    if (outcome.refused) run.refusals.push(args);
+    if (outcome.refused) run.progress.refusals.push(args);
     return outcome;
   });
-  const step = `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
-  run.record.push(`${step}：${result.ok ? '成功' : result.refused ? '没有得到允许，没有执行' : '没有成功'}`);
-  run.hasDoneSomething ||= result.ok && OstrelOps.resolve(name)?.risk !== 'safe';
+  // A step that the user's next message has overtaken may still be taken.
+  const isLeft = result.refused && run.over.aborted;
+  const line = isLeft ? '' : `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
+  run.progress.noteStep({ name, args, line, isAnswer: OstrelOps.resolve(name)?.isAnswer }, result);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
     result: result.ok ? shown(result.text) : cutMiddle(result.text, MAX_SHOWN, `${CUT}\n`),
@@ -113,19 +100,20 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
 }
 
 /** Shows a tag that can't be carried out as it stands, and returns the failure. */
-function showFailedTag(
-  { messageId }: AgentRun,
-  { failure, advice, words = '' }: Extract<TagStep, { failure: string }>,
-) {
+function showFailedTag(run: AgentRun, { failure, advice, words = '' }: Extract<TagStep, { failure: string }>) {
   const summary = cutText(inOneLine(words), MAX_SUMMARY);
-  recordTurnTool(messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
-  return { ok: false, text: failure, advice, foreign: false };
+  recordTurnTool(run.messageId, { kind: 'tool', title: '没有执行', summary, state: 'error', result: failure });
+  const result = { ok: false, text: failure, advice, foreign: false };
+  run.progress.noteStep({ name: words }, result);
+  return result;
 }
 
 /** Shows a tool call that can't be carried out at all, and returns the failure. */
-function refuseToolCall(run: AgentRun, name: string, args: Record<string, unknown>, reason: string): OperationResult {
+function refuseToolCall(run: AgentRun, { name, args }: ToolCall, reason: string, advice = ''): OperationResult {
   addRow(run, name, args, { state: 'error', result: reason });
-  return { ok: false, text: reason, foreign: false };
+  const result = { ok: false, text: reason, advice, foreign: false };
+  run.progress.noteStep({ name, args }, result);
+  return result;
 }
 
 function addRow(

@@ -4,6 +4,7 @@ import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
 import { agent } from '../chat/services.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
+import { adviceForHalf } from './notices.ts';
 import { inUsualWords, readOperation, type TagStep } from './tag-grammar.ts';
 
 const BROKEN_TAG = {
@@ -43,7 +44,7 @@ const operationTags = (text: string) => findReplyTags(text).filter(({ name, cont
 /** The steps that a reply's tags ask for, in their order. Plug-ins carry out their own tags at once. */
 export function dispatchOperations(text: string): TagStep[] {
   const steps = operationTags(text).flatMap(({ content, isWhole }): TagStep | [] => {
-    if (!isWhole) return { ...BROKEN_TAG, words: content };
+    if (!isWhole) return { ...BROKEN_TAG, advice: adviceForHalf(content) || BROKEN_TAG.advice, words: content };
     try {
       const step = readTag(content);
       if (!step) return [];

@@ -11,7 +11,8 @@ import { state } from '../state/app-state.ts';
 import type { Conversation } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { OPERATIONS } from './index.ts';
-import { agentToolOptions, carryOut } from './loop.ts';
+import { agentToolOptions } from './asking.ts';
+import { carryOut } from './loop.ts';
 import { OstrelOps } from './ops.ts';
 import { agentPromptTexts } from './prompt-texts.ts';
 

@@ -16,6 +16,7 @@ export const ORGANISE_MEMORY: OperationDefinition = {
   ns: 'app',
   desc: '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。',
   risk: 'safe',
+  isAnswer: true,
   hints: ['记忆', '整理一下', '记下来'],
   manual: '整理当前对话的记忆：把这段经历压缩后汇入长期记忆。用户主动要求时用。',
   tag: '[操作:整理记忆]',
@@ -43,6 +44,7 @@ export const RECALL: OperationDefinition = {
     required: [],
   },
   risk: 'safe',
+  isAnswer: true,
   indexHidden: true,
   manual: RECALL_MANUAL,
   shownAs(args) {

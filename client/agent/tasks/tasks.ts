@@ -10,12 +10,15 @@ import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
-import type { AgentRun } from '../run.ts';
 import { parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
 
-type TaskFailure = AgentRun['taskFailures'][number];
+interface TaskFailure {
+  text: string;
+  /** What the persona should write instead. */
+  advice: string;
+}
 
 /** The list of tasks has changed, here or on another device. */
 export const scheduledTasksChanged = port<[]>('[任务] 显示定时任务时出错:');

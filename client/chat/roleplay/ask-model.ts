@@ -8,6 +8,7 @@ import { serviceOf } from '../../providers/base-url.ts';
 import { callChatWriting, outputLimitFor, type WriteMessages } from '../../providers/call-chat.ts';
 import {
   EMPTY_OUTPUT_RETRY_TOKEN_LIMIT,
+  LONG_STEP_TOKEN_LIMIT,
   ROLEPLAY_OUTPUT_TOKEN_LIMITS,
   higherTokenLimit,
   patienceWith,
@@ -29,6 +30,7 @@ import { askWithLess, isUnexplained, noteRefused, noteTaken, refusedFor, refusal
 import type { TurnPhase } from '../turn/trace.ts';
 import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
+import { findReplyTags } from './reply-tags.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };
@@ -95,23 +97,24 @@ export async function askInDialogue(
 
 /**
  * Requests one reply. If it reached the output limit or held nothing for the user, it is requested once more with a higher
- * limit, unless the caller has set one. If the second reply is shorter, the first one is kept. `write` writes the prompt
- * for each request.
+ * limit; where the caller has set one, only if a step was cut in two, which can't be carried out. If the second reply is
+ * shorter, the first one is kept. `write` writes the prompt for each request.
  */
 export async function askModel(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
   const ask = (maxTokens: number) => send(write, { ...options, replyInfo, maxTokens }, model);
-  if (options.maxTokens) return ask(options.maxTokens);
-
-  const limit = outputLimitFor(model, usualLimit(options))!;
+  const limit = options.maxTokens ?? outputLimitFor(model, usualLimit(options))!;
   let reply: string | null = null;
+  let isMidStep = false;
   let failure: unknown;
   try {
     reply = await ask(limit);
     if (!reachedOutputLimit(replyInfo.finishReason)) return reply;
+    isMidStep = endsInStep(reply, replyInfo);
+    if (options.maxTokens && !isMidStep) return reply;
     console.warn('[Chat] 回复没有说完，用更大输出预算重试一次');
   } catch (error) {
-    if (!(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
+    if (options.maxTokens || !(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
     failure = error;
     console.warn('[Chat] 模型没有写出可见的回复，用更大输出预算重试一次');
   }
@@ -119,7 +122,8 @@ export async function askModel(write: WriteMessages, options: RoleplayCallOption
   const firstInfo = { ...replyInfo };
   options.onNotice?.('回复没有说完，正在重新生成…', reply === null ? null : { text: reply, info: firstInfo });
   try {
-    const again = await ask(higherTokenLimit(firstInfo.outputLimit ?? limit));
+    const higher = higherTokenLimit(firstInfo.outputLimit ?? limit);
+    const again = await ask(isMidStep ? Math.max(higher, LONG_STEP_TOKEN_LIMIT) : higher);
     if (reply === null || !isCutOff(replyInfo.finishReason) || again.length >= reply.length) return again;
   } catch (error) {
     if (isAbortError(error)) throw error;
@@ -129,6 +133,11 @@ export async function askModel(write: WriteMessages, options: RoleplayCallOption
   Object.assign(replyInfo, firstInfo);
   return reply;
 }
+
+/** Whether a reply that was cut off ends within a tool call or an operation's tag. */
+const endsInStep = (reply: string, { toolCalls }: ReplyInfo) =>
+  Boolean(toolCalls.at(-1)?.badArgs) ||
+  findReplyTags(reply, true).some(({ name, isWhole }) => name === '操作' && !isWhole);
 
 /** The output limit of a first request. With thinking it is higher, since reasoning counts as output. */
 function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {

@@ -68,6 +68,8 @@ export interface TurnTrace {
   tools: TurnToolItem[];
   /** The number of the next entry in a running turn; not stored. */
   nextId?: number;
+  /** How many entries of a running turn are stored. */
+  storedLength?: number;
   startedAt: number;
   done?: boolean;
 }
@@ -165,10 +167,15 @@ export function updateTurnTool(
   for (const [messageId, { tools }] of traces) if (tools.includes(item)) turnTraceChanged.call(messageId);
 }
 
-/** Stores the trace. The agent calls this after each batch of tools. */
-export function finishTurnTrace(conversationId: string, messageId: string) {
+/** How much longer a trace has become when it is stored again before its end: each time, all of it is sent. */
+const GROWTH = 1.5;
+
+/** Stores the trace. While the agent still works on the turn, this happens now and then. */
+export function finishTurnTrace(conversationId: string, messageId: string, isAtWork = false) {
   const conversation = findConversation(conversationId);
   if (!conversation) return;
+  const { timeline = [], storedLength = 0 } = traces.get(messageId) ?? {};
+  if (isAtWork && timeline.length < GROWTH * storedLength) return;
   keepTurnTrace(conversation, messageId);
   saveConversations();
 }
@@ -178,9 +185,11 @@ export function keepTurnTrace({ messages }: Conversation, messageId: string) {
   const trace = traces.get(messageId);
   if (!trace?.timeline.length) return;
   const message = messages.findLast(({ id }) => id === messageId);
-  // The copy shares its lists with the running trace, which may still grow.
   const { timeline, reasoning, tools, phases, startedAt } = trace;
-  if (message) message.turnTrace = { timeline, reasoning, tools, phases, done: true, startedAt };
+  // A growing list would be saved with every message.
+  if (message)
+    message.turnTrace = { timeline: [...timeline], reasoning, tools: [...tools], phases, done: true, startedAt };
+  trace.storedLength = timeline.length;
 }
 
 function nextId(trace: TurnTrace): number {

@@ -8,6 +8,12 @@ export const ROLEPLAY_OUTPUT_TOKEN_LIMITS = Object.freeze({ text: 900, withVoice
  */
 export const EMPTY_OUTPUT_RETRY_TOKEN_LIMIT = 4096;
 
+/**
+ * The output limit for a reply that was cut off in the middle of a step, which mostly writes a long text. It costs nothing
+ * where the reply ends earlier, and services that allow less say so.
+ */
+export const LONG_STEP_TOKEN_LIMIT = 16_384;
+
 export function higherTokenLimit(limit: number): number {
   return limit < EMPTY_OUTPUT_RETRY_TOKEN_LIMIT ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 4 * limit;
 }

@@ -81,7 +81,7 @@ test('with the list of controls she also sees the screen, unless she asks late',
   ] as const) {
     await maybeStashScreenImage(run, async () => SHOT);
     vi.advanceTimersByTime(seconds * 1000);
-    expect([run.takePicture(), run.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
+    expect([run.takePicture(), run.progress.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
   }
   vi.useRealTimers();
 });

@@ -1,0 +1,157 @@
+/**
+ * How a task goes: what its steps have brought, and what follows from that. Everything that ends a task, has it wait or
+ * asks the persona again is a rule here.
+ */
+import { fingerprint } from '../../common/fingerprint.ts';
+
+/** A task ends after this many failures without anything new between them. */
+const AGENT_STALL_FUSE = 3;
+/** It ends after this many replies of which a step was refused, without anything new between them. */
+const AGENT_REFUSAL_FUSE = 3;
+/**
+ * It ends after this many steps that only repeated known results. The persona may be waiting for a download, but some
+ * models repeat a step for ever, and each time costs money.
+ */
+const AGENT_REPEAT_FUSE = 30;
+/**
+ * The pause before a repeated step is this long times the square of the repetitions so far: the first ones are hardly
+ * held up, and all 30 take half an hour.
+ */
+const REPEAT_PAUSE_MS = 200;
+/** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
+const AGENT_NARRATION_NUDGE_LIMIT = 3;
+
+type Args = Record<string, unknown>;
+
+export interface Step {
+  /** The operation, or the words of a tag that names none. */
+  name: string;
+  args?: Args;
+  /** The step in a line, to remind the model. Missing when there was nothing to carry out. */
+  line?: string;
+  /** Whether what the step has found out may be all that the user wants, as with a search. */
+  isAnswer?: boolean;
+}
+
+/** What has come of a step, as in an `OperationResult`. */
+export interface Outcome {
+  ok: boolean;
+  text: string;
+  advice?: string;
+  refused?: boolean;
+  foreign?: boolean;
+}
+
+/** Why a task can't go on. */
+export type Ending =
+  | { why: 'failures'; failures: Outcome[] }
+  | { why: 'refusals' }
+  | { why: 'repetition'; steps: number };
+
+export class Progress {
+  /** The steps so far with their results, a line each, to remind the model. */
+  readonly record: string[] = [];
+  /** The arguments of the steps that the user has refused. */
+  readonly refusals: Args[] = [];
+  /** What the persona has promised, but nobody will do. She hasn't been told yet. */
+  readonly brokenPromises: Outcome[] = [];
+  /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */
+  foreignFailure = '';
+  /** A short hash of the phone's screen as she has seen it last: a game goes on without any new words. */
+  lastSight = '';
+  /** Whether the persona has asked the user something. They can answer only with their next message. */
+  hasAsked = false;
+  /** Whether one of the steps has succeeded. */
+  hasSucceeded = false;
+
+  /** The failures since a step last brought something new. */
+  #failures: Outcome[] = [];
+  /** Of how many replies since then a step was refused. */
+  #refusedReplies = 0;
+  /** How many steps have succeeded since then, but only with known results. */
+  #repeatedSteps = 0;
+  /** The steps so far, each with its result. The same pair again is nothing new. */
+  readonly #known = new Set<string>();
+  /** Whether one of the steps may have left something to do. */
+  #mayBeUnfinished = false;
+  /** How many replies in a row have asked for no operation. */
+  #wordsInARow = 0;
+  #mayRetry = true;
+
+  /** Notes what has come of a step. */
+  noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
+    const { ok, refused, text } = result;
+    if (line) this.record.push(`${line}：${ok ? '成功' : refused ? '没有得到允许，没有执行' : '没有成功'}`);
+    // The user's stop or refusal is neither a failure nor a success of the model.
+    if (refused) return;
+    this.hasSucceeded ||= ok;
+    this.#mayRetry ||= ok;
+    this.#mayBeUnfinished ||= ok && !isAnswer;
+    // A clock or a counter in the result makes it no news.
+    const outcome = fingerprint(JSON.stringify([name, args, text.replace(/\d+/g, '0'), this.lastSight]));
+    if (!ok) this.#failures.push(result);
+    else if (this.#known.has(outcome)) this.#repeatedSteps += 1;
+    else {
+      this.#failures = [];
+      this.#refusedReplies = this.#repeatedSteps = 0;
+    }
+    this.#known.add(outcome);
+  }
+
+  /** Notes that a step of a reply was refused. */
+  noteRefusal() {
+    this.#refusedReplies += 1;
+  }
+
+  /** Notes a reply that came after the steps so far. `acts`: it asks for more. */
+  noteReply(acts: boolean) {
+    this.#wordsInARow = acts ? 0 : this.#wordsInARow + 1;
+  }
+
+  /** Whether the persona has said that she is done, and is only asked whether that is so. */
+  get isSaidToBeDone(): boolean {
+    return this.#wordsInARow > 0;
+  }
+
+  /** Whether the persona has just said so for the first time. */
+  get isNewlyDone(): boolean {
+    return this.#wordsInARow === 1;
+  }
+
+  /** Whether the persona still wants what the user has refused. */
+  get insistsOnRefused(): boolean {
+    return this.#refusedReplies > 0;
+  }
+
+  /** Why the task ends here; null while it may go on. */
+  get ending(): Ending | null {
+    if (this.#failures.length >= AGENT_STALL_FUSE) return { why: 'failures', failures: this.#failures };
+    if (this.#refusedReplies >= AGENT_REFUSAL_FUSE) return { why: 'refusals' };
+    return this.#repeatedSteps >= AGENT_REPEAT_FUSE ? { why: 'repetition', steps: this.#repeatedSteps } : null;
+  }
+
+  /** How long to wait before the next step: the longer, the more often nothing has changed. */
+  get pauseMs(): number {
+    return this.isSaidToBeDone ? 0 : REPEAT_PAUSE_MS * this.#repeatedSteps ** 2;
+  }
+
+  /**
+   * Whether the persona should be asked, after words without any operation, if she is really done. That costs as much as
+   * a step. `isAskedToAct` tells whether the user wants more than an answer.
+   */
+  isWorthAsking(isAskedToAct: () => boolean): boolean {
+    // She waits for the user, or accepts their refusal. A nudge would answer in their place.
+    if (this.hasAsked || this.refusals.length > 0) return false;
+    const hasOnlyPromised = this.#known.size === 0;
+    if (hasOnlyPromised) return false;
+    if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;
+    return this.isNewlyDone && (this.#mayBeUnfinished || isAskedToAct());
+  }
+
+  /** Whether a failed operation may be tried once more. Each success allows it again. */
+  takeRetry(): boolean {
+    const mayRetry = this.#mayRetry;
+    this.#mayRetry = false;
+    return mayRetry;
+  }
+}
