@@ -215,9 +215,12 @@ test('she may wait long for something, looking less and less often, but not for 
     if (isPause) pauses.push(ms);
     return later(done, isPause ? 0 : ms, ...args);
   });
-  await act('', [call()], wants());
+  // A clock in the result is no news.
+  write.mockImplementation(async () => ({ ok: true, text: `还没有，${write.mock.calls.length} 秒` }));
+  await act('', [call()], ...Array.from({ length: 30 }, () => wants()), speaks({ text: '一直没有等到。' }));
   expect(write).toHaveBeenCalledTimes(31);
-  expect(shown()).toEqual([expect.stringMatching(/连续 30 步.*一直在重复同样的操作/)]);
+  expect(notices().at(-1)).toMatch(/连续 30 步.*一直在重复同样的操作/);
+  expect(shown()).toEqual(['一直没有等到。']);
   expect(pauses[0]).toBeLessThan(1000);
   expect(pauses.at(-1)).toBeGreaterThan(60_000);
 });
@@ -344,6 +347,67 @@ test.each([
   expect([provider.requests.length, shownRun()]).toEqual([0, null]);
   expect(results()).toEqual(toolCalls.map(() => '用户又说了话，这一步还没有执行。'));
   expect(values.has('ostrel_open_tasks')).toBe(false);
+  // What she has promised by tags, she reads as well.
+  if (toolCalls.length === 0)
+    expect(conversation.messages.at(-1)).toMatchObject({
+      hidden: true,
+      text: expect.stringMatching(/还没有执行[^]*保存文件 \/a\|b[^]*明天 再写/),
+    });
+});
+
+const isSaved = () => results().length > 0;
+
+test.each([
+  ['here', () => interruptForNewMessage({ conversationId: 'c', messageId: 'v' })],
+  ['on another device', () => changes.conversations.call()],
+])('a long step’s result reaches her though the user has asked meanwhile: %s', async (_, arrive) => {
+  const saved = Promise.withResolvers<OperationResult>();
+  write.mockReturnValueOnce(saved.promise);
+  const done = act('我来写。', [call()], wants(), speaks({ text: '写好了，也存好了。' }));
+  await vi.waitUntil(() => write.mock.calls.length === 1);
+  conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
+  arrive();
+  conversation.messages.push(message('w', 'ai', { text: '还没有，好了我马上告诉你。' }));
+  saved.resolve(ok);
+  await done;
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
+  expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
+  expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
+});
+
+test('a late result is left to whoever already works on, or to the user’s next message', async () => {
+  const saved = Promise.withResolvers<OperationResult>();
+  write.mockReturnValueOnce(saved.promise);
+  const done = act('我来写。', [call()], speaks());
+  await vi.waitUntil(() => write.mock.calls.length === 1);
+  conversation.messages.push(message('v', 'user', { text: '再写一首' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  saved.resolve(ok);
+  await done;
+  conversation.messages.push(message('w', 'ai', { text: '', hidden: true, toolCalls: [call('save_file', 'y')] }));
+  changes.conversations.call();
+  conversation.messages.push(message('r', 'tool', { text: '已保存', toolCallId: 'y', hidden: true }));
+  conversation.messages.push(message('z', 'ai', { text: '两首都写好了。' }));
+  changes.conversations.call();
+  expect([provider.requests.length, shownRun()]).toEqual([0, null]);
+});
+
+test('what she was doing on another page, she can take up here', () => {
+  conversation.messages.push(
+    message('a', 'ai', { text: '我来写。', toolCalls: [call('save_file', 'x', { path: '/诗' })] }),
+    message('v', 'user', { text: '好了吗？' }),
+  );
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  expect(conversation.messages.at(-1)).toMatchObject({
+    hidden: true,
+    text: expect.stringMatching(/先不要重复它：save_file {"path":"\/诗"}[^]*帮我写一首诗，存到桌面/),
+  });
+});
+
+test('a text that is too long for one reply gets more room, and then goes in pieces', async () => {
+  const long = { toolCalls: [{ name: 'save_file', arguments: `{"content":"${'诗'.repeat(7000)}"}` }] };
+  await act('', [call()], speaks({ ...long, tokens: 9000 }), speaks({ ...long, tokens: 9000 }), speaks());
+  expect(write.mock.calls.map(([args]) => Object.keys(args))).toEqual([[], ['content']]);
 });
 
 test('a request that fails twice is never taken for the end of the task', async () => {
