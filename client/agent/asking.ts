@@ -13,6 +13,7 @@ import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/p
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { asksUser } from './asks-user.ts';
+import { noteResultsRead } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
 import { type AgentRun, messageOf } from './run.ts';
@@ -56,6 +57,8 @@ export async function askPersona(
     isRead: progress.isSaidToBeDone ? asksUser : undefined,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
+  // Nobody hears what she says again once she is done.
+  if (!progress.isSaidToBeDone) noteResultsRead(run);
   const start = performance.now();
   // `unlessStopped` also ends the preparation of the request, which no signal reaches.
   const text = await unlessStopped(run.over, () =>

@@ -82,6 +82,9 @@ export function takeUpWhenAnswered(run: AgentRun, takeUp: TakeUp, ownReplyId = '
   if (words && lastId) late.set(conversationId, { run, words, lastId, ownReplyId, takeUp });
 }
 
+/** The persona's next words to the user go by all results so far. */
+export const noteResultsRead = ({ conversationId }: AgentRun) => void late.delete(conversationId);
+
 function takeUpLateResults() {
   for (const [conversationId, { run, words, lastId, ownReplyId, takeUp }] of late) {
     const messages = findConversation(conversationId)?.messages ?? [];

@@ -41,8 +41,7 @@ const MAX_FAILURE = 600;
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
   const run = new AgentRun(turn);
   // Without a conversation, nobody could read the results.
-  if (!findConversation(run.conversationId)) return;
-  if (isSuperseded(run)) return leaveToNewerReply(run, reply);
+  if (isSuperseded(run) || !findConversation(run.conversationId)) return leaveUndone(run, reply);
   createTasks(run, reply.taggedText);
   run.progress.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   await work(run, async () => (await carryOutReply(run, reply)) ?? remindToAct(run, reply));
@@ -79,7 +78,7 @@ function settle(run: AgentRun) {
  * Carries out nothing of a reply that comes after the user has written again: the reply to that answers this one as well,
  * perhaps with "never mind". The persona is told what wasn't done.
  */
-async function leaveToNewerReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
+async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
   run.end();
   const ownReply = findConversation(run.conversationId)?.messages.findLast((message) => !isObservation(message));
   const tags = withoutQuotations(run, taggedText);

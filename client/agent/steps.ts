@@ -64,8 +64,8 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
   const told = refusalToTell(results);
   const goesOn = !told && results.some(({ ok, refused }) => ok || refused);
   for (const result of results)
-    // If she doesn't go on, she explains the failures to the user instead.
-    if (result.refused || goesOn) insertTagResult(run, result, result === told);
+    // If she doesn't go on, she explains the failures to the user instead, unless a newer message comes first.
+    if (result.refused || goesOn || run.over.aborted) insertTagResult(run, result, result === told);
   return results;
 }
 
