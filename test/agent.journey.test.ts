@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -98,6 +98,30 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     expect(await isHit).toBe(false);
     await page.getByText('允许这次').click();
     await expect.poll(async () => (await said(page)).at(-1)).toBe('删掉了。');
+  });
+
+  test('a word on another device ends the task here, after the step that has begun', async () => {
+    const page = await open('auto');
+    const phone = await shared.open({ viewport: { width: 390, height: 844 } });
+    const { workspace } = shared.server;
+    const wait = 'while [ ! -e 走 ]; do sleep 0.1; done; touch 一.txt';
+    provider.answer(
+      calls('run_command', { command: wait }),
+      speaks({ text: '我停下了。' }),
+      speaks({ text: '刚才那一步做完了，后面的没有做。' }),
+    );
+    await say(page, '把一到八都建好');
+    await expect.poll(() => bar(page).textContent()).toContain('执行命令');
+    await phone.getByText('把一到八都建好').waitFor();
+    await say(phone, '停下');
+    await expect.poll(async () => (await said(phone)).at(-1)).toBe('我停下了。');
+    await writeFile(join(workspace, '走'), '');
+    for (const each of [page, phone])
+      await expect.poll(async () => (await said(each)).at(-1)).toBe('刚才那一步做完了，后面的没有做。');
+    expect(await readdir(workspace)).toContain('一.txt');
+    const [asked, told] = provider.requests.slice(-2).map(({ body }) => body);
+    expect([asked, told]).toEqual([expect.stringContaining('先不要重复它'), expect.stringContaining('他还没有听到')]);
+    await phone.close();
   });
 
   test('works by tags where the model knows no tools', async () => {
