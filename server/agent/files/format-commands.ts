@@ -31,6 +31,9 @@ const CONVERSIONS: Record<string, string> = {
   '.pdf': 'pdf',
 };
 
+/** A file for each sheet, in UTF-8. */
+const ALL_SHEETS = `'csv:Text - txt - csv (StarCalc):44,34,76,1,,0,false,true,false,false,false,-1'`;
+
 /** Whether Word or Excel is there. WPS usually answers to their names, too. */
 const isRegistered = async (application: string) =>
   isWindows && (await outputOf(inSystem32('reg.exe'), 'query', `HKCR\\${application}`)) !== '';
@@ -74,10 +77,10 @@ export async function commandToRead(path: string): Promise<string | undefined> {
   const [file, ending] = [quoted(path), extname(path).toLowerCase()];
   const office = libreOffice();
   if (/xls|ods/.test(ending) && office) {
-    const convert = `${office} --headless --convert-to 'csv:Text - txt - csv (StarCalc):44,34,76' --outdir`;
+    const convert = `${office} --headless --convert-to ${ALL_SHEETS} --outdir`;
     return isWindows
-      ? `$d = "$env:TEMP\\$(New-Guid)"; ${convert} $d ${file} | Out-Null; Get-Content "$d\\*"`
-      : `d=$(mktemp -d) && ${convert} "$d" ${file} >&2 && cat "$d"/*`;
+      ? `$d = "$env:TEMP\\$(New-Guid)"; ${convert} $d ${file} | Out-Null; Get-ChildItem $d | % { $_.Name; Get-Content -LiteralPath $_.FullName }`
+      : `d=$(mktemp -d) && ${convert} "$d" ${file} >/dev/null && tail -n +1 "$d"/*`;
   }
   if (TEXTS[ending]) return printTexts(file, ending);
   const pdfReader = ending === '.pdf' && callOf('pdftotext');
