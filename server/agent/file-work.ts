@@ -2,17 +2,18 @@
 import type { AgentSystem } from '../../common/protocol/agent.ts';
 import { describeSystem } from './commands/system.ts';
 import { dangersOf } from './commands/verdict/verdict.ts';
+import type { Target } from './files/change.ts';
 import { soon } from './files/progress.ts';
 import { identityOf } from './files/real-paths.ts';
-import { freePlace, type NamedFolders, realFolders } from './free-places.ts';
+import { isFreePlace, type NamedFolders, realFolders } from './free-places.ts';
 
 export { findForDeletion, findForWriting, remove, writeText } from './files/change.ts';
 export { openWorkspace } from './files/reach.ts';
 export { listFolder, readText } from './files/read.ts';
 
 /** Whether she may write a file without a question at the level "auto". */
-export const isFreeFile = async (path: string, named: NamedFolders): Promise<boolean> =>
-  freePlace(path, 'file', await realFolders(named)) !== null;
+export const isFreeTarget = async ({ path, kind }: Target, named: NamedFolders): Promise<boolean> =>
+  isFreePlace(path, kind, await realFolders(named));
 
 /** Why a command is dangerous; see `dangersOf`. */
 export const judge = async (command: string, named: NamedFolders, tree?: string): Promise<string[]> =>

@@ -94,8 +94,16 @@ const DOCUMENT =
 const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 
 /**
- * Whether a file or folder may be written without a question at the level "auto", as it lies in her workspace or among
- * the user's documents. Null for all other places. What programs load by themselves is never free: whoever may write
+ * Whether a file or folder may be written without a question at the level "auto". A document of the user's may be new,
+ * but not replaced: its old text would be lost.
+ */
+export function isFreePlace(path: string, kind: 'new' | 'file' | 'folder', folders: Folders): boolean {
+  const place = freePlace(path, kind === 'folder' ? kind : 'file', folders);
+  return place === 'workspace' || (place === 'documents' && kind !== 'file');
+}
+
+/**
+ * Whether a file or folder lies in her workspace or among the user's documents. Null for all other places. What programs load by themselves is never free: whoever may write
  * that could get past every other question.
  */
 export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {

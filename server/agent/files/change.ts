@@ -3,12 +3,14 @@ import { access, constants, lstat, open, readdir, rm, rmdir, stat, unlink } from
 import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
-import { encodeText, UTF_8 } from './encoding.ts';
+import { bytesFor } from './conventions.ts';
+import { BROKEN } from './encoding.ts';
+import { isNeverText, notMadeOfText, notText } from './formats.ts';
 import { makeFolder } from './make-folder.ts';
 import { progress } from './progress.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
 import { checkIsFile, readStart } from './read.ts';
-import { inFolder, realEntry, realPath } from './real-paths.ts';
+import { asSpelled, inFolder, realEntry, realPath } from './real-paths.ts';
 
 /** A file or folder that is to be changed, as it was found before the user is asked. */
 export interface Target {
@@ -17,14 +19,16 @@ export interface Target {
   kind: 'new' | 'file' | 'folder';
 }
 
-/** Finds the file to write. A link is followed. */
+/** Finds the file to write, which has to be a text. A link is followed. */
 export async function findForWriting(given: string, grounds: Grounds): Promise<Target> {
-  const path = await realPath(given);
+  const path = await realPath(await asSpelled(given));
   await checkChangeable(path, grounds);
   const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error;
   });
   if (found) checkIsFile(found);
+  if (found && (isNeverText(path) || !(await readStart(path, grounds)).decoded)) throw await notText(path);
+  if (!found && isNeverText(path)) throw await notMadeOfText(path);
   return { path, kind: found ? 'file' : 'new' };
 }
 
@@ -43,14 +47,16 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
       const made = [draft];
       try {
         if (kind === 'new') {
-          await writeNew(draft, encodeText(text, UTF_8));
+          await writeNew(draft, await bytesFor(file, text));
           // Renaming alone would replace whatever is there.
           await (await open(file, 'wx')).close();
           made.push(file);
         } else {
           await access(file, constants.W_OK);
           const old = await readStart(file, grounds);
-          await writeNew(draft, encodeText(text, old.format), old.file);
+          if (!old.decoded) throw await notText(path);
+          if (old.decoded.broken > 0 && text.includes(BROKEN)) throw stillBroken(path);
+          await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);
       } catch (error) {
@@ -60,6 +66,13 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
     },
   );
 }
+
+const stillBroken = (path: string) =>
+  new Refused(
+    409,
+    'STILL_BROKEN',
+    `没有写 ${path}：${BROKEN} 是原文件里损坏的字，照抄回去，那里原来的字节就没有了。请用电脑命令只改要改的地方；或者先问用户，再把 ${BROKEN} 换成正确的字，或去掉。`,
+  );
 
 /** Writes a file with the permissions and the owner of the one that it will replace. */
 async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: bigint; gid: bigint }) {
@@ -78,11 +91,18 @@ async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: 
   }
 }
 
-/** Finds what is to be deleted. A link is itself meant, not what it leads to. */
-export async function findForDeletion(given: string, grounds: Grounds): Promise<Target> {
-  const path = await realEntry(given);
+/**
+ * Finds what is to be deleted. A link is itself meant, not what it leads to. The folders of `documents` can't be deleted
+ * as a whole.
+ */
+export async function findForDeletion(
+  given: string,
+  grounds: Grounds,
+  documents: readonly string[] = [],
+): Promise<Target> {
+  const path = await realEntry(await asSpelled(given));
   const found = await lstat(path);
-  await checkDeletable(path, grounds);
+  await checkDeletable(path, grounds, documents);
   return { path, kind: found.isDirectory() ? 'folder' : 'file' };
 }
 

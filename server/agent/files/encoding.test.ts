@@ -21,6 +21,16 @@ test('the beginning of a file may end within a character', () => {
   expect(decodeText(bytes('c4e3 bac3 c4'), true)?.text).toBe('你好');
 });
 
+test.for([
+  ['UTF-8 that was cut within a character', `bda0 ${'e4bb8a'.repeat(20)}`, `\ufffd\ufffd${'今'.repeat(20)}`, 2],
+  ['UTF-8 with a broken byte', `${'e4bb8a'.repeat(20)} ff 0a`, `${'今'.repeat(20)}\ufffd\n`, 1],
+  ['English with a broken byte', `${'61'.repeat(40)} ff`, `${'a'.repeat(40)}\ufffd`, 1],
+  ['GBK with a broken byte', `${'bdf1'.repeat(20)} ff 0a`, `${'今'.repeat(20)}\ufffd\n`, 1],
+  ['GBK that looks like UTF-8 here and there', 'c4bfc2bc c4bfc2bc b0a1', '目录目录啊', 0],
+] as const)('%s is still text', ([, hex, text, broken]) => {
+  expect(decodeText(bytes(hex), false)).toMatchObject({ text, broken });
+});
+
 test('what GBK can’t write makes the file UTF-8', () => {
   expect(encodeText('你😀', decodeText(bytes('c4e3'), false)!.format).toString()).toBe('你😀');
 });
@@ -28,6 +38,7 @@ test('what GBK can’t write makes the file UTF-8', () => {
 test.for([
   ['a picture', '89504e470d0a1a0a 0000000d'],
   ['bytes of no encoding', '61 ff 62'],
+  ['a PDF of plain letters', '255044462d312e340a'],
   ['UTF-32', 'fffe0000 61000000'],
 ])('not text: %s', ([, hex]) => {
   expect(decodeText(bytes(hex!), false)).toBeNull();

@@ -15,37 +15,71 @@ const MARKED: Format[] = [
   { encoding: 'utf-16be', mark: Buffer.from([0xfe, 0xff]) },
 ];
 
-/**
- * The encodings of files without a mark, in the order in which they are tried. GB18030 is GBK with all other characters
- * added. Few of its texts are valid UTF-8, so it comes second.
- */
-const UNMARKED: Format[] = [UTF_8, { ...UTF_8, encoding: 'gb18030' }];
+export const GBK: Format = { ...UTF_8, encoding: 'gb18030' };
+
+export interface Decoded {
+  /** The text; what couldn't be read in it is `BROKEN`. */
+  text: string;
+  format: Format;
+  /** How many characters couldn't be read. */
+  broken: number;
+}
+
+/** Stands for bytes that are no character. */
+export const BROKEN = '\ufffd';
+
+/** PDFs may consist of plain letters. */
+const PDF = Buffer.from('%PDF-');
 
 /**
  * The text in a file's bytes; null for what isn't text. With `isCut`, the bytes are only the file's beginning, and may
- * end within a character.
+ * end within a character. A few broken characters, as in a log that was cut, don't make a text unreadable.
  */
-export function decodeText(bytes: Buffer, isCut: boolean): { text: string; format: Format } | null {
+export function decodeText(bytes: Buffer, isCut: boolean): Decoded | null {
   const marked = MARKED.find(({ mark }) => mark.equals(bytes.subarray(0, mark.length)));
-  for (const format of marked ? [marked] : UNMARKED) {
-    try {
-      const text = new TextDecoder(format.encoding, { fatal: true }).decode(bytes, { stream: isCut });
-      return text.includes('\0') ? null : { text, format };
-    } catch {
-      // The text isn't in this encoding.
-    }
-  }
-  return null;
+  const found = marked ? decodeAs(marked, bytes, isCut) : decodeUnmarked(bytes, isCut);
+  const isText = found.broken === 0 ? !found.text.includes('\0') : isNearlyWhole(found);
+  return isText && !PDF.equals(bytes.subarray(0, PDF.length)) ? found : null;
 }
 
-export function encodeText(text: string, { encoding, mark }: Format): Buffer {
-  if (encoding === 'gb18030') return encodeGbk(text) ?? Buffer.from(text);
-  const bytes = Buffer.from(text, encoding === 'utf-8' ? 'utf8' : 'utf16le');
+/** Many bytes that mean something else can be read as GBK, but not without some control characters among them. */
+const isNearlyWhole = ({ text, broken }: Decoded) =>
+  // oxlint-disable-next-line no-control-regex
+  broken * 5 <= text.length && !/[\0-\x08\x0e-\x1a\x1c-\x1f]/.test(text);
+
+/**
+ * Decodes a file without a mark. GB18030 is GBK with all other characters added. Few of its texts are valid UTF-8, but
+ * nearly all texts in UTF-8 can be read as GB18030 with a wrong meaning, so UTF-8 comes first, even with broken
+ * characters. Bytes in GBK hardly ever look like a character of three bytes, as Chinese is in UTF-8.
+ */
+function decodeUnmarked(bytes: Buffer, isCut: boolean): Decoded {
+  const utf8 = decodeAs(UTF_8, bytes, isCut);
+  if (utf8.broken === 0 || utf8.broken < (utf8.text.match(/[\u0800-\ufffc]/g)?.length ?? 0)) return utf8;
+  const gbk = decodeAs(GBK, bytes, isCut);
+  return gbk.broken < utf8.broken ? gbk : utf8;
+}
+
+function decodeAs(format: Format, bytes: Buffer, isCut: boolean): Decoded {
+  const decode = (fatal: boolean) => new TextDecoder(format.encoding, { fatal }).decode(bytes, { stream: isCut });
+  try {
+    return { text: decode(true), format, broken: 0 };
+  } catch {
+    const text = decode(false);
+    return { text, format, broken: text.split(BROKEN).length - 1 };
+  }
+}
+
+/** With `mayDropSymbols`, a symbol that GBK lacks becomes `?`. Otherwise it makes the text UTF-8, as a letter does. */
+export function encodeText(text: string, { encoding, mark }: Format, mayDropSymbols = false): Buffer {
+  if (encoding === 'gb18030') return encodeGbk(text, mayDropSymbols) ?? Buffer.from(text);
+  // Models that know of the mark write it themselves.
+  const plain = mark.length > 0 ? text.replace(/^\ufeff/, '') : text;
+  const bytes = Buffer.from(plain, encoding === 'utf-8' ? 'utf8' : 'utf16le');
   return Buffer.concat([mark, encoding === 'utf-16be' ? bytes.swap16() : bytes]);
 }
 
 /** A text in GBK, which Node can only read, so its table is read backwards. Null when a character isn't in it. */
-function encodeGbk(text: string): Buffer | null {
+function encodeGbk(text: string, mayDropSymbols: boolean): Buffer | null {
   const codes: number[] = [];
   for (let lead = 0x81; lead <= 0xfe; lead++)
     for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) codes.push((lead << 8) | trail);
@@ -56,9 +90,9 @@ function encodeGbk(text: string): Buffer | null {
   const bytes: number[] = [];
   for (const character of text) {
     const code = character < '\x80' ? character.charCodeAt(0) : codeOf.get(character);
-    if (code === undefined) return null;
-    if (code > 0xff) bytes.push(code >> 8);
-    bytes.push(code & 0xff);
+    if (code === undefined && (!mayDropSymbols || /\p{L}/u.test(character))) return null;
+    if (code && code > 0xff) bytes.push(code >> 8);
+    bytes.push((code ?? 0x3f) & 0xff);
   }
   return Buffer.from(bytes);
 }

@@ -236,6 +236,67 @@ test('a file is replaced whole, in its encoding and with its rights, also throug
   expect(await send('read', { path: 'new/folder/a.txt' })).toMatchObject({ content: '' });
 });
 
+test.for([
+  ['a new table', '表.csv', null, '名字\n', 'efbbbf e5908d e5ad97 0a'],
+  ['one in plain letters', 'a.csv', null, 'a\n', '61 0a'],
+  ['a new script', 'a.vbs', null, '好\n', 'fffe 7d59 0d00 0a00'],
+  ['new lines for cmd', 'a.bat', null, 'a\nb\r\n', '61 0d0a 62 0d0a'],
+  ['the line endings of Windows', 'a.txt', 'a\r\nb\r\n', '好\nb\n', 'e5a5bd 0d0a 62 0d0a'],
+  ['those of all others', 'a.txt', 'a\nb\n', 'a\r\n', '61 0a'],
+  ['a table without a mark', 'a.csv', '名', '名\n', 'e5908d 0a'],
+  ['one that was in plain letters', 'a.csv', 'a', '名', 'efbbbf e5908d'],
+] as const)('%s: a file is written as its readers need it', async ([, path, old, content, hex]) => {
+  if (old !== null) await put(path, old);
+  expect(await send('write', { path, content })).toMatchObject(DONE);
+  expect((await readFile(join(workspace, path))).toString('hex')).toBe(hex.replaceAll(' ', ''));
+});
+
+test('a broken character keeps nobody from reading, and isn’t written back', async () => {
+  const damaged = Buffer.concat([Buffer.from('今天天气很好'), Buffer.from([0xff]), Buffer.from('\n'.repeat(20))]);
+  await put('a.txt', damaged);
+  const { content } = await send('read', { path: 'a.txt' });
+  expect(content).toMatch(/^今天天气很好\ufffd\n[^]*1 处损坏/);
+  expect(await send('write', { path: 'a.txt', content })).toMatchObject({ code: 'STILL_BROKEN' });
+  expect(await readFile(join(workspace, 'a.txt'))).toEqual(damaged);
+  expect(await send('write', { path: 'a.txt', content: '今天天气很好！' })).toMatchObject(DONE);
+});
+
+test('what isn’t text is never written as text, and nobody is asked about that', async () => {
+  await put('报告', '%PDF-1.4\n');
+  await put('简历.docx', Buffer.from('504b0304', 'hex'));
+  for (const level of ['strict', 'auto', 'full']) {
+    stored = level;
+    for (const path of ['报告', '简历.docx', '请假条.DOCX', '表.xlsx', '猫.png', 'a.pdf'])
+      expect(await send('write', { path, content: '好' }), path).toMatchObject({ code: 'NOT_TEXT', ...REFUSED });
+  }
+  expect((await readdir(workspace)).sort()).toEqual(['报告', '简历.docx'].sort());
+  expect(await textOf('报告')).toBe('%PDF-1.4\n');
+});
+
+test('a name is found however its blanks and accents are written, if it can mean only one file', async () => {
+  const narrow = '截屏 上午9.41\u202fAM.txt';
+  await put(narrow, 'old');
+  await put('cafe\u0301.txt', 'old');
+  for (const path of ['截屏 上午9.41 AM.txt', 'caf\u00e9.txt']) {
+    expect(await send('read', { path })).toMatchObject({ content: 'old' });
+    expect(await send('write', { path, content: 'new' })).toMatchObject(DONE);
+  }
+  expect([await textOf(narrow), (await readdir(workspace)).length]).toEqual(['new', 2]);
+
+  await put('截屏 上午9.41\u00a0AM.txt', 'other');
+  expect(await send('delete', { path: '截屏 上午9.41 AM.txt' })).toMatchObject(REFUSED);
+  await symlink(dataDir, join(workspace, 'a\u202fb'));
+  expect(await send('read', { path: 'a b/secret.txt' })).toMatchObject({ code: 'OUT_OF_REACH' });
+});
+
+test('her files on the desktop are where the user looks, and the desktop itself can’t be deleted', async () => {
+  expect(await send('write', { path: '桌面/清单.txt', content: '' })).toMatchObject({
+    path: join(home, 'Desktop/清单.txt'),
+  });
+  expect(await send('delete', { path: '桌面' })).toMatchObject({ code: 'OUT_OF_REACH' });
+  expect(await send('delete', { path: '桌面/清单.txt' })).toMatchObject(DONE);
+});
+
 test('what is too long is cut, and a note says so', async () => {
   await put('long.txt', '好'.repeat(49_999) + '😀'.repeat(1_000_000));
   const { content } = await send('read', { path: 'long.txt' });
@@ -296,4 +357,11 @@ test('at auto, the user is asked before a file is written that programs load by 
   }
   for (const path of ['main.py', '~/Documents/笔记/诗.md', '%DESKTOP%/表.csv'])
     expect(await write(path)).toMatchObject({ ok: true });
+  // Of a document of the user's, the old text would be lost.
+  expect(await write('main.py')).toMatchObject({ ok: true });
+  expect(await write('文档/笔记/诗.md')).toMatchObject({
+    needOverwrite: true,
+    reason: expect.stringContaining('新建'),
+  });
+  expect(await write('文档/笔记/诗.md', true)).toMatchObject({ ok: true });
 });

@@ -22,6 +22,10 @@ test.for([
   ['%Desktop%\\a\\b.txt', '/me/桌面/a/b.txt'],
   ['%documents%/a', '/data/docs/a'],
   ['100%/x%', '/me/own/100%/x%'],
+  ['桌面/清单.txt', '/me/桌面/清单.txt'],
+  ['文档', '/data/docs'],
+  ['./桌面/清单.txt', '/me/own/桌面/清单.txt'],
+  ['桌面清单.txt', '/me/own/桌面清单.txt'],
 ])('on Linux, %s is %s', async ([text, path]) => {
   expect(await absolutePath(text!, linux, 'linux')).toBe(path);
 });
@@ -36,6 +40,7 @@ test.for([
   ['%DESKTOP%\\a.txt', 'D:\\桌面\\a.txt'],
   ['%DOCUMENTS%\\a.txt', 'E:\\a.txt'],
   ['%DOWNLOADS%', '\\\\nas\\home\\dl'],
+  ['下载\\a.txt', '\\\\nas\\home\\dl\\a.txt'],
   ['\\\\?\\C:\\Users\\x. .\\.ostrel...\\.. \\a ', 'C:\\Users\\x\\a'],
   ['\\\\.\\C:\\x', 'C:\\x'],
   ['//?/UNC/localhost/C$/x', '\\\\localhost\\C$\\x'],

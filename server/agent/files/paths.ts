@@ -11,7 +11,8 @@ interface Bases {
 }
 
 /**
- * The absolute path that a text of the model names: `%DESKTOP%\a.txt`, `~/a.txt`, or relative to the workspace.
+ * The absolute path that a text of the model names: `%DESKTOP%\a.txt`, `桌面/a.txt`, `~/a.txt`, or relative to the
+ * workspace.
  * Links are not followed yet.
  */
 export async function absolutePath(text: string, bases: Bases, platform = process.platform): Promise<string> {
@@ -24,11 +25,15 @@ export async function absolutePath(text: string, bases: Bases, platform = proces
   return posix.resolve(bases.workspace, path);
 }
 
+/** How models write the user's folders without an alias. In her workspace, the user would never look for a file. */
+const IN_WORDS: Record<string, string> = { 桌面: 'desktop', 文档: 'documents', 下载: 'downloads' };
+
 async function withoutAlias(path: string, { home, knownFolders }: Bases): Promise<string> {
-  const start = /^(?:~|%([^%\\/]+)%)(?=[\\/]|$)/.exec(path);
+  const start = /^(?:~|%([^%\\/]+)%|(桌面|文档|下载))(?=[\\/]|$)/.exec(path);
   if (!start) return path;
   const rest = path.slice(start[0].length);
-  const folder = FOLDERS.find((name) => name === start[1]?.toLowerCase());
+  const wanted = IN_WORDS[start[2] ?? ''] ?? start[1]?.toLowerCase();
+  const folder = FOLDERS.find((name) => name === wanted);
   if (start[1] && !folder)
     throw new Refused(
       400,

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { Refused } from '../../http.ts';
 import type { AgentSetting } from '../setting.ts';
 import { makeFolder } from './make-folder.ts';
-import { progress } from './progress.ts';
+import { progress, soon } from './progress.ts';
 import { configuredPath, identity, identityOf, isWithin, upwards } from './real-paths.ts';
 
 /** The folders by which it is decided what file operations may touch. */
@@ -53,15 +53,21 @@ export async function checkChangeable(path: string, grounds: Grounds) {
   if (await isWithin(path, grounds.programDir)) throw outOfReach(`${path} 是本程序自己的文件，AI 只能看，不能改。`);
 }
 
-export async function checkDeletable(path: string, grounds: Grounds) {
+/** `documents`: the user's desktop and the like, which may also lie on a drive that doesn't answer. */
+export async function checkDeletable(path: string, grounds: Grounds, documents: readonly string[] = []) {
   if (dirname(path) === path) throw outOfReach(`${path} 是整个磁盘，不能删除。`);
   await checkChangeable(dirname(path), grounds);
   const needed = [grounds.home, grounds.workspace, grounds.dataDir, grounds.programDir];
   // A configured path may lead through links, which are needed as well.
   const ways = [...needed, ...(await Promise.all(needed.map(configuredPath)))].flatMap(upwards);
-  const identities = await Promise.all(ways.map((way) => identityOf(way, lstat)));
+  const identities = await Promise.all([
+    ...ways.map((way) => identityOf(way, lstat)),
+    ...documents.flatMap((folder) => [soon(identityOf(folder, lstat), ''), soon(identityOf(folder), '')]),
+  ]);
   if (identities.includes(await identityOf(path, lstat)))
-    throw outOfReach(`${path} 不能删除：它是用户目录、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`);
+    throw outOfReach(
+      `${path} 不能删除：它是用户目录、桌面这类文件夹、AI 的工作区、本程序或本程序的数据，或者装着其中一个。`,
+    );
   if (await holdsDrive(path, (await stat(dirname(path))).dev))
     throw outOfReach(`${path} 不能删除：它是另一个磁盘，或者里面连着另一个磁盘。`);
 }

@@ -4,11 +4,12 @@ import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { AgentListReply, AgentReadReply } from '../../../common/protocol/agent.ts';
 import { Refused } from '../../http.ts';
-import { decodeText, type Format, UTF_8 } from './encoding.ts';
+import { BROKEN, type Decoded, decodeText } from './encoding.ts';
 import { makeFolder } from './make-folder.ts';
+import { notText } from './formats.ts';
 import { progress } from './progress.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
-import { inFolder, realPath } from './real-paths.ts';
+import { asSpelled, inFolder, realPath } from './real-paths.ts';
 
 const MAX_ENTRIES = 1000;
 const MAX_CHARACTERS = 50_000;
@@ -17,7 +18,7 @@ const MAX_BYTES = 4 * MAX_CHARACTERS;
 
 export async function listFolder(path: string, grounds: Grounds): Promise<AgentListReply> {
   if (path === grounds.workspace) await makeFolder(path);
-  const real = await realPath(path);
+  const real = await realPath(await asSpelled(path));
   return inFolder(
     real,
     (folder) => checkReadable(folder, grounds),
@@ -39,25 +40,27 @@ export async function listFolder(path: string, grounds: Grounds): Promise<AgentL
 }
 
 export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply> {
-  const real = await realPath(path);
-  const { text, isCut, file } = await inFolder(
+  const real = await realPath(await asSpelled(path));
+  const { decoded, isCut, file } = await inFolder(
     dirname(real),
     (folder) => checkReadable(folder, grounds),
     (folder) => readStart(join(folder, basename(real)), grounds),
   );
-  if (text === null) throw new Refused(415, 'NOT_TEXT', `${real} 不是文本文件，读不出文字。`);
-  if (!isCut && text.length <= MAX_CHARACTERS) return { ok: true, path: real, content: text };
+  if (!decoded) throw await notText(real);
+  const { text, broken } = decoded;
+  const damage = broken > 0 ? `（有 ${broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）` : '';
+  if (!isCut && text.length <= MAX_CHARACTERS)
+    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text };
   // The text mustn't end with half of a character that takes two.
   const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
   const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
-  const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）`;
+  const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）${damage}`;
   return { ok: true, path: real, content: `${shown}\n\n${note}` };
 }
 
 interface Start {
-  /** The text; null when the file isn't one. */
-  text: string | null;
-  format: Format;
+  /** Null when the file isn't a text. */
+  decoded: Decoded | null;
   /** Whether the file has more. */
   isCut: boolean;
   file: BigIntStats;
@@ -74,7 +77,7 @@ export async function readStart(path: string, grounds: Grounds): Promise<Start> 
     await checkNotLinked(file, grounds);
     const bytes = await buffer(handle.createReadStream({ end: MAX_BYTES, autoClose: false }));
     const isCut = bytes.length > MAX_BYTES;
-    return { ...(decodeText(bytes, isCut) ?? { text: null, format: UTF_8 }), isCut, file };
+    return { decoded: decodeText(bytes, isCut), isCut, file };
   } finally {
     await handle.close();
   }

@@ -1,4 +1,4 @@
-import { constants, open, readlink, stat } from 'node:fs/promises';
+import { constants, lstat, open, readdir, readlink, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { realpath } from '../../disks.ts';
 import { Refused } from '../../http.ts';
@@ -15,6 +15,24 @@ export async function realPath(path: string): Promise<string> {
   if (target === null) return entry;
   throw new Refused(409, 'DEAD_LINK', `${entry} 是一个链接，它指向的 ${target} 已经不在了。请直接写出要用的位置。`);
 }
+
+/**
+ * The path as the disk spells it. Macs put a narrow blank into the names of screenshots, for which models write a plain
+ * one, and `é` may be one character or two. Only what has no other meaning is found in this way.
+ */
+export async function asSpelled(path: string): Promise<string> {
+  const isThere = await lstat(path).then(
+    () => true,
+    () => false,
+  );
+  if (isThere || dirname(path) === path) return path;
+  const folder = await asSpelled(dirname(path));
+  const names = await readdir(folder).catch(() => []);
+  const alike = names.filter((name) => plain(name) === plain(basename(path)));
+  return join(folder, alike.length === 1 ? alike[0]! : basename(path));
+}
+
+const plain = (name: string) => name.normalize().replaceAll(/\p{Zs}/gu, ' ');
 
 /** Where a path leads through the links above it. A link at the end is itself what is meant. */
 export const realEntry = async (path: string): Promise<string> =>

@@ -22,7 +22,7 @@ const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.b
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
 const NOT_FREE =
-  '「自动通过」只管 AI 的工作区，和桌面、文档、下载里的普通文档。别的文件，有些程序会自己去读，所以先问你。';
+  '「自动通过」时，AI 只在自己的工作区里直接改文件，在桌面、文档、下载里直接新建普通文档。别的写入都先问你。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
@@ -45,8 +45,8 @@ export function fileRoutes(setting: AgentSetting) {
     return false;
   }
 
-  const isFree = async ({ path }: Target) =>
-    inFileWorker('isFreeFile', [path, await namedFolders(setting)], { longestSilenceMs: 10_000, ifSilent: false });
+  const isFree = async (target: Target) =>
+    inFileWorker('isFreeTarget', [target, await namedFolders(setting)], { longestSilenceMs: 10_000, ifSilent: false });
 
   routes.get(ROUTES.agentRoots, async (c) => {
     levelFor(c.req.query('access'));
@@ -117,7 +117,10 @@ export function fileRoutes(setting: AgentSetting) {
         'AI 权限是「自动通过（禁止删除）」，不能直接删除文件。可以用电脑命令删，会先问用户；用户也可以自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
     const path = await locate(asked.path);
-    const target = await explained(path, () => inFileWorker('findForDeletion', [path, grounds], { stopped }));
+    const documents = Object.values(await knownFolders());
+    const target = await explained(path, () =>
+      inFileWorker('findForDeletion', [path, grounds, documents], { stopped }),
+    );
     const isDir = target.kind === 'folder';
     if (level === 'strict' && !isAgreed(c, `delete ${target.kind}`, target, path, asked.confirmed)) {
       const message = `删除 ${target.path} 要先得到用户同意。`;

@@ -68,7 +68,7 @@ const OPERATIONS: ComputerOperation[] = [
     name: 'file_read',
     tool: 'read_file',
     ns: 'file',
-    desc: '读取电脑上一个文本文件的内容。',
+    desc: '读取电脑上一个文本文件的内容。Word、Excel、PDF 也先试：结果会说明怎么读、怎么改。',
     schema: texts({ path: '文件的绝对路径' }),
     risk: 'safe',
     hints: ['读取', '读一下', '打开文件'],
@@ -85,7 +85,7 @@ const OPERATIONS: ComputerOperation[] = [
     name: 'file_write',
     tool: 'save_file',
     ns: 'file',
-    desc: '在电脑上写入一个文本文件（新建或覆盖原有内容）。',
+    desc: '在电脑上写入一个文本文件（新建或覆盖原有内容）。Word、Excel、PDF 不能直接写，但先试：结果会说明这台电脑上怎么做。',
     schema: texts({ path: '文件的绝对路径', content: '要写进文件的文本本身' }),
     hints: ['写入', '保存', '新建', '创建', '生成', '写到', '写进', '记到', '桌面', '文档', '下载', '文件'],
     manual: () =>

@@ -13,8 +13,9 @@ export const DELETION = new RegExp(`^(?:删除|删掉|移除)(?:(?:文件夹|文
  * A path at the start of a text: in quotation marks, absolute and up to its file's extension, or up to the first blank.
  */
 const LEADING_PATH = /^(?:"[^"]*"|'[^']*'|`[^`]*`|“[^”]*”|‘[^’]*’|(?:[a-z]:[\\/]|[\\/~%]).*?\.[a-z]\w*(?=\s|$)|\S*)/i;
-/** A doubtful path: with a label or a preposition, a placeholder from our examples, or the desktop in words. */
-const DOUBTFUL_PATH = /^(?:$|<|(?:路径|文件名|path)(?:$|\s*[=:：])|[到在至于][\s\\/]|[到在]?桌面[上\s\\/])/i;
+/** A doubtful path: with a label or a preposition, a placeholder from our examples, or the desktop without a file. */
+const DOUBTFUL_PATH =
+  /^(?:$|<|(?:路径|文件名|path)(?:$|\s*[=:：])|[到在至于][\s\\/]|桌面(?:[上\s]|$)|[到在]桌面[上\s\\/])/i;
 /** A path that may be glued to the content of the file, as in "a.txt，春眠". */
 const GLUED_CONTENT = /\.[a-z]\w*[^\w\s.\\/-]/i;
 

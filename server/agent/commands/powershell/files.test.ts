@@ -60,6 +60,7 @@ aPowerShell('files are written as the programs expect that open them', async () 
     [pscustomobject]@{ 名字 = '小明' } | Export-Csv friends.csv -NoTypeInformation
     '@echo off' > start.bat; 'echo 你好 ✅' >> start.bat; 'pause' >> start.bat
     Set-Content utf8.cmd 'chcp 65001', 'echo 你好'
+    Set-Content hello.vbs 'MsgBox "你好"'
     Set-Content chosen.txt '你好' -Encoding Unicode
     Get-ChildItem *diary.txt | Add-Content -Value '雨'
     '雪' >> 'old diary.txt'
@@ -76,6 +77,7 @@ aPowerShell('files are written as the programs expect that open them', async () 
     'friends.csv': 'utf-8 with a mark: "名字" | "小明"',
     'start.bat': 'gb18030: @echo off | echo 你好 ? | pause',
     'utf8.cmd': 'utf-8: chcp 65001 | echo 你好',
+    'hello.vbs': 'utf-16le with a mark: MsgBox "你好"',
     'chosen.txt': 'utf-16le with a mark: 你好',
     'old diary.txt': 'gb18030: 晴 | 雨 | 雪',
     'wide diary.txt': 'utf-16le with a mark: 晴 | 雨 | 雪',

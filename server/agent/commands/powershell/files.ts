@@ -1,3 +1,5 @@
+import { BATCH_FILES, CHOOSES_UTF_8, MARKED_FILES, WIDE_FILES } from '../../files/conventions.ts';
+
 /**
  * Has PowerShell choose the encoding of each file that a command reads or writes. Windows PowerShell 5.1 writes UTF-8
  * only with a byte order mark, on which many programs that read JSON fail, and reads files without one in the system's
@@ -271,8 +273,9 @@ function Convert-WrittenFile($path, $isAddedTo) {
 # The encoding of a new file: what the programs expect that open files with such a name.
 function Get-NewEncoding($path, $text) {
   $utf8 = New-Object Text.UTF8Encoding $false
-  if ($text -and $path -match '\.(ps1|psm1|psd1|csv)$') { return [Text.Encoding]::UTF8 }
-  if ($path -notmatch '\.(bat|cmd)$' -or $text -match 'chcp\s+65001') { return $utf8 }
+  if ($text -and $path -match '${MARKED_FILES}') { return [Text.Encoding]::UTF8 }
+  if ($text -cmatch '[^\x00-\x7F]' -and $path -match '${WIDE_FILES}') { return [Text.Encoding]::Unicode }
+  if ($path -notmatch '${BATCH_FILES}' -or $text -match '${CHOOSES_UTF_8}') { return $utf8 }
   $page = [Text.Encoding]::GetEncoding((Get-CodePage OEMCP))
   # The code page may lack some symbols of the text, but not its letters.
   $letters = $page.GetString($page.GetBytes($text)) -creplace '\P{L}'

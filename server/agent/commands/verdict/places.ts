@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, statSync } from 'node:fs';
-import { type Folders, freePlace, isInside } from '../../free-places.ts';
+import { type Folders, isFreePlace, isInside } from '../../free-places.ts';
 import { HERE, SOME_NUMBER } from './call.ts';
 import { OwnData } from './own-data.ts';
 import { isShared, partsOf, Paths, PATTERN } from './paths.ts';
@@ -203,8 +203,7 @@ export class Places {
       const found = statSync(place, { throwIfNoEntry: false });
       // A file with a second name would change under that, too.
       if (isShared(found)) return false;
-      const where = freePlace(place, kind, this.#ground);
-      return where === 'workspace' || (where === 'documents' && (kind === 'folder' || !found));
+      return isFreePlace(place, kind === 'file' && !found ? 'new' : kind, this.#ground);
     });
   }
 
