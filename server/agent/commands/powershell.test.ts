@@ -76,6 +76,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     ['Write-Error none -ErrorId "CmdletizationQuery_NotFound_LocalPort,Get-NetTCPConnection"', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError; Get-Item a.txt', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError', 1],
+    ['Get-ChildItem a.txt, gone', 0],
+    ['Get-ChildItem gone', 1],
     ["Get-Item gone; 'after'", 1],
     ["no-such-program; 'after'", 1],
     ["1 / 0; 'after'", 1],

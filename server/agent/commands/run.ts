@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { commandEnvironment } from '../../programs/environment.ts';
 import { type Family, LAST_BREATH_MS, startFamily } from '../../programs/family.ts';
 import { collectOutput, lastOutput, readSlowly } from '../../programs/output.ts';
+import { answerIn } from './answers.ts';
 import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
@@ -51,9 +52,8 @@ export async function runCommand(
     await lastOutput(closed);
     const text = output.text();
     if (code === 0) return { ok: true, text };
-    if ((code === 1 || code === 127) && /^0?\s*$/.test(text) && SEARCH.test(command))
-      return { ok: true, text: '（没有找到）' };
-    if (code === 1 && text && SAYS_NO.test(command)) return { ok: true, text };
+    const answer = code && answerIn(command, code, text, platform === 'win32');
+    if (answer) return { ok: true, text: answer };
     const how = late
       ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
       : code === null
@@ -67,15 +67,6 @@ export async function runCommand(
     readSlowly(child.stdout!.off('data', output.add));
   }
 }
-
-/**
- * Ends with a program that exits with 1 when it finds nothing, and prints no word, or the number 0. `command -v` exits with
- * 127 in some shells; of a program that doesn't exist, these print a word.
- */
-const SEARCH = /(^|[;&|\n(])[ \t]*(findstr|[efpz]?grep|rg|which|command -v)\b(\.exe)?([^;&|\n'"]|'[^']*'|"[^"]*")*$/i;
-
-/** Ends with a program that exits with 1 to say no in its own words: files differ, or there is none of that name. */
-const SAYS_NO = /(^|[;|\n])[ \t]*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 
