@@ -51,11 +51,11 @@ export async function runCommand(
     const [code, signal] = await Promise.race([once(child, 'exit'), givenUp.promise]);
     await lastOutput(closed);
     const text = output.text();
-    if (code === 0) return { ok: true, text };
+    if (code === 0) return { ok: true, text: text || (ONLY_GOES.test(command) ? GONE_AGAIN : '') };
     const answer = code && answerIn(command, code, text, platform === 'win32');
     if (answer) return { ok: true, text: answer };
     const how = late
-      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
+      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止。${LONGER[platform === 'win32' ? 'powerShell' : 'sh']}`
       : code === null
         ? `被 ${signal} 终止`
         : `退出码 ${code}`;
@@ -67,6 +67,17 @@ export async function runCommand(
     readSlowly(child.stdout!.off('data', output.add));
   }
 }
+
+/** What a command can do that needs more time: programs in the background run on. */
+const LONGER = {
+  sh: '要更久，就放到后台（命令 > out.txt 2>&1 &），过一会儿再看 out.txt',
+  powerShell:
+    "要更久，就放到后台（Start-Process cmd '/c 命令 > out.txt 2>&1' -WindowStyle Hidden），过一会儿再看 out.txt",
+};
+
+/** Only goes to another folder, in which no later command begins. */
+const ONLY_GOES = /^\s*(cd|chdir|pushd|sl|set-location)\b[^;&|\n]*$/i;
+const GONE_AGAIN = '（下一条命令又从工作区开始：把 cd 和要做的事写在同一条里）';
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 
