@@ -102,8 +102,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
   });
 
   test('when the time is up, what was found until then is shown', async () => {
-    expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 4000)).text).toMatch(
-      /^Name\n----\na\.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止。.*Start-Process/,
+    expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 4000)).text).toBe(
+      'Name\n----\na.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止。要更久，就放到后台运行）',
     );
   });
 

@@ -28,10 +28,10 @@ export async function runCommand(
 ): Promise<Outcome> {
   if (stopped.aborted) return { ok: false, text: '' };
   const output = collectOutput();
-  const family =
-    platform === 'win32'
-      ? await runInPowerShell(command, folder, stopped, output.add)
-      : runInSh(command, folder, output.add);
+  const isWindows = platform === 'win32';
+  const family = isWindows
+    ? await runInPowerShell(command, folder, stopped, output.add)
+    : runInSh(command, folder, output.add);
   if (!family) return { ok: false, text: stopped.aborted ? '' : NO_POWERSHELL };
 
   const { child, end, release } = family;
@@ -52,10 +52,10 @@ export async function runCommand(
     await lastOutput(closed);
     const text = output.text();
     if (code === 0) return { ok: true, text: text || (ONLY_GOES.test(command) ? GONE_AGAIN : '') };
-    const answer = code && answerIn(command, code, text, platform === 'win32');
+    const answer = code && answerIn(command, code, text, isWindows);
     if (answer) return { ok: true, text: answer };
     const how = late
-      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止。${LONGER[platform === 'win32' ? 'powerShell' : 'sh']}`
+      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止。要更久，就放到后台运行`
       : code === null
         ? `被 ${signal} 终止`
         : `退出码 ${code}`;
@@ -67,13 +67,6 @@ export async function runCommand(
     readSlowly(child.stdout!.off('data', output.add));
   }
 }
-
-/** What a command can do that needs more time: programs in the background run on. */
-const LONGER = {
-  sh: '要更久，就放到后台（命令 > out.txt 2>&1 &），过一会儿再看 out.txt',
-  powerShell:
-    "要更久，就放到后台（Start-Process cmd '/c 命令 > out.txt 2>&1' -WindowStyle Hidden），过一会儿再看 out.txt",
-};
 
 /** Only goes to another folder, in which no later command begins. */
 const ONLY_GOES = /^\s*(cd|chdir|pushd|sl|set-location)\b[^;&|\n]*$/i;
@@ -108,9 +101,17 @@ async function runInPowerShell(
  */
 const START = 'exec 2>&1; cd -P -- "$2" && unset OLDPWD && exec /bin/sh -c "$1"';
 
+/**
+ * Node reads output from a socket, which Linux can't open by a name such as `/dev/stderr`. A pipe it can, from which `cat`
+ * brings the output there.
+ */
+const THROUGH_PIPE = 'p=$(mktemp -u) && mkfifo -m 600 "$p" && { cat "$p" & exec >"$p"; rm "$p"; }\n';
+const OUTPUT_BY_NAME = /\/dev\/(std(out|err)|fd\/)/;
+
 function runInSh(command: string, folder: string, print: Print): Family {
+  const start = (OUTPUT_BY_NAME.test(command) ? THROUGH_PIPE : '') + START;
   const family = startFamily((mark) =>
-    spawn('/bin/sh', ['-c', START, 'sh', command, folder], {
+    spawn('/bin/sh', ['-c', start, 'sh', command, folder], {
       env: { ...commandEnvironment(process.env), ...mark },
       stdio: ['ignore', 'pipe', 'ignore'],
       // The command gets a process group of its own.
