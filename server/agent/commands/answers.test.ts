@@ -58,6 +58,7 @@ test.for([
   ['where.exe python', '信息: 用提供的模式无法找到文件。', true],
   ['dir "C:\\a\\" | findstr "x y"', '', true],
   ['findstr x gone.txt', 'FINDSTR: 无法打开 gone.txt', false],
+  ['where.exe a; ls gone', 'ls : 找不到路径“C:\\gone”。\n+ ls gone\n    + CategoryInfo : ObjectNotFound', false],
   ['cat gone.txt | findstr x', 'Get-Content : 找不到路径“C:\\gone.txt”，因为该路径不存在。', false],
 ] as const)('%s: %s', ([command, text, isAnswer]) => {
   expect(answerIn(command, 1, text, /findstr|where/.test(command)) !== undefined).toBe(isAnswer);

@@ -11,7 +11,7 @@ interface Answer {
 }
 
 const NOT_FOUND = '没有找到';
-const GIT = 'git(?: -[Cc] \\S+| -\\S+)*';
+const GIT = 'git(?: -[Cc] \\S+| -(?![Cc] )\\S+)*';
 
 const ANSWERS: readonly Answer[] = [
   // `xargs` ends with 123 if any program that it has run ended with another code than 0.
@@ -32,8 +32,8 @@ const ANSWERS: readonly Answer[] = [
 const MUTE =
   /2> *(\/dev\/null|\$null)|> *\/dev\/null 2>&1|&>|^(false|exit|return|python|node|perl|ruby|(ba|z|da)?sh)\b|^\./;
 
-/** What a program says that was called in a wrong way. */
-const USAGE = /^usage:|--help/im;
+/** What a program says that was called in a wrong way, and Windows PowerShell of each error. */
+const MISTAKE = /^usage:|--help|^ *\+ CategoryInfo/im;
 
 /**
  * What a command tells by an exit code that means no failure: there is no such thing, files differ, some of them were
@@ -45,7 +45,7 @@ export function answerIn(command: string, code: number, text: string, isPowerShe
   const answers = calls.map((call) => ANSWERS.find((answer) => answer.call.test(call) && answer.codes.includes(code)));
   const answer = answers.findLast(Boolean);
   if (!answer || calls.some((call, i) => !answers[i] && MUTE.test(call))) return undefined;
-  if (USAGE.test(text) || tellsOfError(text, command, plain)) return undefined;
+  if (MISTAKE.test(text) || tellsOfError(text, command, plain)) return undefined;
   if (/^0?\s*$/.test(text)) return `（${answer.meaning}）`;
   return answer.speaks ? text : `${text.trimEnd()}\n（最后一步：${answer.meaning}）`;
 }
@@ -83,7 +83,7 @@ function tellsOfError(text: string, command: string, plain: string): boolean {
   const hasFound = complaints.length < lines.length;
   const named = command.replace(/~|\$\{?HOME\b\}?/g, homedir());
   return complaints.some(
-    ({ program, problem }) => !SEARCHES.test(program) || !(hasFound || isComeAcross(problem, program, named)),
+    ({ program, problem }) => !SEARCHES.test(program) || !(hasFound || isIncidental(problem, program, named)),
   );
 }
 
@@ -95,7 +95,7 @@ const SHELL = /^(sh|[A-Z][a-z]+-[A-Z]\w+)$/;
 const SEARCHES = /^(ls|find|du|stat|tree|[efz]?grep|rg)$/;
 
 /** Whether a search complains of a pattern that nothing fits, or of a place that the command doesn't name itself. */
-function isComeAcross(problem: string, program: string, command: string): boolean {
+function isIncidental(problem: string, program: string, command: string): boolean {
   const place = /^(?:.*['"‘“])?([^'"‘“]+?)['"’”]?: [^:]+$/.exec(problem)?.[1];
   if (!place || (program === 'find' && !place.includes('/'))) return false;
   return /[*?]/.test(place) || !command.includes(place);
