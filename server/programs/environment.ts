@@ -34,6 +34,8 @@ const UNATTENDED = {
   // Python would keep its output back, and lose it when the command is stopped.
   PYTHONUNBUFFERED: '1',
   PYTHONIOENCODING: 'utf-8',
+  // Otherwise wsl.exe prints UTF-16, which other programs can't search.
+  WSL_UTF8: '1',
 };
 
 /**

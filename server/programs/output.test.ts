@@ -30,8 +30,31 @@ test('cells of a table stand below each other, however long one of them is', () 
   );
 });
 
+const GBK = Buffer.from('d6d0cec40a', 'hex');
+const UTF_16 = Buffer.from('以上是 Ubuntu\r\n\r\n上😀\r\n', 'utf16le');
+
 test('lines in GBK stand beside lines in UTF-8', () => {
-  expect(textOf('中文\n', Buffer.from('d6d0cec40a', 'hex'), 'ok')).toBe('中文\n中文\nok');
+  expect(textOf('中文\n', GBK, 'ok')).toBe('中文\n中文\nok');
+});
+
+test.for([
+  ['at its end', 'a 中文', 0, -1],
+  ['at its beginning', '中文，b', 2, 99],
+  ['at both ends', '我的文件', 1, -2],
+  ['after one character', '中文', 0, 4],
+] as const)('a line in UTF-8 that is cut %s stays readable', ([, line, from, to]) => {
+  const cut = Buffer.from(line).subarray(from, to);
+  expect(textOf(cut, '\n', GBK)).toBe(`${cut.toString()}\n中文\n`);
+});
+
+test.for([
+  ['alone', [UTF_16]],
+  ['with a mark', [Buffer.from([0xff, 0xfe]), UTF_16]],
+  ['between others', ['abc\n', UTF_16, 'done\n', GBK, UTF_16, '中文\0a']],
+])('UTF-16 is read %s', ([, chunks]) => {
+  const read = '以上是 Ubuntu\n\n上😀\n';
+  const text = textOf(...(chunks as Buffer[]));
+  expect(text).toBe(chunks!.length > 2 ? `abc\n${read}done\n中文\n${read}中文a` : read);
 });
 
 test.for([15_000, 25_000, 300_000])(

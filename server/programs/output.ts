@@ -1,8 +1,8 @@
-import { isUtf8 } from 'node:buffer';
 import type { Readable } from 'node:stream';
 import { setImmediate, setTimeout as wait } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { withoutEnd } from '../../common/text.ts';
+import { decodeOutput } from './decoding.ts';
 
 /** The most characters that are shown: 20,000 reach the page, with a note on how the command ended. */
 const LONGEST = 19_900;
@@ -82,37 +82,9 @@ const UNSEEN = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b\[[0-?]*[ -/]*[@-~]/g;
 const TO_START = /\x1b\[1?G/g;
 
 function readable(bytes: Buffer): string {
-  const text = decode(bytes).replace(TO_START, '\r').replace(UNSEEN, '');
+  const text = decodeOutput(bytes).replace(TO_START, '\r').replace(UNSEEN, '');
   const lines = stripVTControlCharacters(text).replaceAll('\r\n', '\n').split('\n');
   return layOut(lines.map(lastState)).join('\n').replace(CONTROL, '');
-}
-
-/**
- * Decodes the output. Programs on a Chinese Windows print GBK, whatever their console is set to, beside others that
- * print UTF-8.
- */
-function decode(bytes: Buffer): string {
-  if (isUtf8(bytes)) return bytes.toString();
-  const lines: string[] = [];
-  for (let from = 0; from <= bytes.length;) {
-    const found = bytes.indexOf('\n', from);
-    const to = found < 0 ? bytes.length : found;
-    const line = bytes.subarray(from, to);
-    lines.push(isUtf8(line) ? line.toString() : GBK.decode(line));
-    from = to + 1;
-  }
-  return lines.join('\n');
-}
-
-const GBK = gbkDecoder();
-
-function gbkDecoder(): TextDecoder {
-  try {
-    return new TextDecoder('gbk');
-  } catch {
-    // The Node of some systems, such as Alpine, knows few encodings.
-    return new TextDecoder();
-  }
 }
 
 // oxlint-disable-next-line no-control-regex

@@ -65,12 +65,14 @@ test('each tag that the prompt teaches leads to its operation', () => {
 });
 
 test.each([
-  ['PowerShell', true],
-  ['sh', false],
-])('commands are explained for %s where it runs them', async (shell, isPowerShell) => {
+  ['PowerShell', true, "Start-Process cmd '/c 命令 > out.txt 2>&1' -WindowStyle Hidden"],
+  ['sh', false, '命令 > out.txt 2>&1 &'],
+])('commands are explained for %s where it runs them', async (shell, isPowerShell, inBackground) => {
   vi.mocked(runsPowerShell).mockReturnValue(isPowerShell);
-  for (const text of [textAt('command'), (await help('run_command')).text])
-    expect(new Set(text.match(/PowerShell|\b(sh|cmd)\b/g))).toEqual(new Set([shell]));
+  for (const text of [textAt('command'), (await help('run_command')).text]) {
+    expect(text).toContain(`${inBackground}\n`);
+    expect(new Set(text.replace(inBackground, '').match(/PowerShell|\b(sh|cmd)\b/g))).toEqual(new Set([shell]));
+  }
 });
 
 test('the prompt fits the system, and names no program that would offer to install itself', async () => {

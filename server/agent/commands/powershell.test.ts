@@ -76,6 +76,8 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
     ['Write-Error none -ErrorId "CmdletizationQuery_NotFound_LocalPort,Get-NetTCPConnection"', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError; Get-Item a.txt', 0],
     ['Write-Error closed -ErrorId DirUnauthorizedAccessError', 1],
+    ['Get-ChildItem a.txt, gone', 0],
+    ['Get-ChildItem gone', 1],
     ["Get-Item gone; 'after'", 1],
     ["no-such-program; 'after'", 1],
     ["1 / 0; 'after'", 1],
@@ -101,7 +103,7 @@ describe.runIf(program)('in PowerShell', { timeout: 60_000 }, () => {
 
   test('when the time is up, what was found until then is shown', async () => {
     expect((await run('Get-Item a.txt | select Name; Start-Sleep 99', 4000)).text).toBe(
-      'Name\n----\na.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止）',
+      'Name\n----\na.txt\n（命令没有成功：超过 4 秒还没有结束，已经停止。要更久，就放到后台运行）',
     );
   });
 

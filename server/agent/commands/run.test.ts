@@ -10,7 +10,8 @@ const never = new AbortController().signal;
 
 test('when the time is up, the command ends with what it has printed', async () => {
   const { ok, text } = await runCommand('echo begun; sleep 99 & yes >/dev/null', tmpdir(), never, 500);
-  expect({ ok, text }).toEqual({ ok: false, text: 'begun\n（命令没有成功：超过 0.5 秒还没有结束，已经停止）' });
+  const how = '超过 0.5 秒还没有结束，已经停止。要更久，就放到后台运行';
+  expect({ ok, text }).toEqual({ ok: false, text: `begun\n（命令没有成功：${how}）` });
 });
 
 test('what a command has printed is there, however busy the server was meanwhile', async () => {
@@ -35,6 +36,16 @@ test('that files differ is an answer', async () => {
   expect(await outcome('echo a | diff - /dev/null')).toEqual({ ok: true, text: '1d0\n< a\n' });
   expect((await outcome('diff /no-such-file /dev/null')).ok).toBe(false);
   expect((await outcome('diff /dev/null /dev/null; ls /no-such-file | grep a; (exit 1)')).ok).toBe(false);
+});
+
+test('a command that only goes to a folder hears that the next one begins anew', async () => {
+  expect((await runCommand('cd /', tmpdir(), never)).text).toContain('又从工作区开始');
+  expect((await runCommand('cd / && pwd', tmpdir(), never)).text).toBe('/\n');
+});
+
+test('output may be written to by name', async () => {
+  const { ok, text } = await runCommand('echo a > /dev/stderr; echo b | tee /dev/stdout; exit 3', tmpdir(), never);
+  expect({ ok, text }).toEqual({ ok: false, text: 'a\nb\nb\n（命令没有成功：退出码 3）' });
 });
 
 test('endless output takes little memory and leaves the server time for others', async () => {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { commandEnvironment } from '../../programs/environment.ts';
 import { type Family, LAST_BREATH_MS, startFamily } from '../../programs/family.ts';
 import { collectOutput, lastOutput, readSlowly } from '../../programs/output.ts';
+import { answerIn } from './answers.ts';
 import { takePowerShell } from './powershell/shell.ts';
 
 const LONGEST_MS = 120_000;
@@ -27,10 +28,10 @@ export async function runCommand(
 ): Promise<Outcome> {
   if (stopped.aborted) return { ok: false, text: '' };
   const output = collectOutput();
-  const family =
-    platform === 'win32'
-      ? await runInPowerShell(command, folder, stopped, output.add)
-      : runInSh(command, folder, output.add);
+  const isWindows = platform === 'win32';
+  const family = isWindows
+    ? await runInPowerShell(command, folder, stopped, output.add)
+    : runInSh(command, folder, output.add);
   if (!family) return { ok: false, text: stopped.aborted ? '' : NO_POWERSHELL };
 
   const { child, end, release } = family;
@@ -50,12 +51,11 @@ export async function runCommand(
     const [code, signal] = await Promise.race([once(child, 'exit'), givenUp.promise]);
     await lastOutput(closed);
     const text = output.text();
-    if (code === 0) return { ok: true, text };
-    if ((code === 1 || code === 127) && /^0?\s*$/.test(text) && SEARCH.test(command))
-      return { ok: true, text: '（没有找到）' };
-    if (code === 1 && text && SAYS_NO.test(command)) return { ok: true, text };
+    if (code === 0) return { ok: true, text: text || (ONLY_GOES.test(command) ? GONE_AGAIN : '') };
+    const answer = code && answerIn(command, code, text, isWindows);
+    if (answer) return { ok: true, text: answer };
     const how = late
-      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止`
+      ? `超过 ${longestMs / 1000} 秒还没有结束，已经停止。要更久，就放到后台运行`
       : code === null
         ? `被 ${signal} 终止`
         : `退出码 ${code}`;
@@ -68,14 +68,9 @@ export async function runCommand(
   }
 }
 
-/**
- * Ends with a program that exits with 1 when it finds nothing, and prints no word, or the number 0. `command -v` exits with
- * 127 in some shells; of a program that doesn't exist, these print a word.
- */
-const SEARCH = /(^|[;&|\n(])[ \t]*(findstr|[efpz]?grep|rg|which|command -v)\b(\.exe)?([^;&|\n'"]|'[^']*'|"[^"]*")*$/i;
-
-/** Ends with a program that exits with 1 to say no in its own words: files differ, or there is none of that name. */
-const SAYS_NO = /(^|[;|\n])[ \t]*(diff|cmp|fc\.exe|where\.exe)\s[^;&|\n]*$/i;
+/** Only goes to another folder, in which no later command begins. */
+const ONLY_GOES = /^\s*(cd|chdir|pushd|sl|set-location)\b[^;&|\n]*$/i;
+const GONE_AGAIN = '（下一条命令又从工作区开始：把 cd 和要做的事写在同一条里）';
 
 const NO_POWERSHELL = '命令没有运行：这台电脑的 PowerShell 没能启动。可以过一会儿再试；如果一直这样，请重启电脑。';
 
@@ -106,9 +101,17 @@ async function runInPowerShell(
  */
 const START = 'exec 2>&1; cd -P -- "$2" && unset OLDPWD && exec /bin/sh -c "$1"';
 
+/**
+ * Node reads output from a socket, which Linux can't open by a name such as `/dev/stderr`. A pipe it can, from which `cat`
+ * brings the output there.
+ */
+const THROUGH_PIPE = 'p=$(mktemp -u) && mkfifo -m 600 "$p" && { cat "$p" & exec >"$p"; rm "$p"; }\n';
+const OUTPUT_BY_NAME = /\/dev\/(std(out|err)|fd\/)/;
+
 function runInSh(command: string, folder: string, print: Print): Family {
+  const start = (OUTPUT_BY_NAME.test(command) ? THROUGH_PIPE : '') + START;
   const family = startFamily((mark) =>
-    spawn('/bin/sh', ['-c', START, 'sh', command, folder], {
+    spawn('/bin/sh', ['-c', start, 'sh', command, folder], {
       env: { ...commandEnvironment(process.env), ...mark },
       stdio: ['ignore', 'pipe', 'ignore'],
       // The command gets a process group of its own.

@@ -16,7 +16,7 @@ function Reset-OstrelOutcome($command) {
   # Up to 7, robocopy's codes tell what it has copied.
   $OutputState.GoodCodes = @(if ($command -match '\brobocopy\b') { 0..7 } else { 0 })
   $OutputState.ExitCode = 0
-  $OutputState.HasFailed = $OutputState.HasClosedFolder = $OutputState.HasFound = $false
+  $OutputState.HasFailed = $OutputState.HasGap = $OutputState.HasFound = $false
 }
 
 function Out-Default {
@@ -40,7 +40,7 @@ function Out-Default {
   end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE -notin $OutputState.GoodCodes) { $LASTEXITCODE } }
 }
 
-# Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed folder.
+# Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed or a missing folder.
 $Answers = '^(No(Process|Service)FoundForGiven|CmdletizationQuery_NotFound.*,Get-|NoMatch(ingEvents)?Found|Get\w+NoEntriesFound' +
   '|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
 
@@ -52,13 +52,13 @@ function Write-Problem($problem) {
   # A loop may fail a thousand times in the same way.
   if ($text -ne $OutputState.Problem) { Write-Text $text }
   $OutputState.Problem = $text
-  if ($id -like 'DirUnauthorizedAccessError*') { $OutputState.HasClosedFolder = $true }
+  if ($id -match '^(DirUnauthorizedAccessError|PathNotFound,.*GetChildItemCommand)') { $OutputState.HasGap = $true }
   elseif ($id -notmatch $Answers) { $OutputState.HasFailed = $true }
 }
 
 function Get-OstrelExitCode {
   if ($OutputState.ExitCode) { return $OutputState.ExitCode }
-  [int]($OutputState.HasFailed -or ($OutputState.HasClosedFolder -and -not $OutputState.HasFound))
+  [int]($OutputState.HasFailed -or ($OutputState.HasGap -and -not $OutputState.HasFound))
 }
 
 function Write-Object($object) {

@@ -44,6 +44,10 @@ function Set-Command($folder, $text) {
   }
   # Without these functions, the cmdlets still work.
   try { Add-FileProxies $text } catch { }
+  # cmd reads batch files in the console's code page. They are written in the system's, as when the user opens them.
+  if ($env:SystemRoot -and $text -match '\\.(bat|cmd)\\b') {
+    $null = & "$env:SystemRoot\\System32\\chcp.com" (Get-CodePage OEMCP)
+  }
   Reset-OstrelOutcome $text
   'ready'
 }
