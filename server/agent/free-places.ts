@@ -89,7 +89,7 @@ const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|pif|url|website|scf|app|desk
 
 /** Files that only the user opens. */
 const DOCUMENT =
-  /\.(txt|md|csv|tsv|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
+  /\.(txt|md|csv|tsv|srt|ics|vcf|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
 /** Exceptions among the documents: texts that tools look for in a folder and all above it. */
 const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 

@@ -47,7 +47,7 @@ test.for(lines`
   jq -r '.[] | select(.env == "a") | "\(.name)"' a.json
   diff -r a b; diff -u a.txt b.txt
   date -j -f '%Y-%m-%d' 2027-02-06 +%A; TZ='Asia/Tokyo' date
-  tar -tzf a.tar.gz; unzip -l a.zip
+  tar -tzf a.tar.gz; unzip -l a.zip; unzip -p a.docx word/document.xml; command -v pandoc soffice
   cp a.txt "a-$(date +%F).txt"; grep "$(date '+%Y-%m-%d')" a.txt; find . -newermt "$(date +%F) 08:00"
   date -v+3d +%F; stat -f '%Sm %z' a.txt; find ~/Desktop -type f -exec stat -f '%z %N' {} + | sort -rn | head -5
   sw_vers; vm_stat; md5 a.txt; top -l 1 -n 5 -o mem; pmset -g batt; diskutil info /Volumes/Backup; tmutil latestbackup

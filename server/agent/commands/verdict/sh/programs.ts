@@ -133,11 +133,11 @@ export const PROGRAMS: Record<string, Program> = {
 
   ...calledWith('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
   ...calledWith('7z 7za 7zz unrar', 'l', ARCHIVE),
-  ...calledWith('unzip', '-l -v -Z -Z1 -lq', { options: '-l -v -q -Z -1' }),
+  ...calledWith('unzip', '-l -v -Z -Z1 -lq -p -qp', { options: '-l -v -q -Z -1 -p' }),
   zipinfo: { options: '-1 -l -s -m -h -t' },
   ...calledWith('gzip', '-l', { options: '-l' }),
 
-  command: { options: '-v=', joins: 'nothing', operands: NONE },
+  command: { options: '-v!', joins: 'nothing', operands: /^[\w.+-]+$/ },
   which: { options: '-a', operands: /^[\w.+-]+$/ },
   type: { options: '', operands: /^[\w.+-]+$/ },
 
