@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -118,6 +118,17 @@ test('a failed command says what it printed and how it ended, and has no message
     text: 'out\nerr\nmore\n（命令没有成功：退出码 3）',
   });
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a search for Chinese words in a file in GBK says why it finds nothing',
+  async () => {
+    writeFileSync(join(folder, 'a b.srt'), Buffer.from('d4bcbaba0a', 'hex'));
+    const textOf = async (command: string) => (await ask({ command })).text;
+    expect(await textOf("grep 约汉 '../a b.srt'")).toMatch(/^（没有找到）\n（注意：.*a b\.srt 是 GBK 编码/);
+    for (const command of ["cat '../a b.srt'", "iconv -f gbk '../a b.srt' | grep 约汉"])
+      expect(await textOf(command)).toBe('约汉\n');
+  },
+);
 
 test('what no shell could run is refused at once', async () => {
   for (const command of ['', ' \n', 'ls\0', `${'a'.repeat(900_000)}\0\0`])

@@ -70,6 +70,15 @@ export function commandRoutes(setting: AgentSetting) {
     return inFileWorker('judge', [command, await namedFolders(setting), tree], terms);
   }
 
+  /** Tells her that a command can't have found its Chinese words in some files. PowerShell reads these as they are. */
+  async function noteOnGbk(command: string, stopped: AbortSignal): Promise<string> {
+    if (process.platform === 'win32' || stopped.aborted) return '';
+    const terms = { stopped, longestSilenceMs: 3000, ifSilent: [] };
+    const files = await inFileWorker('filesInGbk', [command, workspace, home], terms).catch(() => []);
+    if (files.length === 0) return '';
+    return `（注意：${files.join('、')} 是 GBK 编码，命令里的中文在里面找不到，也改不了。请用 read_file 读，用 save_file 改。）`;
+  }
+
   async function judgeAndRun(
     c: Context<{ Bindings: HttpBindings }>,
     { access, command, approvalToken }: v.InferOutput<typeof Asked>,
@@ -91,7 +100,8 @@ export function commandRoutes(setting: AgentSetting) {
     const started = performance.now();
     const outcome = await explained(workspace, async () => {
       await inFileWorker('openWorkspace', [grounds], { stopped: pageLeft });
-      return runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft);
+      const ended = await runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft);
+      return { ...ended, text: [ended.text, await noteOnGbk(command, pageLeft)].filter(Boolean).join('\n') };
     });
     // The log leaves out the command, which may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';
