@@ -51,6 +51,7 @@ export class ProgramTransport implements Transport {
   #family: Family | undefined;
   #ended: Promise<void> | undefined;
   #closing: Promise<void> | undefined;
+  #isAskedToEnd = false;
   /** Whether the program may still be installing itself. */
   #mayInstall = true;
 
@@ -106,7 +107,8 @@ export class ProgramTransport implements Transport {
     const closed = once(child, 'close').catch(() => {});
     const [code, signal] = await once(child, 'exit');
     this.ending ||= code === null ? `它被终止了（${signal}）` : `它自己退出了（退出码 ${code}）`;
-    // What the program has started ends with it.
+    // What the program has started ends with it. Once asked to end, a package runner is gone before the server has tidied up.
+    if (this.#isAskedToEnd) await closed;
     end();
     await lastOutput(closed);
     this.#tellEnd();
@@ -176,6 +178,7 @@ export class ProgramTransport implements Transport {
     this.ending ||= '它不再接收或回答消息，已经停止';
     // Nobody has to wait until it has tidied up.
     this.#tellEnd();
+    this.#isAskedToEnd = true;
     this.#family?.askToEnd();
     await this.#endWithin(this.#mayInstall ? INSTALLATION_MS : TIDY_MS);
     this.#family?.end();

@@ -106,13 +106,14 @@ test.for<[string, string[], number]>([
   ['runs', [], 1000],
   // Such as npx, which first finishes what it installs.
   ['has never answered', ['silent'], 4000],
-])('a program that %s has time to tidy up', async ([, habits, time]) => {
+])('a program that %s has time to tidy up, though what has started it ends at once', async ([, habits, time]) => {
   const TIDIED = join(folder, `tidied-${time}`);
-  store({ mcpServers: [small(['stubborn', ...habits], { env: { TIDIED, TIDY_MS: String(time) } })] });
+  const { command, args, ...rest } = small(['stubborn', ...habits], { env: { TIDIED, TIDY_MS: String(time) } });
+  store({ mcpServers: [{ ...rest, command: 'sh', args: ['-c', '"$0" "$@"; exit', command, ...args] }] });
   void askForTools();
   const state = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers[0]?.state;
   await expect.poll(state).toBe(habits.length > 0 ? 'starting' : 'ready');
-  await expect.poll(running).toBe(1);
+  await expect.poll(running).toBe(2);
   store({ mcpServers: [] });
   await expect.poll(running).toBe(0);
   expect(existsSync(TIDIED)).toBe(true);
