@@ -1,5 +1,6 @@
 /** A small MCP server. Its arguments name its bad habits. */
 import { spawn } from 'node:child_process';
+import { existsSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
 const habits = process.argv.slice(2);
@@ -12,6 +13,18 @@ if (has('crashes')) {
   console.error(`Error: ${process.env.API_TOKEN} is wrong\n    at main (index.js:1:1)`);
   process.exit(3);
 }
+const { BROKEN_PACKAGE, TIDY_MS, TIDIED } = process.env;
+if (BROKEN_PACKAGE && existsSync(BROKEN_PACKAGE)) {
+  console.error(habits.at(-1));
+  process.exit(1);
+}
+if (TIDIED)
+  process.on('SIGTERM', () =>
+    setTimeout(() => {
+      writeFileSync(TIDIED, '');
+      process.exit();
+    }, Number(TIDY_MS)),
+  );
 if (has('child')) spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', ...habits], { stdio: 'ignore' });
 if (has('stubborn')) setInterval(() => {}, 1000);
 if (has('mute')) process.stdout.end();

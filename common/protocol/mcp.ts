@@ -13,6 +13,8 @@ export interface McpServerState {
   tools: number;
   /** Why the server didn't start. */
   error: string;
+  /** Why a server is still starting, if that takes long. */
+  delay?: string;
 }
 
 /**

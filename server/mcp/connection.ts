@@ -6,10 +6,15 @@ import type { Egress } from '../egress/egress.ts';
 import type { ProgramTransport } from './program.ts';
 import { reasonInWords, reasonOf } from './reasons.ts';
 import { ToolResult } from './result.ts';
+import { withoutKeys } from './secrets.ts';
 import { listTools } from './tools.ts';
 
-/** The longest wait for a server to connect: package runners first download what they run. */
+/** The longest wait for a server elsewhere to connect. */
 const CONNECT_MS = 60_000;
+/** The same for a program: package runners first download what they run. */
+const START_MS = 10 * 60_000;
+/** The time after which a program's start is explained to the user. */
+const SLOW_MS = 15_000;
 const CALL_MS = 120_000;
 /** The wait before the tools are asked for again after a change. */
 const RENEWAL_MS = 500;
@@ -38,6 +43,10 @@ export class Connection {
   /** Resolves once the server is ready or has failed. */
   readonly settled: Promise<void>;
 
+  /** Completes once nothing runs any more; missing while nobody has ended the connection. */
+  closing: Promise<void> | undefined;
+
+  readonly #startedAt = Date.now();
   readonly #setting: ConnectionSetting;
   readonly #changed: () => void;
   #client: Client | undefined;
@@ -46,14 +55,20 @@ export class Connection {
   #address: StreamableHTTPClientTransport | undefined;
   /** Why the connection to a server elsewhere was ended, for the user. */
   #ending = '';
-  #closing: Promise<void> | undefined;
 
   /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
-  constructor(config: McpServerConfig, setting: ConnectionSetting, changed: () => void, previous?: Promise<void>) {
+  constructor(config: McpServerConfig, setting: ConnectionSetting, changed: () => void, previous?: Promise<unknown>) {
     this.config = config;
     this.#setting = setting;
     this.#changed = changed;
     this.settled = this.#connect(previous);
+  }
+
+  /** Why the start takes so long, for the user; empty as long as it doesn't. */
+  get delay(): string {
+    if (this.config.url || this.state !== 'starting' || Date.now() - this.#startedAt < SLOW_MS) return '';
+    const words = this.#lastWords();
+    return `第一次启动要先下载，可能要几分钟${words && `。它最后说：${words}`}`;
   }
 
   get serverName(): string {
@@ -79,20 +94,22 @@ export class Connection {
 
   /** Ends the connection. Completes once nothing that it has started runs any more. */
   close(): Promise<void> {
-    return (this.#closing ??= this.#close());
+    return (this.closing ??= this.#close());
   }
 
   async #close() {
     const farewell = this.#address?.terminateSession().catch(() => {});
     if (farewell) await Promise.race([farewell, wait(FAREWELL_MS)]);
     await this.#client?.close().catch(() => {});
+    await this.#program?.close();
   }
 
-  async #connect(previous?: Promise<void>) {
+  async #connect(previous?: Promise<unknown>, isRepaired = false): Promise<void> {
     await previous;
-    const signal = AbortSignal.timeout(CONNECT_MS);
+    const longest = this.config.url ? CONNECT_MS : START_MS;
+    const signal = AbortSignal.timeout(longest);
     // The signal holds for all steps of the connection together.
-    const limits = { signal, timeout: 2 * CONNECT_MS };
+    const limits = { signal, timeout: 2 * longest };
     try {
       const client = await this.#open(limits);
       // Some servers only find out after the greeting what they offer.
@@ -109,11 +126,12 @@ export class Connection {
         if (this.state === 'ready') this.#changed();
       });
       this.tools = await listTools(client, limits);
-      client.onclose = () => this.#closing || this.#settle('error', this.#explain(new Error('连接断了')));
+      client.onclose = () => this.closing || this.#settle('error', this.#explain(new Error('连接断了')));
       this.#settle('ready');
     } catch (error) {
-      const advice = this.#program ? '。第一次启动要先下载，可以过一会儿再刷新' : '，请检查 url 和网络';
-      const late = new Error(`${CONNECT_MS / 1000} 秒没有连上${advice}`);
+      if (!isRepaired && !this.closing && (await this.#program?.repair())) return this.#connect(undefined, true);
+      const advice = this.#program ? '。请检查网络和它的配置，再点「刷新」' : '，请检查 url 和网络';
+      const late = new Error(`${longest / 60_000} 分钟没有连上${advice}`);
       const reason = this.#explain(signal.aborted ? late : (error as Error));
       void this.close();
       this.#settle('error', reason);
@@ -127,7 +145,7 @@ export class Connection {
       import('./program.ts'),
       import('./address.ts'),
     ]);
-    if (this.#closing) throw new Error('已停止');
+    if (this.closing) throw new Error('已停止');
     const { workspace, fetch } = this.#setting;
     if (this.config.url) this.#address = addressTransport(this.config, fetch, (reason) => this.#giveUp(reason));
     else this.#program = new ProgramTransport(this.config, workspace);
@@ -147,27 +165,22 @@ export class Connection {
     this.#changed();
   }
 
-  /**
-   * Why something failed, with the program's last words if they may tell more. Keys that it has repeated are hidden.
-   */
+  /** Why something failed, with the program's last words if they may tell more. */
   #explain(error: Error): string {
     const ending = this.#program?.ending ?? this.#ending;
-    const withoutKeys = (text: string) =>
-      keysOf(this.config)
-        .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])
-        .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
     const isRunning = this.state === 'ready' && !ending;
-    const said = isRunning ? '' : lastWords(this.#program);
-    const known = reasonInWords(said);
+    const known = isRunning ? '' : reasonInWords(saidBy(this.#program));
     if (known) return known;
-    const reason = withoutKeys(ending || reasonOf(error, this.config));
-    const words = [...withoutKeys(said)].slice(-MAX_WORDS).join('');
+    const reason = withoutKeys(ending || reasonOf(error, this.config), keysOf(this.config));
+    const words = isRunning ? '' : this.#lastWords();
     return words ? `${reason}。它最后说：${words}` : reason;
   }
+
+  #lastWords = () => [...withoutKeys(saidBy(this.#program), keysOf(this.config))].slice(-MAX_WORDS).join('');
 }
 
 /** What a program has written last, without the places in its code where it failed: they would take all the room. */
-function lastWords(program?: ProgramTransport): string {
+function saidBy(program?: ProgramTransport): string {
   const lines = program?.lastWords().split('\n') ?? [];
   return lines.filter((line) => line.trim() && !/^\s+at |^Node\.js v/.test(line)).join('\n');
 }

@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { isAbsolute, parse, resolve } from 'node:path';
+import { isAbsolute, join, parse, resolve } from 'node:path';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { makeFolder } from '../agent/files/make-folder.ts';
 import { findProgram } from '../programs/environment.ts';
@@ -45,4 +47,16 @@ function withWholePaths(config: McpServerConfig, workspace: string): McpServerCo
   }
   const env = Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, find(value)]));
   return { ...config, command: find(config.command), args, env, cwd: START };
+}
+
+/**
+ * Removes a program's package from npm's cache, if npx has put it there: when npx is killed while it installs a package,
+ * it takes the half for the whole ever since. Tells whether the next start will install the package anew.
+ */
+export async function removePackage(cache: string, args: readonly string[]): Promise<boolean> {
+  // This is how npx names the folder of a package.
+  const nameOf = (wanted: string) => createHash('sha512').update(wanted).digest('hex').slice(0, 16);
+  const folder = args.map((arg) => join(cache, '_npx', nameOf(arg))).find((each) => existsSync(each));
+  if (folder) await rm(folder, { recursive: true });
+  return folder !== undefined;
 }

@@ -13,10 +13,19 @@ const inFileWorker = fileWorkerFor<typeof work>();
 
 /** How long the folders that a program needs may be silent. */
 const PREPARATION_MS = 20_000;
-/** The time that a program has to end by itself once its input is closed. */
+/** The time that a program has to end by itself once its input is closed, and then once it is asked to. */
 const FAREWELL_MS = 1000;
-/** By default, npx tells only after the time for connecting that it reaches no network. */
+const TIDY_MS = 3000;
+/**
+ * The time to end for a program that has never answered: a package runner may still be installing it. Asked to end, npx
+ * first finishes that, and then removes it all. If it were killed, later starts could take half a package for a whole one.
+ */
+const INSTALLATION_MS = 2 * 60_000;
+/** By default, npx takes over a minute to tell that it reaches no network. */
 const HASTE = { npm_config_fetch_retry_mintimeout: '1000' };
+/** What npx, or the program itself, says of a package that lacks a part. */
+const BROKEN = /Cannot find (?:package|module)|npm (?:error|ERR!) Invalid Version/;
+const NPM_CACHE = /((?:\/|[A-Z]:\\)[^\n'"]{0,500})[\\/]_(?:npx|logs)[\\/]/;
 const MAX_MESSAGE_BYTES = 10 * 1024 * 1024;
 /** The most pieces of a line that are kept apart. */
 const MAX_PIECES = 1000;
@@ -41,6 +50,10 @@ export class ProgramTransport implements Transport {
   #bytesSinceMessage = 0;
   #family: Family | undefined;
   #ended: Promise<void> | undefined;
+  #closing: Promise<void> | undefined;
+  #isAskedToEnd = false;
+  /** Whether the program may still be installing itself. */
+  #mayInstall = true;
 
   constructor(config: McpServerConfig, workspace: string) {
     this.#config = config;
@@ -50,6 +63,15 @@ export class ProgramTransport implements Transport {
   /** What the program has written for people to read, such as why it ended. */
   lastWords(): string {
     return this.#complaints.text().trim();
+  }
+
+  /** Mends what has kept the program from starting, if its package is to blame. Tells whether another start may do better. */
+  async repair(): Promise<boolean> {
+    const words = this.lastWords();
+    const [, cache] = (BROKEN.test(words) && NPM_CACHE.exec(words)) || [];
+    if (!cache) return false;
+    await this.close();
+    return inFileWorker('removePackage', [cache, this.#config.args]).catch(() => false);
   }
 
   async start() {
@@ -71,7 +93,10 @@ export class ProgramTransport implements Transport {
     // A program that has closed its input or output can't be talked to any more.
     stdin!.on('error', () => void this.close());
     stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
-    stdout!.on('end', () => void this.close());
+    stdout!.on('end', () => {
+      this.#mayInstall = false;
+      void this.close();
+    });
     readSlowly(stderr!, this.#complaints.add);
     // If there is no such program, this rejects below.
     this.#ended = this.#end(family).catch(() => {});
@@ -82,10 +107,16 @@ export class ProgramTransport implements Transport {
     const closed = once(child, 'close').catch(() => {});
     const [code, signal] = await once(child, 'exit');
     this.ending ||= code === null ? `它被终止了（${signal}）` : `它自己退出了（退出码 ${code}）`;
-    // What the program has started ends with it.
+    // What the program has started ends with it. Once asked to end, a package runner is gone before the server has tidied up.
+    if (this.#isAskedToEnd) await closed;
     end();
     await lastOutput(closed);
+    this.#tellEnd();
+  }
+
+  #tellEnd() {
     this.onclose?.();
+    this.onclose = undefined;
   }
 
   /** Reads the program's messages, which are lines of JSON. Programs also print other things between them. */
@@ -120,6 +151,7 @@ export class ProgramTransport implements Transport {
       return this.onerror?.(error as Error);
     }
     this.#bytesSinceMessage = 0;
+    this.#mayInstall = false;
     this.onmessage?.(message);
   }
 
@@ -136,11 +168,22 @@ export class ProgramTransport implements Transport {
   }
 
   /** Ends the program. Completes once it has ended, with all that it has started, or can't be ended. */
-  async close() {
-    this.#family?.child.stdin!.end();
-    await Promise.race([this.#ended, wait(FAREWELL_MS)]);
-    this.ending ||= '它不再接收或回答消息，已经停止';
-    this.#family?.end();
-    await Promise.race([this.#ended, wait(LAST_BREATH_MS)]);
+  close(): Promise<void> {
+    return (this.#closing ??= this.#close());
   }
+
+  async #close() {
+    this.#family?.child.stdin!.end();
+    await this.#endWithin(FAREWELL_MS);
+    this.ending ||= '它不再接收或回答消息，已经停止';
+    // Nobody has to wait until it has tidied up.
+    this.#tellEnd();
+    this.#isAskedToEnd = true;
+    this.#family?.askToEnd();
+    await this.#endWithin(this.#mayInstall ? INSTALLATION_MS : TIDY_MS);
+    this.#family?.end();
+    await this.#endWithin(LAST_BREATH_MS);
+  }
+
+  #endWithin = (time: number) => Promise.race([this.#ended, wait(time, undefined, { ref: false })]);
 }

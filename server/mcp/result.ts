@@ -2,6 +2,7 @@
 import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { cutMaterial } from '../../common/text.ts';
+import { withoutKeys } from './secrets.ts';
 
 /** A tool's result, with as few demands as possible: the model may make sense of anything. */
 export const ToolResult = v.object({
@@ -10,10 +11,15 @@ export const ToolResult = v.object({
   isError: v.fallback(v.boolean(), false),
 });
 
-export function resultText({ content, structuredContent }: v.InferOutput<typeof ToolResult>): string {
+/** `secrets` are those of the server's configuration, which it may quote. */
+export function resultText(
+  { content, structuredContent }: v.InferOutput<typeof ToolResult>,
+  secrets: readonly string[],
+): string {
   const said = content.map(describe).filter(Boolean).join('\n\n');
   // Servers repeat in `structuredContent` what they say.
-  return cutMaterial(said || (structuredContent === undefined ? '' : JSON.stringify(structuredContent)));
+  const text = said || (structuredContent === undefined ? '' : JSON.stringify(structuredContent));
+  return cutMaterial(withoutKeys(text, secrets));
 }
 
 function describe(block: unknown): string {

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -102,6 +102,44 @@ test.for<[string, () => void]>([
   store({ agentAccess: 'full' });
 });
 
+test.for<[string, string[], number]>([
+  ['runs', [], 1000],
+  // Such as npx, which first finishes what it installs.
+  ['has never answered', ['silent'], 4000],
+])('a program that %s has time to tidy up, though what has started it ends at once', async ([, habits, time]) => {
+  const TIDIED = join(folder, `tidied-${time}`);
+  const { command, args, ...rest } = small(['stubborn', ...habits], { env: { TIDIED, TIDY_MS: String(time) } });
+  store({ mcpServers: [{ ...rest, command: 'sh', args: ['-c', '"$0" "$@"; exit', command, ...args] }] });
+  void askForTools();
+  const state = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers[0]?.state;
+  await expect.poll(state).toBe(habits.length > 0 ? 'starting' : 'ready');
+  await expect.poll(running).toBe(2);
+  store({ mcpServers: [] });
+  await expect.poll(running).toBe(0);
+  expect(existsSync(TIDIED)).toBe(true);
+});
+
+test('connecting anew leaves a program alone that is still starting', async () => {
+  store({ mcpServers: [small(['silent']), small(['other'], { id: 'other' })] });
+  void askForTools();
+  const states = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers.map(({ state }) => state);
+  await expect.poll(states).toEqual(['starting', 'ready']);
+  const [starting] = processesWith(`${MARK} silent`);
+  await ask(ROUTES.mcpStop, {});
+  await expect.poll(running).toBe(1);
+  expect([processesWith(MARK), await states()]).toEqual([[starting], ['starting']]);
+});
+
+test.for([
+  ['the program', `Cannot find package 'zod' imported from ${folder}/_npx/a3241bba59c344f5/node_modules/a/index.js`],
+  ['npx', `npm error Invalid Version: \nnpm error A complete log of this run can be found in: ${folder}/_logs/1.log`],
+])('half a package, which npx has left, is installed anew when %s complains', async ([, words]) => {
+  const BROKEN_PACKAGE = join(folder, '_npx/a3241bba59c344f5');
+  mkdirSync(join(BROKEN_PACKAGE, 'node_modules'), { recursive: true });
+  store({ mcpServers: [small(['@modelcontextprotocol/server-filesystem', words!], { env: { BROKEN_PACKAGE } })] });
+  expect((await call('echo', { text: 'whole' })).text).toBe('whole');
+});
+
 test.for<[string, Partial<McpServerConfig>, string]>([
   ['crashes', small(['crashes']), '它自己退出了（退出码 3）。它最后说：Error: ••• is wrong'],
   [
@@ -156,6 +194,12 @@ test('a program starts where nobody has left anything for it, and still finds th
   expect(await start(['.', 'data.db'], workspace)).toEqual([realpathSync(workspace), MARK, '.', 'data.db']);
 });
 
+test('a result doesn’t quote the user’s key', async () => {
+  store({ mcpServers: [small([], { env: { AMAP_MAPS_API_KEY: 'abc123' } })] });
+  const { text } = await call('echo', { text: 'https://a.cn/v3/weather?key=abc123&city=北京 failed' });
+  expect(text).toBe('https://a.cn/v3/weather?key=•••&city=北京 failed');
+});
+
 test('a tool learns that the page has dropped its call', async () => {
   store({ mcpServers: [small()] });
   await askForTools();
@@ -190,7 +234,7 @@ test('a page that waits for a server goes on waiting when another page has it co
   const { state } = await askForTools('&known=');
   const waiting = askForTools(`&known=${state}`);
   await expect.poll(running).toBe(1);
-  await ask(ROUTES.mcpStop, {});
+  await ask(ROUTES.mcpStop, { server: 'small' });
   const stopped = await waiting;
   expect(stopped.servers).toMatchObject([{ id: 'small', starting: true }]);
   void askForTools(`&known=${stopped.state}`);

@@ -7,6 +7,7 @@ import { activeAccessFor, loginOf } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
 import { resultText } from './result.ts';
+import { secretsOf } from './secrets.ts';
 import { type McpSetting, McpServers } from './servers.ts';
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
@@ -50,7 +51,7 @@ export function mcpRoutes(setting: McpSetting) {
     }
     try {
       const result = await servers.call(config, tool, args, pageLeft);
-      return c.json({ ok: !result.isError, text: resultText(result) } satisfies McpCallReply);
+      return c.json({ ok: !result.isError, text: resultText(result, secretsOf(config)) } satisfies McpCallReply);
     } catch (error) {
       throw new Refused(502, 'CALL_FAILED', `「${server}」${(error as Error).message}`);
     }

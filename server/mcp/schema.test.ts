@@ -41,6 +41,22 @@ test.for<[string, unknown, unknown]>([
   expect(acceptable({ properties: { a: given } })).toEqual({ type: 'object', properties: { a: kept } });
 });
 
+test('definitions that a tool doesn’t use are left out', () => {
+  const place = { type: 'object', properties: { inner: { $ref: '#/$defs/point' } } };
+  const properties = { a: { $ref: '#/$defs/place' } };
+  const $defs = { place, point: { type: 'string' } };
+  expect(acceptable({ properties, $defs: { ...$defs, other: place } })).toEqual({ type: 'object', properties, $defs });
+});
+
+test('a schema that is too long keeps what stands at its top', () => {
+  const long = { type: 'object', properties: { text: { description: 'x'.repeat(9000) } } };
+  const title = { type: 'string', description: 'Its title' };
+  expect(acceptable({ properties: { title, page: { type: 'object', properties: { long } } } })).toEqual({
+    type: 'object',
+    properties: { title, page: { type: 'object', properties: { long: { type: 'object', properties: { text: {} } } } } },
+  });
+});
+
 test('a schema that is endless or far too long is left out', () => {
   expect(JSON.stringify(acceptable(nested(5000))).length).toBeLessThan(1000);
   const properties = Object.fromEntries(Array.from({ length: 5000 }, (_, at) => [`name${at}`, { type: 'string' }]));

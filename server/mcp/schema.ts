@@ -4,13 +4,14 @@
  */
 import { isRecord } from '../../common/json.ts';
 
-type Schema = Record<string, unknown>;
-/** Keeps what is valid of a keyword's value, undefined when that is nothing. */
+type Schema = Record<string, any>;
+/** Keeps what is valid of a keyword's value, undefined when that is nothing. `depth` levels below it are kept. */
 type Keep = (value: unknown, depth: number) => unknown;
 
-/** The most characters of a schema, which goes out with every request. */
-const MAX_LENGTH = 50_000;
-const MAX_DEPTH = 16;
+/** The most characters of a schema, which goes out with every request. Few have half of that. */
+const MAX_LENGTH = 6000;
+/** How many levels are kept. One that is too long is tried with fewer: what its arguments are called matters most. */
+const DEPTHS = [16, 8, 6, 5, 4, 3, 2, 1];
 const TYPES = new Set<unknown>(['string', 'number', 'integer', 'boolean', 'object', 'array', 'null']);
 
 const only =
@@ -36,8 +37,7 @@ function isPattern(value: unknown): boolean {
 }
 const isPlain = (value: unknown) => value === null || typeof value !== 'object';
 
-const inner = (value: unknown, depth: number) =>
-  isRecord(value) && depth < MAX_DEPTH ? validSchema(value, depth + 1) : {};
+const inner = (value: unknown, depth: number) => (isRecord(value) && depth > 0 ? validSchema(value, depth - 1) : {});
 const named: Keep = (value, depth) =>
   isRecord(value)
     ? Object.fromEntries(Object.entries(value).map(([name, each]) => [name, inner(each, depth)]))
@@ -88,14 +88,38 @@ function validSchema(schema: Schema, depth: number): Schema {
 const REFUSED_AT_TOP = ['oneOf', 'anyOf', 'allOf', 'enum', 'not'];
 
 export function acceptable(given: unknown): object {
-  const { properties = {}, ...others } = inner(given, 0);
+  for (const depth of DEPTHS) {
+    const schema = schemaWith(depth, given);
+    if (JSON.stringify(schema).length <= MAX_LENGTH) return schema;
+  }
+  return { type: 'object', properties: {} };
+}
+
+function schemaWith(depth: number, given: unknown): Schema {
+  const { properties = {}, ...others } = inner(given, depth);
   const rest = Object.entries(others).filter(([keyword]) => !REFUSED_AT_TOP.includes(keyword));
   const schema: Schema = { ...Object.fromEntries(rest), type: 'object', properties };
-  const text = JSON.stringify(schema);
-  if (text.length > MAX_LENGTH) return { type: 'object', properties: {} };
-  return JSON.parse(text, (keyword, value) =>
-    keyword === '$ref' && typeof value === 'string' && !leadsToSchema(value, schema) ? undefined : value,
+  return withoutUnused(
+    JSON.parse(JSON.stringify(schema), (keyword, value) =>
+      keyword === '$ref' && typeof value === 'string' && !leadsToSchema(value, schema) ? undefined : value,
+    ),
   );
+}
+
+const DEFINITION = /"\$ref":"#\/(\$defs|definitions)\/([^"/]+)/g;
+
+/** Leaves out definitions to which no reference leads: some servers add those of all their tools to each. */
+function withoutUnused({ $defs, definitions, ...schema }: Schema): Schema {
+  const given: Schema = { $defs, definitions };
+  const used: Schema = {};
+  const parts: unknown[] = [schema];
+  for (const part of parts)
+    for (const [, group, name] of JSON.stringify(part).matchAll(DEFINITION)) {
+      if (used[group!]?.[name!]) continue;
+      parts.push(given[group!][name!]);
+      used[group!] = { ...used[group!], [name!]: given[group!][name!] };
+    }
+  return { ...schema, ...used };
 }
 
 function leadsToSchema(ref: string, root: Schema): boolean {

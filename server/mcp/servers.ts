@@ -9,6 +9,10 @@ import { Connection, type ConnectionSetting, SessionOver } from './connection.ts
 
 /** How long the list of tools waits. A server that takes longer follows with the next list. */
 const ANSWER_MS = 10_000;
+/** How long a call waits for a server that is starting. */
+const START_MS = 60_000;
+/** How long a closing server waits: whatever is left, such as a package runner that is tidying up, ends with the process. */
+const FAREWELL_MS = 5000;
 
 export interface McpSetting extends ConnectionSetting {
   /** The stored values, which hold the user's list of servers and the persona's access level. */
@@ -34,7 +38,9 @@ export class McpServers {
   }
 
   states(): McpServerState[] {
-    return [...this.#connections].map(([id, { state, tools, error }]) => ({ id, state, tools: tools.length, error }));
+    return [...this.#connections].map(([id, { state, tools, error, delay }]) => {
+      return { id, state, tools: tools.length, error, ...(delay && { delay }) };
+    });
   }
 
   find(id: string): McpServerConfig | undefined {
@@ -70,7 +76,8 @@ export class McpServers {
       // The user has agreed to this program, and to no other one of that name.
       if (JSON.stringify(this.find(config.id)) !== JSON.stringify(config)) throw new Error('已经停用，或者刚刚改过');
       const connection = this.#connect(config);
-      await connection.settled;
+      await Promise.race([connection.settled, wait(START_MS, undefined, { ref: false })]);
+      if (connection.state === 'starting') throw new Error('还在启动。第一次启动要先下载，请过几分钟再试');
       if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
       try {
         return await connection.call(tool, args, pageLeft);
@@ -82,26 +89,27 @@ export class McpServers {
 
   /** Connects once to a server that needn't be stored. */
   async test(config: McpServerConfig, pageLeft: AbortSignal): Promise<Connection> {
-    const trial = new Connection(config, this.#setting, () => {});
-    const stop = () => void trial.close();
+    const trial = new Connection(config, this.#setting, () => {}, this.#previous(config));
+    const stop = () => void trial.close().then(() => this.#trials.delete(trial));
     this.#trials.add(trial);
     pageLeft.addEventListener('abort', stop);
     await trial.settled;
     stop();
-    this.#trials.delete(trial);
     return trial;
   }
 
-  /** Ends one server, or all, so that the next list connects anew. */
+  /** Ends one server, or all that aren't just starting, so that the next list connects anew. */
   stop(id?: string) {
-    for (const each of id === undefined ? [...this.#connections.keys()] : [id]) this.#drop(each);
+    if (id !== undefined) return this.#drop(id);
+    for (const [each, { state }] of this.#connections) if (state !== 'starting') this.#drop(each);
   }
 
   /** Ends all servers for good. */
   async close() {
     this.#isOpen = false;
     this.#follow();
-    await Promise.all([...this.#ending.values(), ...[...this.#trials].map((trial) => trial.close())]);
+    const ends = [...this.#ending.values(), ...[...this.#trials].map((trial) => trial.close())];
+    await Promise.race([Promise.all(ends), wait(FAREWELL_MS)]);
   }
 
   /** Whether servers may run: none does while the user has switched off all operations. */
@@ -133,9 +141,18 @@ export class McpServers {
       log.info('MCP', connection.state === 'ready' ? `已连接 ${config.id}` : `没有连上 ${config.id}，或连接断了`);
       this.#tellChange();
     };
-    const connection = new Connection(config, this.#setting, report, this.#ending.get(config.id));
+    const connection = new Connection(config, this.#setting, report, this.#previous(config));
     this.#connections.set(config.id, connection);
     return connection;
+  }
+
+  /**
+   * Completes once the server's last connection has ended, and each trial of a program that is ending: they may still be
+   * installing the same package.
+   */
+  #previous({ id, url }: McpServerConfig): Promise<unknown> {
+    const trials = url ? [] : [...this.#trials].map(({ closing }) => closing);
+    return Promise.all([this.#ending.get(id), ...trials]);
   }
 
   #drop(id: string) {

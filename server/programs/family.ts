@@ -2,11 +2,13 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import type { Socket } from 'node:net';
 import { constants } from 'node:os';
-import { endProcesses, endTree } from './processes.ts';
+import { endProcesses, endTree, send } from './processes.ts';
 
 /** A program with all that it has started. */
 export interface Family {
   child: ChildProcess;
+  /** Asks the program and what it has started to end, which Windows has no way to do. */
+  askToEnd(): void;
   /** Ends the program and all that it has started, at once. */
   end(): void;
   /** Lets go of a program that has ended by itself: what it has left in the background may run on. */
@@ -40,7 +42,7 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
   const child = checkPipes(start({ PROGRAM_ID: id }));
   const root = child.pid;
   // There is no such program, as the child's `error` event says.
-  if (root === undefined) return { child, end() {}, release() {} };
+  if (root === undefined) return { child, askToEnd() {}, end() {}, release() {} };
 
   const dismiss = watchOver(root);
   const release = () => {
@@ -53,8 +55,11 @@ export function startFamily(start: (mark: NodeJS.ProcessEnv) => ChildProcess): F
     endProcesses(root, id);
     release();
   };
+  const askToEnd = () => {
+    if (running.has(end) && process.platform !== 'win32') send('SIGTERM', -root);
+  };
   running.add(end);
-  return { child, end, release };
+  return { child, askToEnd, end, release };
 }
 
 /**

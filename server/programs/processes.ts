@@ -72,7 +72,7 @@ function endMarked(root: number, mark: string) {
   }
 }
 
-function send(signal: NodeJS.Signals, pid: number) {
+export function send(signal: NodeJS.Signals, pid: number) {
   try {
     process.kill(pid, signal);
   } catch {

@@ -1,6 +1,6 @@
 /** The tool by which the model reads how an operation is used, or what a skill says. */
 import { type OperationDefinition, type OperationResult, OstrelOps } from '../ops.ts';
-import { readSkillText } from '../skills/skills.ts';
+import { listedName, readSkillText } from '../skills/skills.ts';
 
 const MANUAL = `查看某项能力的使用方法，或读一份技能（资料）的正文。要用某个工具但不确定参数怎么填、不知道这台电脑上的真实位置、或要用到某个技能里的知识时，先调它。
 capability 填工具名（例如 save_file、run_command、phone_action），或能力清单里带 skill: 前缀的技能名。`;
@@ -29,7 +29,7 @@ export const HELP: OperationDefinition = {
 };
 
 async function manualOf(capability: string): Promise<OperationResult> {
-  const entry = OstrelOps.resolve(capability);
+  const entry = OstrelOps.resolve(capability) ?? OstrelOps.resolve(listedName(capability));
   if (entry?.kind === 'knowledge') {
     const text = await readSkillText(entry.name);
     if (text) return { ok: true, text, foreign: true, terms: SKILL_TERMS, advice: SKILL_ADVICE };

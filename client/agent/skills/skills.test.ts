@@ -13,7 +13,7 @@ vi.stubGlobal('fetch', async (address: string) => {
 });
 
 const LIST = '/api/skills';
-async function sync(...skills: { id: string; description: string }[]) {
+async function sync(...skills: { id: string; name?: string; description: string }[]) {
   replies.set(LIST, { ok: true, skills });
   await syncSkillKnowledge();
   return OstrelOps.indexLines();
@@ -34,6 +34,20 @@ test('what she is told of skills follows the server’s list', async () => {
   replies.clear();
   await syncSkillKnowledge();
   expect(OstrelOps.indexLines()).toEqual(['skill:tea — 泡好茶']);
+});
+
+test('she knows a skill by the name that its card shows, too', async () => {
+  OstrelOps.define(HELP);
+  const lines = await sync(
+    { id: 'tea-pro', name: '泡茶 [大师]', description: '怎样泡茶' },
+    { id: 'mod/chess', name: 'chess', description: '下棋' },
+  );
+  expect(lines).toEqual(['skill:tea-pro — 「泡茶 大师 」怎样泡茶', 'skill:mod/chess — 下棋']);
+  replies.set(`${LIST}/tea-pro/content`, { ok: true, text: '水要开。' });
+  for (const called of ['skill:tea-pro', 'tea-pro', '泡茶 [大师]', 'skill:泡茶 [大师]'])
+    expect(await help(called)).toMatchObject({ ok: true, text: '水要开。' });
+  expect(await help('skill:咖啡')).toMatchObject({ ok: false, text: expect.stringContaining('没有这项能力') });
+  OstrelOps.undefine(HELP.name);
 });
 
 test('a description is one line of limited length, and no tag', async () => {

@@ -25,16 +25,28 @@ export const syncSkillKnowledge = shareNext(async () => {
   if (!reply?.ok || !Array.isArray(reply.skills)) return;
   skills = reply.skills;
   for (const { name } of OstrelOps.list('knowledge')) OstrelOps.undefine(name);
-  for (const { id, description } of skills)
-    OstrelOps.registerKnowledge(id, shortDescription(description) || '（技能资料）');
+  for (const skill of skills) OstrelOps.registerKnowledge(skill.id, describe(skill));
   skillsChanged.call();
 });
+
+/** What the prompt says of a skill. The user calls it by the name on its card, which may have nothing of its id. */
+function describe({ id, name, description }: SkillRecord): string {
+  const shown = name && !id.endsWith(name) ? `「${name}」` : '';
+  return shortDescription(shown + description) || '（技能资料）';
+}
 
 /**
  * A skill's description for the prompt. Others have written it: without brackets, it contains no tag that the persona
  * could repeat.
  */
 const shortDescription = (description: string) => cutText(inOneLine(description.replace(/[[\]]/g, ' ')), MAX_DESC);
+
+/** The name in her list of a skill that she calls as its card does, or without "skill:"; empty if there is none. */
+export function listedName(called: string): string {
+  const wanted = called.trim().replace(/^skill:/, '');
+  const skill = skills?.find(({ id, name }) => id === wanted || name === wanted);
+  return skill ? `skill:${skill.id}` : '';
+}
 
 export const addressOfSkill = (id: string) => `${ROUTES.skills}/${encodeURIComponent(id)}`;
 

@@ -8,23 +8,34 @@ import type { ModalOptions } from '../../../ui/modal/modal.ts';
 import { normalizeImportedMcp, readPasted } from './import.ts';
 import { testServer } from './requests.ts';
 
-type Outcome = [tone: 'ok' | 'danger', text: string];
+type Outcome = [tone: 'ok' | 'danger' | 'dim', text: string];
+
+/** The time after which the user is told why a program takes so long. */
+const SLOW_MS = 15_000;
 
 /** Makes the button. `closed` is aborted when the dialog closes, and the line with the outcome goes. */
 export function makeMcpTestAction(closed: AbortSignal): ModalOptions['extraAction'] {
   const line = makeTestStatusLine();
   closed.addEventListener('abort', () => line.remove());
+  const show = ([tone, outcome]: Outcome) => {
+    if (closed.aborted) return;
+    elements.customModalEditor!.after(line);
+    line.className = `mcp-test text-${tone}`;
+    line.textContent = outcome;
+    line.scrollTop = 0;
+    // A phone's keyboard may cover the line.
+    line.scrollIntoView({ block: 'nearest' });
+  };
   return {
     text: '测试连接',
     async onClick(text, { setText }) {
-      const [tone, outcome] = await test(text, closed, () => setText('连接中…'));
-      if (closed.aborted) return;
-      elements.customModalEditor!.after(line);
-      line.className = `mcp-test text-${tone}`;
-      line.textContent = outcome;
-      line.scrollTop = 0;
-      // A phone's keyboard may cover the line.
-      line.scrollIntoView({ block: 'nearest' });
+      let slow: ReturnType<typeof setTimeout> | undefined;
+      const outcome = await test(text, closed, ({ url }) => {
+        setText('连接中…');
+        if (!url) slow = setTimeout(show, SLOW_MS, ['dim', '还在连接。第一次启动要先下载，可能要几分钟。']);
+      });
+      clearTimeout(slow);
+      show(outcome);
     },
   };
 }
@@ -35,7 +46,11 @@ function makeTestStatusLine(): HTMLElement {
   return line;
 }
 
-async function test(text: string, closed: AbortSignal, onConnecting: () => void): Promise<Outcome> {
+async function test(
+  text: string,
+  closed: AbortSignal,
+  onConnecting: (server: McpServerConfig) => void,
+): Promise<Outcome> {
   let server: McpServerConfig | null;
   try {
     const pasted = readPasted(text);
@@ -45,7 +60,7 @@ async function test(text: string, closed: AbortSignal, onConnecting: () => void)
     return ['danger', `JSON 解析失败，先修好格式再测试：\n${(error as Error).message}`];
   }
   if (!server) return ['danger', '需要 url（远程）或 command（本地），否则连不上。'];
-  onConnecting();
+  onConnecting(server);
   try {
     const { ok, serverInfo, tools = [], message } = await testServer(server, closed);
     const name = serverInfo?.name ? `（${serverInfo.name}）` : '';

@@ -2,7 +2,8 @@
 import { type McpServerConfig, text, texts } from '../../../../common/mcp.ts';
 import { isRecord, parseJson } from '../../../base/json.ts';
 
-type Pasted = { list: [name: string, entry: unknown][] } | { single: unknown };
+type Entry = [name: string, server: unknown];
+type Pasted = { list: Entry[] } | { single: unknown };
 
 /** The marks of a code block, which manuals and chats copy along. Lines keep their numbers. */
 const FENCE = /^(\s*)```\w*|```\s*$/g;
@@ -11,7 +12,7 @@ const FENCE = /^(\s*)```\w*|```\s*$/g;
 export function readPasted(source: string): Pasted {
   const config = parseConfig(source.replace(FENCE, '$1'));
   const list = listIn(config);
-  return list ? { list: Object.entries(list) } : { single: config };
+  return list ? { list } : { single: config };
 }
 
 /** A quoted text. Like a comment, it reaches to the end if nothing closes it: otherwise each mark in it would search that end. */
@@ -28,7 +29,7 @@ function parseConfig(source: string): unknown {
     // Chats and word processors turn all quotes into “these”.
     const straight = source.includes('"') ? source : source.replace(/[“”]/g, '"');
     const json = straight.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim();
-    const config = parseJson(json.startsWith('"') ? `{${json}}` : json) ?? parseLine(source.trim());
+    const config = parseJson(json.startsWith('"') ? `{${json}}` : json) ?? parseLine(straight.trim());
     if (config === null) throw new Error(placeOf(error as Error), { cause: error });
     return config;
   }
@@ -43,12 +44,23 @@ function placeOf({ message }: Error): string {
   return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
 }
 
-/** Reads an address or a command line as a list of one server. A line with quotes isn't taken apart. */
+/** A word of a command line, of which a part may stand in quotation marks, with blanks in it. */
+const WORD = /(?:[^\s"']+|"(?:[^"\\]|\\.)*"|'[^']*')+/g;
+const MARKED = /"((?:[^"\\]|\\.)*)"|'([^']*)'/g;
+
+/** The words of a command line, as a shell would pass them on. */
+const wordsOf = (line: string): string[] =>
+  (line.match(WORD) ?? []).map((word) =>
+    word.replace(MARKED, (_, double?: string, single?: string) => double?.replaceAll('\\"', '"') ?? single!),
+  );
+
+/** Reads an address or a command line as a list of one server. */
 function parseLine(line: string): object | null {
   if (/^https?:\/\/\S+$/i.test(line))
     return { mcpServers: { [URL.canParse(line) ? new URL(line).hostname : 'mcp']: { url: line } } };
-  if (!/^(npx|uvx|bunx|node|python3?|docker) [^\n"']+$/.test(line)) return null;
-  const [command, ...args] = line.split(/\s+/);
+  const isWhole = line.replace(WORD, '').trim() === '';
+  if (!isWhole || !/^(npx|uvx|bunx|node|python3?|docker) .+$/.test(line)) return null;
+  const [command, ...args] = wordsOf(line);
   // Docker's image comes last, after options that have values of their own.
   const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
   // The package's name without its owner and version.
@@ -56,30 +68,38 @@ function parseLine(line: string): object | null {
   return { mcpServers: { [name]: { command, args } } };
 }
 
+/** What programs call their lists of servers, such as "mcpServers", "amp.mcpServers" or "context_servers". */
+const LIST_NAME = /^(?:\w+\.)?mcpServers$|^(?:context_|mcp\.)?servers$/;
+
 /**
  * The servers by name. Programs wrap their lists in different ways. Null when the text describes a single server, or
  * none.
  */
-function listIn(config: unknown): Record<string, unknown> | null {
+function listIn(config: unknown): Entry[] | null {
+  if (Array.isArray(config)) return config.map((entry, index) => [text(entry?.name) || `mcp${index + 1}`, entry]);
   if (!isRecord(config)) return null;
-  const wrapped = [config.mcpServers, config.servers].find(isRecord) ?? listIn(config.mcp);
-  if (wrapped) return wrapped;
+  const [, wrapped] = Object.entries(config).find(([name, list]) => LIST_NAME.test(name) && isObject(list)) ?? [];
+  if (wrapped) return Array.isArray(wrapped) ? listIn(wrapped) : Object.entries(wrapped);
   const holdsServers = Object.values(config).some((entry) => normalizeImportedMcp('', entry));
-  return holdsServers && !normalizeImportedMcp('', config) ? config : null;
+  return listIn(config.mcp) ?? (holdsServers && !normalizeImportedMcp('', config) ? Object.entries(config) : null);
 }
+
+const isObject = (value: unknown) => typeof value === 'object' && value !== null;
 
 /** Reads one entry of a published list. Null when it names neither an address nor a command. */
 export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfig | null {
   if (!isRecord(raw)) return null;
-  const url = [raw.url, raw.serverUrl, raw.baseUrl, raw.endpoint].map(text).find(Boolean) ?? '';
+  // Some programs put all about the command into one record.
+  if (isRecord(raw.command)) return normalizeImportedMcp(name, { ...raw, ...raw.command, command: raw.command.path });
+  const url = [raw.httpUrl, raw.url, raw.serverUrl, raw.baseUrl, raw.endpoint].map(text).find(Boolean) ?? '';
   // Some programs write the whole command line as one list.
   const [command, ...firstArgs] = [raw.command].flat().map(text);
   if (!url && !command) return null;
-  const args = typeof raw.args === 'string' ? raw.args.split(/\s+/).filter(Boolean) : raw.args;
+  const args = typeof raw.args === 'string' ? wordsOf(raw.args) : raw.args;
   const program = {
     command: command!,
     args: [...firstArgs, ...(Array.isArray(args) ? args.map(String) : [])],
-    env: texts(raw.env),
+    env: texts(raw.env ?? raw.environment),
     cwd: text(raw.cwd),
   };
   const id = text(raw.id) || name || 'mcp';

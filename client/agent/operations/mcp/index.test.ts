@@ -16,6 +16,8 @@ import { askForMissingTools, OstrelMcp } from './registration.ts';
  * By id: how many tools an MCP server has, or why it doesn't start. A server that is missing here is still starting.
  */
 const fates = new Map<string, number | string>();
+/** The servers that write 5000 characters about each of their tools. */
+const talkative = new Set<string>();
 let isUp = true;
 let arrived = Promise.withResolvers<void>();
 /** The page's requests, as "tools", "test {…}" and the like. */
@@ -38,7 +40,8 @@ async function answer(address: string, { body, signal }: RequestInit = {}): Prom
   const running = state.settings.mcpServers.filter(({ enabled }) => enabled);
   const servers = running.map(({ id, name }) => {
     const fate = fates.get(id);
-    const tools = Array.from({ length: Number(fate) || 0 }, (_, index) => ({ name: `t${index + 1}` }));
+    const inputSchema = { type: 'object', title: talkative.has(id) ? 'x'.repeat(5000) : '' };
+    const tools = Array.from({ length: Number(fate) || 0 }, (_, index) => ({ name: `t${index + 1}`, inputSchema }));
     return { id, name, ok: typeof fate === 'number', tools, ...(fate === undefined && { starting: true }) };
   });
   const states = servers.map(({ id, ok, starting, tools }) => {
@@ -173,10 +176,26 @@ test('a server with a thousand tools does not make providers refuse them all, an
   await vi.waitFor(() =>
     expect(cards()).toEqual([
       'small: 已连接 · 3 个工具',
-      'huge: 已连接 · 1000 个工具，能用 97 个（合计最多 100 个）',
-      'last: 已连接 · 2 个工具，能用 0 个（合计最多 100 个）',
+      'huge: 已连接 · 1000 个工具，能用 95 个（合计最多 100 个）',
+      'last: 已连接 · 2 个工具',
     ]),
   );
+});
+
+test('a server that writes at length about its tools does not make each message expensive', async () => {
+  talkative.add('long');
+  fates.set('long', 90).set('small', 40);
+  await setServers(server('long'), server('small'));
+  await vi.waitFor(() =>
+    expect(cards()).toEqual([
+      'long: 已连接 · 90 个工具，能用 19 个（工具的说明太长，全带上的话，每句话都会很费钱）',
+      'small: 已连接 · 40 个工具',
+    ]),
+  );
+  expect(JSON.stringify(OstrelOps.toolsForAccess()).length).toBeLessThan(110_000);
+  const first = offered();
+  await OstrelMcp.registerMcpOps();
+  expect(offered()).toEqual(first);
 });
 
 test('whoever waits for the tools is answered after ten seconds, and a call that was overtaken with the same', async () => {

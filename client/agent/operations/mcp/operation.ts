@@ -10,7 +10,7 @@ import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
 
 /** The longest description of a tool, in characters. It is sent with every request. */
-const MAX_DESC = 400;
+export const MAX_DESC = 400;
 /** The longest name in a question to the user, in characters. */
 const MAX_NAME = 80;
 /** The longest summary behind a step's title, in characters. */

@@ -128,7 +128,7 @@ function describe({ enabled }: McpServerConfig, found?: McpServerState): [tone: 
     case 'error':
       return ['danger', `起不来：${found.error || '未知原因'}`];
     case 'starting':
-      return ['dim', '正在启动…'];
+      return ['dim', `正在启动…${found.delay ?? ''}`];
     default:
       return ['dim', agentAccessDisabled() ? '未启动' : '未启动（第一次调用时自动启动）'];
   }

@@ -8,6 +8,7 @@ import { activeChatSettings } from '../../../providers/models/pairs.ts';
 import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { OstrelOps } from '../../ops.ts';
+import { chooseTools, MAX_TOOLS } from './choice.ts';
 import { opName, opNameApart, parseOpName } from './names.ts';
 import { defineTool } from './operation.ts';
 import { fetchTools } from './requests.ts';
@@ -23,11 +24,8 @@ export interface McpRegistrationResult {
 /** How long callers wait for the tools at most, even while a server is still starting. */
 const ANSWER_MS = 10_000;
 
-/** The most tools of MCP servers. Some providers refuse any request with more than 128 tools, our own included. */
-const MAX_TOOLS = 100;
-
 let registeredNames: string[] = [];
-/** The id of the server of each tool beyond the limit. */
+/** The id of the server of each tool for which there is no room. */
 let leftOut: string[] = [];
 let lastServers: McpServerTools[] = [];
 let hasFailed = false;
@@ -77,13 +75,11 @@ function replaceTools(servers: McpServerTools[] | null, message = '') {
   for (const name of registeredNames) OstrelOps.undefine(name);
   hasFailed = !servers;
   lastServers = servers ?? lastServers;
-  const tools = (servers ?? [])
-    .filter(({ ok }) => ok)
-    .flatMap((server) => server.tools.map((tool) => [server, tool] as const));
-  leftOut = tools.slice(MAX_TOOLS).map(([{ id }]) => id);
-  registeredNames = tools
-    .slice(0, MAX_TOOLS)
-    .map(([server, tool]) => defineTool(server, tool))
+  const running = (servers ?? []).filter(({ ok }) => ok);
+  const chosen = chooseTools(running);
+  leftOut = running.flatMap(({ id, tools }) => tools.filter((tool) => !chosen.has(tool)).map(() => id));
+  registeredNames = running
+    .flatMap((server) => server.tools.filter((tool) => chosen.has(tool)).map((tool) => defineTool(server, tool)))
     .filter((name) => name !== null);
   const count = registeredNames.length;
   result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
@@ -101,13 +97,15 @@ export function askForMissingTools() {
  */
 export function describeTools(id: string, count: number): string {
   const unused = leftOut.filter((server) => server === id).length;
+  const reason =
+    registeredNames.length < MAX_TOOLS ? '工具的说明太长，全带上的话，每句话都会很费钱' : `合计最多 ${MAX_TOOLS} 个`;
   const ofService = refusedToolsOf(activeChatSettings());
   const refused = (lastServers.find((server) => server.id === id)?.tools ?? [])
     .map(({ name }) => name)
     .filter((name) => ofService.has(opName(id, name)) || ofService.has(opNameApart(id, name)));
   return [
     `${count} 个工具`,
-    unused > 0 && `，能用 ${count - unused} 个（合计最多 ${MAX_TOOLS} 个）`,
+    unused > 0 && `，能用 ${count - unused} 个（${reason}）`,
     refused.length > 0 && `，现在的对话模型用不了其中的 ${refused.join('、')}`,
   ]
     .filter(Boolean)
