@@ -30,7 +30,7 @@ import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.t
 import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
 import type { Ending } from './progress.ts';
 import { AgentRun, isSuperseded, messageOf, ownRuns } from './run.ts';
-import { refusalToTell, runTags, runToolCalls } from './steps.ts';
+import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
@@ -127,14 +127,14 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   }
   if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
   const taskFailures = takeTaskFailures(run);
-  const isTold = refusalToTell(results) !== undefined;
-  if (callsTools || (!isTold && results.some(({ ok, refused }) => ok || refused))) {
+  if (callsTools || leadOn(results)) {
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
   const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
   if (failures.length > 0) return explainAgentFailure(run, failures);
-  return isTold || OstrelTags.strip(taggedText) ? null : askForWords(run, taggedText);
+  const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
+  return isAnswered ? null : askForWords(run, taggedText);
 }
 
 /** After a reply that only promised reminders, asks for words to the user. */

@@ -62,10 +62,9 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     results.push('failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args));
   }
   const told = refusalToTell(results);
-  const goesOn = !told && results.some(({ ok, refused }) => ok || refused);
   for (const result of results)
-    // If she doesn't go on, she explains the failures to the user instead, unless a newer message comes first.
-    if (result.refused || goesOn || run.over.aborted) insertTagResult(run, result, result === told);
+    // If they don't lead on, she explains the failures to the user instead, unless a newer message comes first.
+    if (result.refused || leadOn(results) || run.over.aborted) insertTagResult(run, result, result === told);
   return results;
 }
 
@@ -75,6 +74,10 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
  */
 export const refusalToTell = (results: readonly OperationResult[]): OperationResult | undefined =>
   results.some(({ ok }) => ok) ? undefined : results.find(({ isForUser }) => isForUser);
+
+/** Whether the persona goes on from the results of her tags. From those of tools she always does. */
+export const leadOn = (results: readonly OperationResult[]): boolean =>
+  !refusalToTell(results) && results.some(({ ok, refused }) => ok || refused);
 
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
