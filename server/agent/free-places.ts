@@ -103,8 +103,8 @@ export function isFreePlace(path: string, kind: 'new' | 'file' | 'folder', folde
 }
 
 /**
- * Whether a file or folder lies in her workspace or among the user's documents. Null for all other places. What programs load by themselves is never free: whoever may write
- * that could get past every other question.
+ * Whether a file or folder lies in her workspace or among the user's documents. Null for all other places, and for what
+ * programs load by themselves: whoever may write that could get past every other question.
  */
 export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {
   const { home, workspace, dataDir, programDir, platform } = folders;

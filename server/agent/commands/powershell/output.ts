@@ -40,7 +40,8 @@ function Out-Default {
   end { $OutputState.ExitCode = if (-not $? -and $LASTEXITCODE -notin $OutputState.GoodCodes) { $LASTEXITCODE } }
 }
 
-# Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed or a missing folder.
+# Errors whose only news is "no" or "already done". They are answers, and so is a list that lacks a closed or a missing
+# folder.
 $Answers = '^(No(Process|Service)FoundForGiven|CmdletizationQuery_NotFound.*,Get-|NoMatch(ingEvents)?Found|Get\w+NoEntriesFound' +
   '|TestConnectionException|DirectoryExist|CommandNotFoundException.*GetCommandCommand)'
 
