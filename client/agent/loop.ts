@@ -126,12 +126,12 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     return null;
   }
   if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
-  const taskFailures = takeTaskFailures(run);
+  const brokenPromises = takeBrokenPromises(run);
   if (callsTools || leadOn(results)) {
-    for (const result of taskFailures) insertTagResult(run, result);
+    for (const result of brokenPromises) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
-  const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
+  const failures = [...results.filter(({ refused }) => !refused), ...brokenPromises];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
   return isAnswered ? null : askForWords(run, taggedText);
@@ -187,8 +187,8 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     // If the persona says several times that she is done, the first time is enough.
     if (acts || progress.isNewlyDone || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
-    const taskFailures = takeTaskFailures(run);
-    if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
+    const brokenPromises = takeBrokenPromises(run);
+    if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
     // The user reads that the model declined to go on. It would do so each time.
     if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }
@@ -234,7 +234,7 @@ function createTasks(run: AgentRun, taggedText: string) {
   run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
 }
 
-const takeTaskFailures = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
+const takeBrokenPromises = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
 
 /**
  * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
@@ -283,27 +283,32 @@ async function askForReasons(
 
 const shortened = (failure: OperationResult) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) });
 
+/**
+ * Adds what the persona says of failures to the conversation. Returns whether the user knows by it how things are: her
+ * words may also announce a step that isn't taken any more.
+ */
+function addExplanation(run: AgentRun, reply: Reply | null): boolean {
+  if (!reply || (!reply.message.text && taskTags(reply.taggedText).length === 0)) return false;
+  const announcesMore = isActing(reply);
+  // A tool call that isn't carried out would have no result, which providers refuse.
+  delete reply.message.toolCalls;
+  addReply(run, reply);
+  return !announcesMore;
+}
+
 /** Has the persona explain the failures to the user. She may also try again, once after each success. */
 async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
   const mayRetry = run.progress.takeRetry();
   const reply = await askForReasons(run, failures, mayRetry);
   if (run.over.aborted) return null;
-
-  const acts = reply !== null && isActing(reply);
-  const retries = acts && mayRetry;
-  const says = reply !== null && (retries || reply.message.text !== '' || taskTags(reply.taggedText).length > 0);
-  if (says) {
-    // A tool call that isn't carried out would have no result, which providers refuse.
-    if (!retries) delete reply.message.toolCalls;
+  if (reply && mayRetry && isActing(reply)) {
     addReply(run, reply);
+    return actionsOf(reply);
   }
-  // The persona's words may announce a step that isn't taken any more.
-  if (!says || (acts && !retries)) tellFailures(run, failures.map(shortened));
-  if (retries) return actionsOf(reply);
-  const taskFailures = takeTaskFailures(run);
-  if (taskFailures.length === 0) return null;
-  if (mayRetry) return explainAgentFailure(run, taskFailures);
-  tellFailures(run, taskFailures);
+  if (!addExplanation(run, reply)) tellFailures(run, failures.map(shortened));
+  const brokenPromises = takeBrokenPromises(run);
+  if (mayRetry && brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
+  tellFailures(run, brokenPromises);
   return null;
 }
 
@@ -315,14 +320,11 @@ async function sayHowItEnded(run: AgentRun, ending: Ending): Promise<null> {
   // She has already been asked to accept the user's refusal, and insists.
   const reply = ending.why === 'refusals' ? null : await askForReasons(run, failures, false);
   if (run.over.aborted) return null;
-  const says = reply !== null && reply.message.text !== '';
-  const announcesMore = says && isActing(reply);
-  if (says) {
-    delete reply.message.toolCalls;
-    addReply(run, reply);
+  const isTold = reply?.message.text && addExplanation(run, reply);
+  if (!isTold) {
+    showToolReply(run.messageId);
+    insertAgentResult(run, notice, { foreign: failures.some(({ foreign }) => foreign !== false) });
   }
-  if (says && !announcesMore) return null;
-  showToolReply(run.messageId);
-  insertAgentResult(run, notice, { foreign: failures.some(({ foreign }) => foreign !== false) });
+  tellFailures(run, takeBrokenPromises(run));
   return null;
 }
