@@ -1,7 +1,7 @@
 import { agent } from '../chat/services.ts';
 import { OPERATES_PHONE } from '../platform/edition.ts';
-import { maybeAutoExpression } from './expressions.ts';
 import { agentToolOptions } from './asking.ts';
+import { maybeAutoExpression } from './expressions.ts';
 import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
 import { BROWSER } from './operations/browser/operation.ts';

@@ -1,24 +1,18 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
-import { toClientApiError } from '../base/errors/client-api-error.ts';
-import { cutMiddle } from '../base/text.ts';
-import { uniqueBy } from '../base/unique.ts';
-import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
-import { live2dService, type ReplyActions, type TurnKey } from '../chat/services.ts';
-import type { Reply } from '../chat/turn/deliver.ts';
+import type { ReplyActions, TurnKey } from '../chat/services.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
+import type { Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
-import { saveConversations } from '../state/conversations.ts';
 import { askPersona, askPersonaTwice, pauseRun } from './asking.ts';
 import { asksUser } from './asks-user.ts';
+import { explainAgentFailure, sayHowItEnded } from './failures.ts';
 import { takeUpWhenAnswered } from './interruptions.ts';
 import {
   ARRANGED_NOTICE,
   continueNotice,
-  endingNotice,
-  failureNotice,
   INTERRUPTED_NOTICE,
   overtakenTags,
   REFUSED_NOTICE,
@@ -27,15 +21,12 @@ import {
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
-import { insertAgentResult, insertTagResult, resultForModel } from './results.ts';
-import type { Ending } from './progress.ts';
+import { actionsOf, addReply, animatePersona, createTasks, isActing, takeBrokenPromises } from './replies.ts';
+import { insertAgentResult, insertTagResult } from './results.ts';
 import { AgentRun, isSuperseded, messageOf, ownRuns } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
-import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
-
-const MAX_FAILURE = 600;
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
@@ -156,15 +147,6 @@ async function actByTags(run: AgentRun, taggedText: string): Promise<OperationRe
   return isSilent ? [ONLY_QUOTED] : runTags(run, steps);
 }
 
-/** Lets the plug-in that displays the persona show her expression, her movements and the like. */
-function animatePersona(taggedText: string) {
-  try {
-    live2dService()?.drivePresentation?.(inUsualBrackets(taggedText));
-  } catch (error) {
-    console.warn('[Tags] 表现层驱动失败:', error);
-  }
-}
-
 /**
  * Asks the persona to go on from the results until a reply asks for something again. Returns that reply; null when she
  * is done.
@@ -212,119 +194,4 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     insertAgentResult(run, run.progress.insistsOnRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
     return null;
   }
-}
-
-const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
-  taggedText,
-  toolCalls: message.toolCalls ?? [],
-});
-
-const isActing = (reply: Reply) =>
-  Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
-
-/**
- * Creates the reminders that the persona promises. They are noted in the run, so that she doesn't promise them again.
- */
-function createTasks(run: AgentRun, taggedText: string) {
-  // A run without a message began with a reminder. The persona would promise the same again each time it comes.
-  if (!run.messageId) return;
-  const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
-  for (const { content, nextAt } of created)
-    run.progress.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
-  run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
-}
-
-const takeBrokenPromises = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
-
-/**
- * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
- * run.
- */
-function addReply(run: AgentRun, reply: Reply) {
-  const { message, taggedText } = reply;
-  const conversation = findConversation(run.conversationId);
-  if (!conversation) return;
-  createTasks(run, taggedText);
-  if (!isActing(reply)) animatePersona(taggedText);
-  // A held-back reply that asked the user something stays.
-  if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
-  run.progress.hasAsked ||= asksUser(message.text);
-  conversation.messages.push(message);
-  conversation.updatedAt = new Date().toISOString();
-  saveConversations();
-}
-
-/** Tells the user of failures in the program's own words, for when the persona can't. */
-function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
-  for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
-}
-
-/** Has the persona say why something failed. Null if she can't, or the run is over. */
-async function askForReasons(
-  run: AgentRun,
-  failures: readonly OperationResult[],
-  mayRetry: boolean,
-): Promise<Reply | null> {
-  const reasons = uniqueBy(failures.map(shortened), resultForModel);
-  for (const { foreign, text } of reasons) if (foreign !== false) run.progress.foreignFailure += `${text}\n`;
-  run.think();
-  const notice = failureNotice(reasons.map(resultForModel).join('\n'), mayRetry);
-  const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
-  return askPersona(run, notice)
-    .catch((error) => {
-      if (isEmpty(error)) return askPersona(run, notice);
-      throw error;
-    })
-    .catch((error) => {
-      if (!run.over.aborted) console.warn('[Agent] 失败的原因没能由角色来说:', error);
-      return null;
-    });
-}
-
-const shortened = (failure: OperationResult) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) });
-
-/**
- * Adds what the persona says of failures to the conversation. Returns whether the user knows by it how things are: her
- * words may also announce a step that isn't taken any more.
- */
-function addExplanation(run: AgentRun, reply: Reply | null): boolean {
-  if (!reply || (!reply.message.text && taskTags(reply.taggedText).length === 0)) return false;
-  const announcesMore = isActing(reply);
-  // A tool call that isn't carried out would have no result, which providers refuse.
-  delete reply.message.toolCalls;
-  addReply(run, reply);
-  return !announcesMore;
-}
-
-/** Has the persona explain the failures to the user. She may also try again, once after each success. */
-async function explainAgentFailure(run: AgentRun, failures: readonly OperationResult[]): Promise<ReplyActions | null> {
-  const mayRetry = run.progress.takeRetry();
-  const reply = await askForReasons(run, failures, mayRetry);
-  if (run.over.aborted) return null;
-  if (reply && mayRetry && isActing(reply)) {
-    addReply(run, reply);
-    return actionsOf(reply);
-  }
-  if (!addExplanation(run, reply)) tellFailures(run, failures.map(shortened));
-  const brokenPromises = takeBrokenPromises(run);
-  if (mayRetry && brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
-  tellFailures(run, brokenPromises);
-  return null;
-}
-
-/** Ends a task that comes to nothing with the persona's words, or else with the program's own. */
-async function sayHowItEnded(run: AgentRun, ending: Ending): Promise<null> {
-  const notice = endingNotice(ending);
-  console.warn(`[Agent] 没有进展，停下来：${notice}`);
-  const failures = ending.why === 'failures' ? ending.failures : [{ ok: false, text: notice, foreign: false }];
-  // She has already been asked to accept the user's refusal, and insists.
-  const reply = ending.why === 'refusals' ? null : await askForReasons(run, failures, false);
-  if (run.over.aborted) return null;
-  const isTold = reply?.message.text && addExplanation(run, reply);
-  if (!isTold) {
-    showToolReply(run.messageId);
-    insertAgentResult(run, notice, { foreign: failures.some(({ foreign }) => foreign !== false) });
-  }
-  tellFailures(run, takeBrokenPromises(run));
-  return null;
 }

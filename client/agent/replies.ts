@@ -1,0 +1,62 @@
+/** Replies of the persona to a run's results: what they ask for, and how they come into the conversation. */
+import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
+import { live2dService, type ReplyActions } from '../chat/services.ts';
+import type { Reply } from '../chat/turn/deliver.ts';
+import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
+import { findConversation } from '../state/app-state.ts';
+import { saveConversations } from '../state/conversations.ts';
+import { asksUser } from './asks-user.ts';
+import type { OperationResult } from './ops.ts';
+import { withoutQuotations } from './quotations.ts';
+import type { AgentRun } from './run.ts';
+import { OstrelTags } from './tags.ts';
+import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
+
+export const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
+  taggedText,
+  toolCalls: message.toolCalls ?? [],
+});
+
+export const isActing = (reply: Reply) =>
+  Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
+
+/**
+ * Creates the reminders that the persona promises. They are noted in the run, so that she doesn't promise them again.
+ */
+export function createTasks(run: AgentRun, taggedText: string) {
+  // A run without a message began with a reminder. The persona would promise the same again each time it comes.
+  if (!run.messageId) return;
+  const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
+  for (const { content, nextAt } of created)
+    run.progress.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
+  run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
+}
+
+export const takeBrokenPromises = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
+
+/**
+ * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
+ * run.
+ */
+export function addReply(run: AgentRun, reply: Reply) {
+  const { message, taggedText } = reply;
+  const conversation = findConversation(run.conversationId);
+  if (!conversation) return;
+  createTasks(run, taggedText);
+  if (!isActing(reply)) animatePersona(taggedText);
+  // A held-back reply that asked the user something stays.
+  if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
+  run.progress.hasAsked ||= asksUser(message.text);
+  conversation.messages.push(message);
+  conversation.updatedAt = new Date().toISOString();
+  saveConversations();
+}
+
+/** Lets the plug-in that displays the persona show her expression, her movements and the like. */
+export function animatePersona(taggedText: string) {
+  try {
+    live2dService()?.drivePresentation?.(inUsualBrackets(taggedText));
+  } catch (error) {
+    console.warn('[Tags] 表现层驱动失败:', error);
+  }
+}
