@@ -382,6 +382,12 @@ test.each([
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
 });
 
+test('a step that only comes once the user’s next message is answered isn’t forgotten', async () => {
+  conversation.messages.push(message('v', 'user', { text: '存好了吗？' }), message('w', 'ai', { text: '马上就好。' }));
+  await act('[操作:保存文件 /a|b]', [], speaks({ text: '这就存。[操作:保存文件 /a|b]' }), speaks({ text: '存好了。' }));
+  await vi.waitFor(() => expect(shown()).toEqual(['马上就好。', '这就存。', '存好了。']));
+});
+
 test('a late result is left to whoever already works on, or to the user’s next message', async () => {
   const saved = Promise.withResolvers<OperationResult>();
   write.mockReturnValueOnce(saved.promise);

@@ -1,6 +1,5 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import type { ReplyActions, TurnKey } from '../chat/services.ts';
-import { isObservation } from '../chat/turn/agent-results.ts';
 import type { Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
@@ -71,7 +70,7 @@ function settle(run: AgentRun) {
  */
 async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
   run.end();
-  const ownReply = findConversation(run.conversationId)?.messages.findLast((message) => !isObservation(message));
+  const ownReply = findConversation(run.conversationId)?.messages.at(-1);
   const tags = withoutQuotations(run, taggedText);
   const undone = [...(toolCalls.length > 0 ? [] : OstrelTags.extractOperations(tags)), ...taskTags(tags)];
   if (toolCalls.length === 0) animatePersona(taggedText);
