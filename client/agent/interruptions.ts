@@ -4,49 +4,56 @@ import { isObservation } from '../chat/turn/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import type { ChatMessage } from '../state/records.ts';
 import { asksUser } from './asks-user.ts';
-import { leftByOtherPageNotice, supersededNotice } from './notices.ts';
+import { supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
 import { type AgentRun, agentRunsChanged, isSuperseded, messageOf, newestMessageOf, ownRuns, runsIn } from './run.ts';
+
+/** What the persona hasn't finished when the user writes again. */
+interface Unfinished {
+  /** What the user wanted. */
+  request: string;
+  /** The step under way; empty if there is none. */
+  step: string;
+  isElsewhere?: boolean;
+}
 
 /**
  * Ends the runs of a conversation before the user's next message is answered, and tells the persona what is left to do.
  * With that reply, she may take it up.
  */
 export function interruptForNewMessage(turn: TurnKey) {
-  const { conversationId } = turn;
-  late.delete(conversationId);
-  const interrupted = ownRuns().filter((run) => run.conversationId === conversationId && !run.over.aborted);
-  for (const run of interrupted)
-    insertAgentResult(run, supersededNotice(run.operation, messageOf(run)?.text ?? ''), {
+  noteResultsRead(turn);
+  const running = runsIn(turn.conversationId);
+  const interrupted = ownRuns().filter((run) => running.includes(run) && !run.over.aborted);
+  const unfinished: Unfinished[] =
+    interrupted.length > 0
+      ? interrupted.map((run) => ({ request: messageOf(run)?.text ?? '', step: run.operation }))
+      : leftByOtherPage(turn);
+  for (const { request, step, isElsewhere } of unfinished)
+    insertAgentResult(turn, supersededNotice(request, step, isElsewhere), {
       asContext: true,
       // Operations of others may bring a name of their own.
-      foreign: run.operation ? undefined : false,
+      foreign: step ? undefined : false,
     });
-  const left = interrupted.length === 0 ? leftByOtherPage(turn) : null;
-  if (left)
-    insertAgentResult(turn, leftByOtherPageNotice(left.open, left.request), {
-      asContext: true,
-      foreign: left.open ? undefined : false,
-    });
-  for (const run of runsIn(conversationId)) run.end();
+  for (const run of running) run.end();
 }
 
 /**
- * What the persona was doing on another page, or here before the page was loaded anew, as far as the conversation tells;
- * null if she was done. `open`: the calls that have no result yet.
+ * What the persona was doing on another page, or here before the page was loaded anew, as far as the conversation tells:
+ * calls without a result, or a result without a word of hers.
  */
-function leftByOtherPage({ conversationId, messageId }: TurnKey): { open: string; request: string } | null {
+function leftByOtherPage({ conversationId, messageId }: TurnKey): Unfinished[] {
   const messages = findConversation(conversationId)?.messages ?? [];
   const end = messages.findLastIndex(({ id }) => id === messageId);
   const last = messages[end - 1];
-  if (last?.role !== 'tool' && !last?.toolCalls) return null;
+  if (last?.role !== 'tool' && !last?.toolCalls) return [];
   const start = messages.findLastIndex(({ role }, at) => role === 'user' && at < end);
   const steps = messages.slice(start + 1, end);
   const known = new Set(steps.map(({ toolCallId }) => toolCallId));
   const open = steps.flatMap(({ toolCalls = [] }) => toolCalls).filter(({ id }) => !known.has(id));
-  return { open: open.map(({ name, raw }) => `${name} ${raw}`).join('\n'), request: messages[start]?.text ?? '' };
+  const step = open.map(({ name, raw }) => `${name} ${raw}`).join('\n');
+  return [{ request: messages[start]?.text ?? '', step, isElsewhere: true }];
 }
 
 // The user may have written on another device. What has begun is finished first.
@@ -54,13 +61,14 @@ changes.conversations.add(() => {
   for (const run of ownRuns()) if (!isReplying(run.conversationId) && isSuperseded(run)) run.end();
 });
 
-interface LateResult {
+/** Results that couldn't reach the answer to the user's newest message. */
+interface LateResults {
   run: AgentRun;
-  /** The newest message of the user. Its answer couldn't go by the result. */
-  words: ChatMessage;
-  /** The last message of the conversation when the result had come. */
+  /** The id of that message. */
+  messageId: string;
+  /** The id of the last message of the conversation when the results had come. */
   lastId: string;
-  /** The reply that had begun the run, if it also came too late. */
+  /** The id of the reply that had begun the run, if it also came too late. */
   ownReplyId: string;
   takeUp: TakeUp;
 }
@@ -68,8 +76,8 @@ interface LateResult {
 /** Goes on with an interrupted run. `hasAsked`: the persona has meanwhile asked the user something. */
 type TakeUp = (run: AgentRun, hasAsked: boolean) => void;
 
-/** The results that have come too late, by conversation. */
-const late = new Map<string, LateResult>();
+/** The late results by conversation. */
+const late = new Map<string, LateResults>();
 
 /**
  * A run was interrupted, and its last results came too late for the answer to the user's newest message. Once that message
@@ -77,24 +85,26 @@ const late = new Map<string, LateResult>();
  */
 export function takeUpWhenAnswered(run: AgentRun, takeUp: TakeUp, ownReplyId = '') {
   const { conversationId } = run;
-  const words = newestMessageOf(conversationId);
+  const messageId = newestMessageOf(conversationId)?.id;
   const lastId = findConversation(conversationId)?.messages.at(-1)?.id;
-  if (words && lastId) late.set(conversationId, { run, words, lastId, ownReplyId, takeUp });
+  if (messageId && lastId) late.set(conversationId, { run, messageId, lastId, ownReplyId, takeUp });
 }
 
 /** The persona's next words to the user go by all results so far. */
-export const noteResultsRead = ({ conversationId }: AgentRun) => void late.delete(conversationId);
+export const noteResultsRead = ({ conversationId }: TurnKey) => void late.delete(conversationId);
 
 function takeUpLateResults() {
-  for (const [conversationId, { run, words, lastId, ownReplyId, takeUp }] of late) {
+  for (const [conversationId, { run, messageId, lastId, ownReplyId, takeUp }] of late) {
     const messages = findConversation(conversationId)?.messages ?? [];
     const after = (id: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
-    // The persona reads the late result together with a later one, or with the user's next message.
-    const isRead = newestMessageOf(conversationId)?.id !== words.id || after(lastId).some(isObservation);
-    if (isRead) late.delete(conversationId);
-    if (isRead || isReplying(conversationId) || runsIn(conversationId).length > 0) continue;
-    const answer = after(words.id).findLast((message) => !isObservation(message) && message.id !== ownReplyId);
-    if (!answer || answer.toolCalls) continue;
+    // The persona reads the late results together with later ones, or with the user's next message.
+    if (newestMessageOf(conversationId)?.id !== messageId || after(lastId).some(isObservation)) {
+      late.delete(conversationId);
+      continue;
+    }
+    const isAtWork = isReplying(conversationId) || runsIn(conversationId).length > 0;
+    const answer = after(messageId).findLast((message) => !isObservation(message) && message.id !== ownReplyId);
+    if (isAtWork || !answer || answer.toolCalls) continue;
     late.delete(conversationId);
     takeUp(run, asksUser(answer.text));
   }
