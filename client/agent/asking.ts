@@ -16,7 +16,7 @@ import { asksUser } from './asks-user.ts';
 import { noteResultsRead } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
-import { type AgentRun, messageOf } from './run.ts';
+import { type AgentRun, messageOf, requestOf } from './run.ts';
 
 /** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
 const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
@@ -52,7 +52,7 @@ export async function askPersona(
     ...offered,
     replyInfo: freshReplyInfo(),
     conversation,
-    request: messageOf(run)?.text ?? '',
+    request: requestOf(run),
     now: run.startedAt,
     isRead: progress.isSaidToBeDone ? asksUser : undefined,
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,

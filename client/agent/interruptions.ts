@@ -7,7 +7,7 @@ import { changes } from '../state/changes.ts';
 import { asksUser } from './asks-user.ts';
 import { supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
-import { type AgentRun, agentRunsChanged, isSuperseded, messageOf, newestMessageOf, ownRuns, runsIn } from './run.ts';
+import { type AgentRun, agentRunsChanged, isSuperseded, newestMessageOf, ownRuns, requestOf, runsIn } from './run.ts';
 
 /** What the persona hasn't finished when the user writes again. */
 interface Unfinished {
@@ -28,7 +28,7 @@ export function interruptForNewMessage(turn: TurnKey) {
   const interrupted = ownRuns().filter((run) => running.includes(run) && !run.over.aborted);
   const unfinished: Unfinished[] =
     interrupted.length > 0
-      ? interrupted.map((run) => ({ request: messageOf(run)?.text ?? '', step: run.operation }))
+      ? interrupted.map((run) => ({ request: requestOf(run), step: run.operation }))
       : leftByOtherPage(turn);
   for (const { request, step, isElsewhere } of unfinished)
     insertAgentResult(turn, supersededNotice(request, step, isElsewhere), {

@@ -22,7 +22,7 @@ import { type OperationResult, OstrelOps } from './ops.ts';
 import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import { actionsOf, addReply, animatePersona, createTasks, isActing, takeBrokenPromises } from './replies.ts';
 import { insertAgentResult, insertTagResult } from './results.ts';
-import { AgentRun, isSuperseded, messageOf, ownRuns } from './run.ts';
+import { AgentRun, isSuperseded, ownRuns, requestOf } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/timing.ts';
@@ -95,7 +95,7 @@ async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyAction
   const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
   if (hasActed || taskTags(taggedText).length > 0 || run.progress.hasAsked || run.over.aborted) return null;
   const notice = OstrelOps.availableOps()
-    .map(({ remindOf }) => remindOf?.(messageOf(run)?.text ?? ''))
+    .map(({ remindOf }) => remindOf?.(requestOf(run)))
     .find(Boolean);
   if (!notice) return null;
   run.think();
@@ -115,7 +115,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run, takeUp);
     return null;
   }
-  if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
+  if (results.some(({ refused }) => refused)) run.progress.noteRefusedReply();
   const brokenPromises = takeBrokenPromises(run);
   if (callsTools || leadOn(results)) {
     for (const result of brokenPromises) insertTagResult(run, result);
@@ -171,18 +171,18 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     const brokenPromises = takeBrokenPromises(run);
     if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
     // The user reads that the model declined to go on. It would do so each time.
-    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
+    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(isAskedToAct(run))) return null;
   }
   return null;
 }
 
-const isAskedToAct = (run: AgentRun) =>
-  OstrelOps.opsForIntent(messageOf(run)?.text ?? '').some(({ risk }) => risk !== 'safe');
+/** Whether the user's words ask for more than to look something up. */
+const isAskedToAct = (run: AgentRun) => OstrelOps.opsForIntent(requestOf(run)).some(({ risk }) => risk !== 'safe');
 
 /** Asks the persona for her next reply. If she doesn't answer, the user reads why, and the result is null. */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {
   try {
-    return await askPersonaTwice(run, continueNotice(run, messageOf(run)?.text ?? ''));
+    return await askPersonaTwice(run, continueNotice(run));
   } catch (error) {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);

@@ -5,7 +5,7 @@ import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { OperationResult } from './ops.ts';
 import type { Ending, Outcome } from './progress.ts';
-import type { AgentRun } from './run.ts';
+import { type AgentRun, requestOf } from './run.ts';
 
 const MAX_REQUEST = 2000;
 /** The latest steps of which the model is reminded: the conversation's last messages may not reach back that far. */
@@ -37,8 +37,9 @@ const RULES_AFTER_REFUSAL = `规则：
 3. 做成的、失败的、没有做的，都照实说。不提“系统通知”“标签”这类字眼。）`;
 
 /** Asks the model for the next step. It also repeats what the user wants, which may be many messages ago. */
-export function continueNotice(run: AgentRun, request: string): string {
+export function continueNotice(run: AgentRun): string {
   const { progress, interjection } = run;
+  const request = requestOf(run);
   const steps = progress.record.slice(-MAX_STEPS).map((step) => `· ${step}`);
   const isRefused = progress.refusals.length > 0;
   const parts = [

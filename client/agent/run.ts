@@ -11,6 +11,9 @@ import { Progress } from './progress.ts';
 export const messageOf = ({ conversationId, messageId }: TurnKey): ChatMessage | undefined =>
   findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId);
 
+/** What the user wanted with that message; empty for what the persona begins by herself. */
+export const requestOf = (turn: TurnKey): string => messageOf(turn)?.text ?? '';
+
 /** The user's newest message in a conversation. */
 export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
   findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
