@@ -3,7 +3,7 @@ import { thrownMessage } from '../base/errors/thrown.ts';
 import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
-import { finishTurnTrace, recordTurnTool, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
+import { recordTurnTool, storeGrowingTrace, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
 import { adviceForHalf, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
@@ -32,7 +32,7 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): P
     insertToolResults(run, [call], result);
     results.push(result);
   }
-  finishTurnTrace(run.conversationId, run.messageId, true);
+  storeGrowingTrace(run.conversationId, run.messageId);
   agentMarkPendingReply(run.messageId, run.progress.hasSucceeded);
   return results;
 }

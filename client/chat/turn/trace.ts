@@ -167,17 +167,21 @@ export function updateTurnTool(
   for (const [messageId, { tools }] of traces) if (tools.includes(item)) turnTraceChanged.call(messageId);
 }
 
+/** Stores the trace once the agent is done with the turn. */
+export function finishTurnTrace(conversationId: string, messageId: string) {
+  const conversation = findConversation(conversationId);
+  if (!conversation) return;
+  keepTurnTrace(conversation, messageId);
+  saveConversations();
+}
+
 /** How much longer a trace has become when it is stored again before its end: each time, all of it is sent. */
 const GROWTH = 1.5;
 
-/** Stores the trace. While the agent still works on the turn, this happens now and then. */
-export function finishTurnTrace(conversationId: string, messageId: string, isAtWork = false) {
-  const conversation = findConversation(conversationId);
-  if (!conversation) return;
+/** Stores the trace now and then while the agent still works on the turn. */
+export function storeGrowingTrace(conversationId: string, messageId: string) {
   const { timeline = [], storedLength = 0 } = traces.get(messageId) ?? {};
-  if (isAtWork && timeline.length < GROWTH * storedLength) return;
-  keepTurnTrace(conversation, messageId);
-  saveConversations();
+  if (timeline.length >= GROWTH * storedLength) finishTurnTrace(conversationId, messageId);
 }
 
 /** Writes the trace into the user's message. The caller saves. */
@@ -186,7 +190,7 @@ export function keepTurnTrace({ messages }: Conversation, messageId: string) {
   if (!trace?.timeline.length) return;
   const message = messages.findLast(({ id }) => id === messageId);
   const { timeline, reasoning, tools, phases, startedAt } = trace;
-  // A growing list would be saved with every message.
+  // The message gets lists of its own. Those of the running trace grow, and would be saved again with each result.
   if (message)
     message.turnTrace = { timeline: [...timeline], reasoning, tools: [...tools], phases, done: true, startedAt };
   trace.storedLength = timeline.length;
