@@ -7,8 +7,8 @@ import type { Speech } from '../../test/provider-dialects.ts';
 import { answersAs } from '../../test/real-services.ts';
 import { deepSeek } from '../../test/refusals.ts';
 import { provideAgent } from '../../test/services.ts';
-import { OPERATIONS } from '../agent/index.ts';
 import { agentToolOptions } from '../agent/asking.ts';
+import { OPERATIONS } from '../agent/index.ts';
 import { carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { agentPromptTexts } from '../agent/prompt-texts.ts';
@@ -166,7 +166,8 @@ test('of a refused result she learns that the step is done, and she reads the ot
   const read = (path: string) => strict({ toolCalls: [{ name: 'read_file', arguments: JSON.stringify({ path }) }] });
   // The first answer to the second result is a refusal.
   provider.answer(read('a'), read('b'), strict(), strict({ text: '第二篇看不了。' }));
-  expect(await say('读一下 a 和 b')).toBe(4);
+  // After her words, she is asked once whether she is done.
+  expect(await say('读一下 a 和 b')).toBe(5);
   expect(conversation.messages.at(-1)!.text).toBe('第二篇看不了。');
   const results = () => provider.requests.at(-1)!.json.messages.filter(({ role }: { role: string }) => role === 'tool');
   expect(results()).toEqual([
@@ -194,7 +195,8 @@ test('a fallback model that takes what the service refuses also takes the steps 
     answersAs('ollama'),
   );
   await say(`读一下${BAD}`);
-  expect([provider, other].map(({ requests }) => requests.length)).toEqual([3, 2]);
+  // The step, her words, and the question whether she is done.
+  expect([provider, other].map(({ requests }) => requests.length)).toEqual([3, 3]);
 });
 
 test('a text that is too long for the model doesn’t keep the next message from it', async () => {

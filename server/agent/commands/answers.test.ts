@@ -1,11 +1,12 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { answerIn } from './answers.ts';
 import { runCommand } from './run.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'answers-'));
+const folder = mkdtempSync(join(tmpdir(), 'ostrel-answers-'));
+afterAll(() => rmSync(folder, { recursive: true }));
 mkdirSync(join(folder, 'sub'));
 writeFileSync(join(folder, 'a.txt'), 'hello\n');
 writeFileSync(join(folder, 'b.txt'), 'hello\nworld\n');
