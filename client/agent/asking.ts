@@ -1,6 +1,5 @@
 /** Asks the persona's model while she does something: for her next step, or for words on how it went. */
 import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
-import { pause } from '../base/pause.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
@@ -88,13 +87,10 @@ export async function askPersonaTwice(run: AgentRun, notice: string): Promise<Re
     if (run.over.aborted || (isFinal && !fallback)) throw error;
     console.warn(`[Agent] 续跑失败（${code}），重试一次`);
     const waitMs = fallback ? RETRY_PAUSE_MS : pauseBeforeRetry(error, RETRY_PAUSE_MS);
-    if (waitMs > RETRY_PAUSE_MS) run.showAction(`服务商要求等 ${Math.ceil(waitMs / 1000)} 秒再继续`);
-    await pauseRun(run, waitMs);
+    await run.wait(waitMs, waitMs > RETRY_PAUSE_MS ? `服务商要求等 ${Math.ceil(waitMs / 1000)} 秒再继续` : undefined);
     return askPersona(run, notice, offered, fallback);
   }
 }
-
-export const pauseRun = ({ over }: AgentRun, ms: number) => unlessStopped(over, () => pause(ms));
 
 const fallbackModel = ({ conversationId }: AgentRun): ChatTarget | null =>
   fallbackChatChainSettings(findConversation(conversationId))[0] ?? null;

@@ -5,7 +5,7 @@ import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
-import { askPersona, askPersonaTwice, pauseRun } from './asking.ts';
+import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
 import { takeUpWhenAnswered } from './interruptions.ts';
@@ -155,10 +155,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
   while (!run.over.aborted) {
     const { ending, pauseMs } = progress;
     if (ending) return sayHowItEnded(run, ending);
-    if (pauseMs > 0) {
-      run.showAction('没有变化，稍后再看');
-      await pauseRun(run, pauseMs);
-    }
+    if (pauseMs > 0) await run.wait(pauseMs, '没有变化，稍后再看');
     run.think();
     const reply = await askForNextReply(run);
     if (!reply) return null;

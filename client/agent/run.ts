@@ -1,6 +1,8 @@
 /** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
 import { fingerprint } from '../../common/fingerprint.ts';
+import { pause } from '../base/pause.ts';
 import { port } from '../base/port.ts';
+import { unlessStopped } from '../base/unless-stopped.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
@@ -107,6 +109,12 @@ export class AgentRun implements TurnKey {
       this.#isOperating = false;
       this.#leaveWhenOver();
     }
+  }
+
+  /** Waits before the model is asked, in sight of the user. Rejects once the run is over. */
+  async wait(ms: number, reason = this.action) {
+    this.#begin(reason, false);
+    await unlessStopped(this.over, () => pause(ms));
   }
 
   /** Lets the model see a picture with the run's next request. */
