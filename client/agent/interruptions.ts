@@ -5,7 +5,7 @@ import { isReplying, turnEvents } from '../chat/turn/turn.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { asksUser } from './asks-user.ts';
-import { supersededNotice } from './notices.ts';
+import { leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
 import { type AgentRun, agentRunsChanged, isSuperseded, newestMessageOf, ownRuns, requestOf, runsIn } from './run.ts';
 
@@ -30,12 +30,11 @@ export function interruptForNewMessage(turn: TurnKey) {
     interrupted.length > 0
       ? interrupted.map((run) => ({ request: requestOf(run), step: run.operation }))
       : leftByOtherPage(turn);
-  for (const { request, step, isElsewhere } of unfinished)
-    insertAgentResult(turn, supersededNotice(request, step, isElsewhere), {
-      asContext: true,
-      // Operations of others may bring a name of their own.
-      foreign: step ? undefined : false,
-    });
+  for (const { request, step, isElsewhere } of unfinished) {
+    const notice = isElsewhere ? leftByOtherPageNotice(step, request) : supersededNotice(step, request);
+    // Operations of others may bring a name of their own.
+    insertAgentResult(turn, notice, { asContext: true, foreign: step ? undefined : false });
+  }
   for (const run of running) run.end();
 }
 

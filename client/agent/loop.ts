@@ -168,7 +168,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     const brokenPromises = takeBrokenPromises(run);
     if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
     // The user reads that the model declined to go on. It would do so each time.
-    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(isAskedToAct(run))) return null;
+    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }
   return null;
 }

@@ -71,14 +71,14 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
 
 /**
  * Tells the model, when the user writes while the persona works, which steps are left and which one is under way. The
- * call of that one is sent only with its result. `isElsewhere`: nobody here knows whether that one still runs.
+ * call of that one is sent only with its result.
  */
-export function supersededNotice(request: string, step: string, isElsewhere = false): string {
-  const underWay = isElsewhere
-    ? '这一步还没有结果，可能正在执行，先不要重复它'
-    : '正在执行的那一步会自己做完，不要重复它';
-  return `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${step && `${underWay}：${shortened(step)}`}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
-}
+export const supersededNotice = (operation: string, request: string) =>
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${operation && `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}`}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
+
+/** The same for a task on another page, or on this one before it was loaded anew. `open`: the calls without a result. */
+export const leftByOtherPageNotice = (open: string, request: string) =>
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${open && `这一步还没有结果，可能正在执行，先不要重复它：${shortened(open)}`}\n原来要你做的是：\n${shortened(request)}`;
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 

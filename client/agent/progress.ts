@@ -137,15 +137,15 @@ export class Progress {
 
   /**
    * Whether the persona should be asked, after words without any operation, if she is really done. That costs as much as
-   * a step. `isAskedToAct`: the user wants more than an answer.
+   * a step. `isAskedToAct` tells whether the user wants more than an answer.
    */
-  isWorthAsking(isAskedToAct: boolean): boolean {
+  isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
     if (this.hasAsked || this.refusals.length > 0) return false;
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
     if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;
-    return this.isNewlyDone && (this.#mayBeUnfinished || isAskedToAct);
+    return this.isNewlyDone && (this.#mayBeUnfinished || isAskedToAct());
   }
 
   /** Whether a failed operation may be tried once more. Each success allows it again. */
