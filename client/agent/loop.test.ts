@@ -380,28 +380,6 @@ test.each([
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
 });
 
-test('a step that only comes once the user’s next message is answered isn’t forgotten', async () => {
-  conversation.messages.push(message('v', 'user', { text: '存好了吗？' }), message('w', 'ai', { text: '马上就好。' }));
-  await act('[操作:保存文件 /a|b]', [], speaks({ text: '这就存。[操作:保存文件 /a|b]' }), speaks({ text: '存好了。' }));
-  await vi.waitFor(() => expect(shown()).toEqual(['马上就好。', '这就存。', '存好了。']));
-});
-
-test('who takes up a task with a pause can be seen and stopped meanwhile', async () => {
-  const later = Promise.withResolvers<OperationResult>();
-  write.mockResolvedValueOnce(ok).mockResolvedValueOnce(ok).mockReturnValueOnce(later.promise);
-  const done = act('', [call('save_file', '1'), call('save_file', '2'), call('save_file', '3')], speaks());
-  await vi.waitUntil(() => write.mock.calls.length === 3);
-  conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
-  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
-  conversation.messages.push(message('w', 'ai', { text: '还没有。' }));
-  later.resolve(ok);
-  await done;
-  expect(shownRun()?.action).toBe('没有变化，稍后再看');
-  stopRuns('c');
-  await vi.waitFor(() => expect(shown().at(-1)).toContain('已停止'));
-  expect(provider.requests).toHaveLength(0);
-});
-
 test('a late result is left to whoever already works on, or to the user’s next message', async () => {
   const saved = Promise.withResolvers<OperationResult>();
   write.mockReturnValueOnce(saved.promise);
@@ -429,6 +407,28 @@ test('what she was doing on another page, she can take up here', () => {
     hidden: true,
     text: expect.stringMatching(/先不要重复它：save_file {"path":"\/诗"}[^]*帮我写一首诗，存到桌面/),
   });
+});
+
+test('a step that only comes once the user’s next message is answered isn’t forgotten', async () => {
+  conversation.messages.push(message('v', 'user', { text: '存好了吗？' }), message('w', 'ai', { text: '马上就好。' }));
+  await act('[操作:保存文件 /a|b]', [], speaks({ text: '这就存。[操作:保存文件 /a|b]' }), speaks({ text: '存好了。' }));
+  await vi.waitFor(() => expect(shown()).toEqual(['马上就好。', '这就存。', '存好了。']));
+});
+
+test('who takes up a task with a pause can be seen and stopped meanwhile', async () => {
+  const later = Promise.withResolvers<OperationResult>();
+  write.mockResolvedValueOnce(ok).mockResolvedValueOnce(ok).mockReturnValueOnce(later.promise);
+  const done = act('', [call('save_file', '1'), call('save_file', '2'), call('save_file', '3')], speaks());
+  await vi.waitUntil(() => write.mock.calls.length === 3);
+  conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  conversation.messages.push(message('w', 'ai', { text: '还没有。' }));
+  later.resolve(ok);
+  await done;
+  expect(shownRun()?.action).toBe('没有变化，稍后再看');
+  stopRuns('c');
+  await vi.waitFor(() => expect(shown().at(-1)).toContain('已停止'));
+  expect(provider.requests).toHaveLength(0);
 });
 
 test('a text that is too long for one reply gets more room, and then goes in pieces', async () => {
