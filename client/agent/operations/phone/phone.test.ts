@@ -202,6 +202,23 @@ test('each conversation has its own way, asked once, and their steps take turns'
   ]);
 });
 
+test('the way also holds when she takes up the task after the user’s next message', async () => {
+  ready.module = true;
+  exec.mockReturnValueOnce(step.promise);
+  const done = act('[操作:手机点击 1 2]', [speaks({ text: '还差一步。[操作:手机按键 返回]' }), speaks({ text: '好了。' })]);
+  await question('选择运行方式');
+  press('Alt');
+  await vi.waitUntil(() => exec.mock.calls.length === 1);
+  const turn = { conversationId: 'a', messageId: 'later' };
+  messagesOf('a').push(message('later', 'user', { text: '好了吗？' }));
+  agent.current!.resetAgentContinueBudget(turn);
+  messagesOf('a').push(message('answer', 'ai', { text: '马上。' }));
+  step.resolve({ text: '好' });
+  await done;
+  await vi.waitFor(() => expect(shownIn('a').at(-1)).toBe('好了。'));
+  expect(exec.mock.calls.map(([{ backend }]) => backend)).toEqual(['module', 'module']);
+});
+
 test('a user who chooses no way isn’t asked again in this task, and reads once what that means', async () => {
   ready.module = true;
   const done = act('好。[操作:手机点击 1 2][操作:手机截图]');

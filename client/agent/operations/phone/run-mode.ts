@@ -2,6 +2,7 @@
 import { state } from '../../../state/app-state.ts';
 import { persistSettings } from '../../../state/settings/index.ts';
 import { showCustomModal } from '../../../ui/dialogs.ts';
+import type { Progress } from '../../progress.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
 import { type BackendId, currentBackendId, refreshBackendStatus } from './backends.ts';
 
@@ -20,19 +21,20 @@ interface PhoneWork {
 /** "none": the phone can't be operated now. "cancelled": the user has chosen no way, which holds for the whole run. */
 type RunMode = BackendId | 'none' | 'cancelled';
 
-const works = new WeakMap<AgentRun, PhoneWork>();
+/** By the progress of a run, which it shares with the one that takes up its task. */
+const works = new WeakMap<Progress, PhoneWork>();
 
-export const worksOnPhone = (run: AgentRun) => works.has(run);
+export const worksOnPhone = ({ progress }: AgentRun) => works.has(progress);
 
-export function phoneWorkOf(run: AgentRun): PhoneWork {
-  const work = works.get(run) ?? { backend: '', isChosen: false, usedBackend: '', answer: null };
-  works.set(run, work);
+export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
+  const work = works.get(progress) ?? { backend: '', isChosen: false, usedBackend: '', answer: null };
+  works.set(progress, work);
   return work;
 }
 
 /** Whether a run operates the second display, which the user can't see without the watch window. */
-export function worksInBackground(run: AgentRun): boolean {
-  const work = works.get(run);
+export function worksInBackground({ progress }: AgentRun): boolean {
+  const work = works.get(progress);
   return work !== undefined && (work.backend || work.usedBackend || currentBackendId()) === 'module';
 }
 
