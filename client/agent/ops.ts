@@ -96,8 +96,8 @@ interface OperationEntry {
   /**
    * No safety switch: whether the user is asked first, the executor decides, and on this computer the server. `safe` says
    * that the operation only looks something up, or changes nothing but her own memory. She may then still use it after the
-   * user has refused a step of the run (`refused-aims.ts`). The other two make no difference. No MCP tool is `safe`; an
-   * operation of a plug-in is if it says so.
+   * user has refused a step of the run (`refused-aims.ts`), and words that ask for it want no more than an answer
+   * (`loop.ts`). The other two make no difference. No MCP tool is `safe`; an operation of a plug-in is if it says so.
    */
   risk: 'safe' | 'sensitive' | 'dangerous';
   /** Whether what it finds out may be all that the user wants. She is then hardly ever asked if she is done. */

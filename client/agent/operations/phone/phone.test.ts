@@ -205,7 +205,10 @@ test('each conversation has its own way, asked once, and their steps take turns'
 test('the way also holds when she takes up the task after the user’s next message', async () => {
   ready.module = true;
   exec.mockReturnValueOnce(step.promise);
-  const done = act('[操作:手机点击 1 2]', [speaks({ text: '还差一步。[操作:手机按键 返回]' }), speaks({ text: '好了。' })]);
+  const done = act('[操作:手机点击 1 2]', [
+    speaks({ text: '还差一步。[操作:手机按键 返回]' }),
+    speaks({ text: '好了。' }),
+  ]);
   await question('选择运行方式');
   press('Alt');
   await vi.waitUntil(() => exec.mock.calls.length === 1);
