@@ -9,7 +9,7 @@ import { askPersona } from './asking.ts';
 import { endingNotice, failureNotice } from './notices.ts';
 import type { OperationResult } from './ops.ts';
 import type { Ending } from './progress.ts';
-import { actionsOf, addReply, isActing, takeBrokenPromises } from './replies.ts';
+import { actionsOf, addReply, isActing, takeTaskFailures } from './replies.ts';
 import { insertAgentResult, resultForModel } from './results.ts';
 import type { AgentRun } from './run.ts';
 import { taskTags } from './tasks/timing.ts';
@@ -30,9 +30,9 @@ export async function explainAgentFailure(
     return actionsOf(reply);
   }
   if (!addExplanation(run, reply)) tellFailures(run, failures.map(shortened));
-  const brokenPromises = takeBrokenPromises(run);
-  if (mayRetry && brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
-  tellFailures(run, brokenPromises);
+  const taskFailures = takeTaskFailures(run);
+  if (mayRetry && taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
+  tellFailures(run, taskFailures);
   return null;
 }
 
@@ -49,7 +49,7 @@ export async function sayHowItEnded(run: AgentRun, ending: Ending): Promise<null
     showToolReply(run.messageId);
     insertAgentResult(run, notice, { foreign: failures.some(({ foreign }) => foreign !== false) });
   }
-  tellFailures(run, takeBrokenPromises(run));
+  tellFailures(run, takeTaskFailures(run));
   return null;
 }
 

@@ -140,13 +140,6 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toBe('没写成，磁盘不让写。');
 });
 
-test('a reminder that she can’t arrange beside such an end isn’t passed over', async () => {
-  write.mockResolvedValue({ ok: false, text: '不行' });
-  const calls = ['1', '2', '3'].map((id) => call('save_file', id));
-  await act('', calls, speaks({ text: '没写成，除夕再提醒你。[任务:除夕 写诗]' }));
-  expect(shown()).toEqual(['没写成，除夕再提醒你。', expect.stringContaining('「除夕 写诗」没有建成')]);
-});
-
 test('where she can’t say how a task ended, the user reads her words and the reasons', async () => {
   write.mockImplementation(async ({ path }: { path?: string }) => ({ ok: false, text: `${path} 写不了` }));
   const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
@@ -554,6 +547,13 @@ test('the user reads that there is no reminder if she can’t set it right', asy
   expect(provider.requests).toHaveLength(3);
   expect(shown().at(-1)).toContain('操作失败：定时任务「除夕 拜年」没有建成');
   expect(listScheduledTasks()).toEqual([]);
+});
+
+test('a reminder that she can’t arrange where her task ends isn’t passed over', async () => {
+  write.mockResolvedValue({ ok: false, text: '不行' });
+  const calls = ['1', '2', '3'].map((id) => call('save_file', id));
+  await act('', calls, speaks({ text: '没写成，除夕再提醒你。[任务:除夕 写诗]' }));
+  expect(shown()).toEqual(['没写成，除夕再提醒你。', expect.stringContaining('「除夕 写诗」没有建成')]);
 });
 
 test('what a file says is not done when she quotes it', async () => {

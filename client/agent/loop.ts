@@ -20,7 +20,7 @@ import {
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
-import { actionsOf, addReply, animatePersona, createTasks, isActing, takeBrokenPromises } from './replies.ts';
+import { actionsOf, addReply, animatePersona, createTasks, isActing, takeTaskFailures } from './replies.ts';
 import { insertAgentResult, insertTagResult } from './results.ts';
 import { AgentRun, isSuperseded, ownRuns, requestOf } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
@@ -115,13 +115,13 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run, takeUp);
     return null;
   }
-  if (results.some(({ refused }) => refused)) run.progress.noteRefusedReply();
-  const brokenPromises = takeBrokenPromises(run);
+  if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
+  const taskFailures = takeTaskFailures(run);
   if (callsTools || leadOn(results)) {
-    for (const result of brokenPromises) insertTagResult(run, result);
+    for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
-  const failures = [...results.filter(({ refused }) => !refused), ...brokenPromises];
+  const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
   return isAnswered ? null : askForWords(run, taggedText);
@@ -165,8 +165,8 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     // If the persona says several times that she is done, the first time is enough.
     if (acts || progress.isNewlyDone || asksUser(reply.message.text)) addReply(run, reply);
     if (acts) return actionsOf(reply);
-    const brokenPromises = takeBrokenPromises(run);
-    if (brokenPromises.length > 0) return explainAgentFailure(run, brokenPromises);
+    const taskFailures = takeTaskFailures(run);
+    if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
     // The user reads that the model declined to go on. It would do so each time.
     if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }

@@ -98,8 +98,8 @@ export class Progress {
     this.#known.add(outcome);
   }
 
-  /** Notes a reply of which a step was refused. */
-  noteRefusedReply() {
+  /** Notes that a step of a reply was refused. */
+  noteRefusal() {
     this.#refusedReplies += 1;
   }
 

@@ -32,7 +32,8 @@ export function createTasks(run: AgentRun, taggedText: string) {
   run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
 }
 
-export const takeBrokenPromises = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
+/** The reminders that couldn't be arranged, each told only once. */
+export const takeTaskFailures = ({ progress }: AgentRun): OperationResult[] => progress.brokenPromises.splice(0);
 
 /**
  * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
