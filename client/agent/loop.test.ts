@@ -551,8 +551,7 @@ test('the user reads that there is no reminder if she can’t set it right', asy
 
 test('a reminder that she can’t arrange where her task ends isn’t passed over', async () => {
   write.mockResolvedValue({ ok: false, text: '不行' });
-  const calls = ['1', '2', '3'].map((id) => call('save_file', id));
-  await act('', calls, speaks({ text: '没写成，除夕再提醒你。[任务:除夕 写诗]' }));
+  await act('', [call()], wants(), wants(), speaks({ text: '没写成，除夕再提醒你。[任务:除夕 写诗]' }));
   expect(shown()).toEqual(['没写成，除夕再提醒你。', expect.stringContaining('「除夕 写诗」没有建成')]);
 });
 
