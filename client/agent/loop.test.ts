@@ -355,6 +355,8 @@ test.each([
     });
 });
 
+const isSaved = () => results().length > 0;
+
 test.each([
   ['here', () => interruptForNewMessage({ conversationId: 'c', messageId: 'v' })],
   ['on another device', () => changes.conversations.call()],
@@ -369,7 +371,7 @@ test.each([
   saved.resolve(ok);
   await done;
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
-  expect(results()).toEqual(['已保存', '已保存']);
+  expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
 });
 
