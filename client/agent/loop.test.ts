@@ -15,7 +15,7 @@ import { OPERATIONS } from './index.ts';
 import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
 import { type OperationContext, OstrelOps, type OperationResult } from './ops.ts';
-import { shownRun, stopRuns } from './run.ts';
+import { agentRunsChanged, shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
 
@@ -439,10 +439,12 @@ test('a request that fails twice is never taken for the end of the task', async 
 });
 
 test('a limit per minute is waited for, in sight of the user', async () => {
+  const actions: string[] = [];
+  onTestFinished(agentRunsChanged.add(() => void actions.push(shownRun()?.action ?? '')));
   const limited = json({ error: { message: 'Rate limit reached. Please try again in 1.1s' } }, 429);
-  const acting = act('', [call()], limited, speaks({ text: '写好了。' }));
-  await vi.waitFor(() => expect(shownRun()?.action).toMatch(/等 2 秒再继续$/));
-  await acting;
+  await act('', [call()], limited, speaks({ text: '写好了。' }));
+  const wait = actions.findIndex((action) => action.endsWith('等 2 秒再继续'));
+  expect([actions[wait - 1], actions[wait + 1]]).toEqual(['正在思考下一步', '正在思考下一步']);
   expect(shown()).toEqual(['写好了。']);
 });
 

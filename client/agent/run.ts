@@ -113,8 +113,10 @@ export class AgentRun implements TurnKey {
 
   /** Waits before the model is asked, in sight of the user. Rejects once the run is over. */
   async wait(ms: number, reason = this.action) {
+    const { action } = this;
     this.#begin(reason, false);
     await unlessStopped(this.over, () => pause(ms));
+    this.showAction(action);
   }
 
   /** Lets the model see a picture with the run's next request. */
