@@ -71,10 +71,12 @@ function settle(run: AgentRun) {
 async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
   run.end();
   const ownReply = findConversation(run.conversationId)?.messages.at(-1);
+  const callsTools = toolCalls.length > 0;
   const tags = withoutQuotations(run, taggedText);
-  const undone = [...(toolCalls.length > 0 ? [] : OstrelTags.extractOperations(tags)), ...taskTags(tags)];
-  if (toolCalls.length === 0) animatePersona(taggedText);
-  if (toolCalls.length + undone.length === 0) return;
+  // Beside tool calls, only tags for reminders count.
+  const undone = [...(callsTools ? [] : OstrelTags.extractOperations(tags)), ...taskTags(tags)];
+  if (!callsTools) animatePersona(taggedText);
+  if (!callsTools && undone.length === 0) return;
   await runToolCalls(run, toolCalls);
   if (undone.length > 0) insertTagResult(run, overtakenTags(undone));
   takeUpWhenAnswered(run, takeUp, ownReply?.id);
