@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { withoutEnd } from '../../../common/text.ts';
 import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
@@ -16,7 +17,7 @@ interface Bases {
  * Links are not followed yet.
  */
 export async function absolutePath(text: string, bases: Bases, platform = process.platform): Promise<string> {
-  const path = await withoutAlias(text.trim(), bases);
+  const path = await withoutAlias(bare(text, platform), bases);
   if (!path) throw new Refused(400, 'NO_PATH', '没有给出路径。');
   if (path.includes('\0')) throw invalid(path);
   if (platform === 'win32') return win32.resolve(bases.workspace, plainWindowsPath(path));
@@ -25,10 +26,28 @@ export async function absolutePath(text: string, bases: Bases, platform = proces
   return posix.resolve(bases.workspace, path);
 }
 
+/** A path as it is meant: Windows copies it in quotation marks, and browsers as an address. */
+function bare(text: string, platform: NodeJS.Platform): string {
+  const path = text.trim().replace(/^(["'`])(.+)\1$/, '$2');
+  if (!/^file:\/\/\//i.test(path)) return path;
+  try {
+    return fileURLToPath(path, { windows: platform === 'win32' });
+  } catch {
+    throw invalid(path);
+  }
+}
+
+/** How shells and editors write the user's own folder. */
+const HOME = /^(?:~|\$HOME|\$\{(?:env:)?HOME\}|\$\{userHome\}|\$env:USERPROFILE|%USERPROFILE%)(?=[\\/]|$)/i;
+
+/** The path with the user's own folder in full, as a shell gives it to a program. */
+export const inHome = (path: string, home: string) => path.replace(HOME, () => home);
+
 /** How models write the user's folders without an alias. In her workspace, the user would never look for a file. */
 const IN_WORDS: Record<string, string> = { 桌面: 'desktop', 文档: 'documents', 下载: 'downloads' };
 
-async function withoutAlias(path: string, { home, knownFolders }: Bases): Promise<string> {
+async function withoutAlias(given: string, { home, knownFolders }: Bases): Promise<string> {
+  const path = given.replace(HOME, '~');
   const start = /^(?:~|%([^%\\/]+)%|(桌面|文档|下载))(?=[\\/]|$)/.exec(path);
   if (!start) return path;
   const rest = path.slice(start[0].length);
