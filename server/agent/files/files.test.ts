@@ -108,6 +108,16 @@ test.for([
   }
 });
 
+test('what the user has added to a file since she knows it is not lost', async () => {
+  await send('write', { path: 'list.txt', content: '蛋' });
+  expect(await send('write', { path: 'list.txt', content: '蛋\n奶' })).toMatchObject(DONE);
+  await put('list.txt', '蛋\n奶\n米');
+  const write = () => send('write', { path: 'list.txt', content: '蛋\n奶\n油' });
+  expect([await write(), await textOf('list.txt')]).toEqual([expect.objectContaining(REFUSED), '蛋\n奶\n米']);
+  await send('read', { path: 'list.txt' });
+  expect(await write()).toMatchObject(DONE);
+});
+
 test('the user’s consent counts once, for what was asked, and for whom', async () => {
   const write = (overwrite: boolean, login = 'a') =>
     send('write', { access: 'strict', path: 'a.txt', content: 'new', overwrite }, login);
@@ -247,6 +257,7 @@ test.for([
   ['one that was in plain letters', 'a.csv', 'a', '名', 'efbbbf e5908d'],
 ] as const)('%s: a file is written as its readers need it', async ([, path, old, content, hex]) => {
   if (old !== null) await put(path, old);
+  await send('read', { path });
   expect(await send('write', { path, content })).toMatchObject(DONE);
   expect((await readFile(join(workspace, path))).toString('hex')).toBe(hex.replaceAll(' ', ''));
 });

@@ -1,6 +1,11 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
+import type {
+  AgentDeleteReply,
+  AgentReadReply,
+  AgentRootsReply,
+  AgentWriteReply,
+} from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { fileWorkerFor } from '../../ask-file-worker.ts';
 import { readJson, Refused } from '../../http.ts';
@@ -24,11 +29,21 @@ const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 const NOT_FREE =
   '「自动通过」时，AI 只在自己的工作区里直接改文件，在桌面、文档、下载里直接新建普通文档。别的写入都先问你。';
 
+/** She writes a file anew from what she knows of it, without what the user has added since. */
+const hasChanged = (path: string) =>
+  new Refused(
+    409,
+    'HAS_CHANGED',
+    `没有写 ${path}：你上次读写它以后，里面的内容又变了，照旧的内容写会丢掉新的。请先读一遍，把要改的改进去，再保存。`,
+  );
+
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace, home, knownFolders, dataDir, programDir } = setting;
   const grounds = { dataDir, programDir, workspace, home };
   const routes = new Hono();
+  /** The state of each file as she has last read or written it. */
+  const seen = new Map<string, string>();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
@@ -81,7 +96,9 @@ export function fileRoutes(setting: AgentSetting) {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
     const stopped = c.req.raw.signal;
-    return c.json(await explained(path, () => inFileWorker('readText', [path, grounds], { stopped })));
+    const { state, ...reply } = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
+    seen.set(reply.path!, state);
+    return c.json(reply satisfies AgentReadReply);
   });
 
   routes.post(ROUTES.agentWrite, async (c) => {
@@ -91,6 +108,7 @@ export function fileRoutes(setting: AgentSetting) {
     const path = await locate(asked.path);
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
+    if (target.state && target.state !== (seen.get(target.path) ?? target.state)) throw hasChanged(target.path);
     const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
     if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
@@ -100,7 +118,8 @@ export function fileRoutes(setting: AgentSetting) {
       return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
     // A stop doesn't break this off: it would leave half a file.
-    await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
+    const state = await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
+    seen.set(target.path, state);
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
   });
