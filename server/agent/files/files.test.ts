@@ -116,6 +116,7 @@ test('what the user has added to a file since she knows it is not lost', async (
   expect([await write(), await textOf('list.txt')]).toEqual([expect.objectContaining(REFUSED), '蛋\n奶\n米']);
   await send('read', { path: 'list.txt' });
   expect(await write()).toMatchObject(DONE);
+  expect(await send('write', { path: 'list.txt', content: '' })).toMatchObject(REFUSED);
 });
 
 test('the user’s consent counts once, for what was asked, and for whom', async () => {

@@ -16,6 +16,7 @@ import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import type { Target } from './change.ts';
 import { absolutePath } from './paths.ts';
+import { stateOf } from './read.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
 
@@ -35,6 +36,16 @@ const hasChanged = (path: string) =>
     409,
     'HAS_CHANGED',
     `没有写 ${path}：你上次读写它以后，里面的内容又变了，照旧的内容写会丢掉新的。请先读一遍，把要改的改进去，再保存。`,
+  );
+
+const EMPTY = stateOf(Buffer.alloc(0));
+
+/** Some models name the file first, and write its text where nobody looks for it. */
+const wouldEmpty = (path: string) =>
+  new Refused(
+    400,
+    'NO_CONTENT',
+    `没有写 ${path}：没有给出内容，原来的内容会全部丢掉。请连同完整的内容再保存一次；真要清空它，就用电脑命令。`,
   );
 
 /** The persona's file operations, as far as the user's access level lets her. */
@@ -108,6 +119,7 @@ export function fileRoutes(setting: AgentSetting) {
     const path = await locate(asked.path);
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
+    if (target.state && target.state !== EMPTY && asked.content.trim() === '') throw wouldEmpty(target.path);
     if (target.state && target.state !== (seen.get(target.path) ?? target.state)) throw hasChanged(target.path);
     const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
