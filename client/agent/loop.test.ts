@@ -215,8 +215,11 @@ test('she may wait long for something, looking less and less often, but not for 
     if (isPause) pauses.push(ms);
     return later(done, isPause ? 0 : ms, ...args);
   });
-  // A clock in the result is no news.
-  write.mockImplementation(async () => ({ ok: true, text: `还没有，${write.mock.calls.length} 秒` }));
+  // A clock and the request's own name are no news.
+  write.mockImplementation(async () => ({
+    ok: true,
+    text: `还没有，${write.mock.calls.length} 秒，${crypto.randomUUID()}`,
+  }));
   await act('', [call()], ...Array.from({ length: 30 }, () => wants()), speaks({ text: '一直没有等到。' }));
   expect(write).toHaveBeenCalledTimes(31);
   expect(notices().at(-1)).toMatch(/连续 30 步.*一直在重复同样的操作/);

@@ -21,6 +21,10 @@ const REPEAT_PAUSE_MS = 200;
 /** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
 
+/** A result without what makes it no news: a clock, a counter, or the name that a service gives to each request. */
+const lastingPart = (text: string) =>
+  text.replace(/[\w-]{20,}/g, (word) => (/\d/.test(word) ? '0' : word)).replace(/\d+/g, '0');
+
 type Args = Record<string, unknown>;
 
 export interface Step {
@@ -87,8 +91,7 @@ export class Progress {
     this.hasSucceeded ||= ok;
     this.#mayRetry ||= ok;
     this.#mayBeUnfinished ||= ok && !isAnswer;
-    // A clock or a counter in the result makes it no news.
-    const outcome = fingerprint(JSON.stringify([name, args, text.replace(/\d+/g, '0'), this.lastSight]));
+    const outcome = fingerprint(JSON.stringify([name, args, lastingPart(text), this.lastSight]));
     if (!ok) this.#failures.push(result);
     else if (this.#known.has(outcome)) this.#repeatedSteps += 1;
     else {
