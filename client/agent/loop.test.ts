@@ -268,6 +268,13 @@ test('a question beside an operation stays in sight, and no later notice answers
   expect(notices().every((notice) => notice.includes('用户还没有回答'))).toBe(true);
 });
 
+test('who has only promised something, or too much, is heard again', async () => {
+  write.mockResolvedValue({ ok: false, text: '磁盘满了' });
+  const words = ['已经保存好啦！', '抱歉，我换个办法。', '没有别的办法，磁盘满了。', '真的满了。'];
+  await act('', [call()], ...words.map((text) => speaks({ text })));
+  expect(shown()).toEqual(words.slice(0, 3));
+});
+
 test('a question that follows mere talk reaches the user', async () => {
   await act('', [call()], speaks({ text: '我看看。' }), speaks({ text: '要删掉它吗？' }), wants());
   expect(shown()).toEqual(['我看看。', '要删掉它吗？']);
