@@ -119,6 +119,16 @@ test('what the user has added to a file since she knows it is not lost', async (
   expect(await send('write', { path: 'list.txt', content: '' })).toMatchObject(REFUSED);
 });
 
+test.each(['春\n（其余内容不变）', 'a()\n// ... existing code ...\n', '# rest of the file unchanged\n'])(
+  'an old text isn’t replaced by a note on it: %s',
+  async (content) => {
+    await put('long.txt', '春\n夏\n秋');
+    await send('read', { path: 'long.txt' });
+    expect(await send('write', { path: 'long.txt', content })).toMatchObject(REFUSED);
+    expect(await send('write', { path: 'long.txt', content: '春\n其余的人都不变心' })).toMatchObject(DONE);
+  },
+);
+
 test('the user’s consent counts once, for what was asked, and for whom', async () => {
   const write = (overwrite: boolean, login = 'a') =>
     send('write', { access: 'strict', path: 'a.txt', content: 'new', overwrite }, login);
