@@ -19,6 +19,8 @@ test.for([
   ['~/x/..//y', '/me/y'],
   ['~other', '/me/own/~other'],
   ['$HOME/a', '/me/a'],
+  ['~/Desktop/a.txt', '/me/桌面/a.txt'],
+  ['~/Desktops', '/me/Desktops'],
   ['$HOMES/a', '/me/own/$HOMES/a'],
   ['file:///me/%E8%AF%97%201.txt', '/me/诗 1.txt'],
   ['"/me/a b.txt"', '/me/a b.txt'],
@@ -43,6 +45,7 @@ test.for([
   ['\\a.txt', 'C:\\a.txt'],
   ['~\\a.txt', 'C:\\Users\\我\\a.txt'],
   ['%UserProfile%\\a.txt', 'C:\\Users\\我\\a.txt'],
+  ['%USERPROFILE%\\Desktop\\a.txt', 'D:\\桌面\\a.txt'],
   ['file:///D:/a%20b.txt', 'D:\\a b.txt'],
   ['"D:\\a b.txt"', 'D:\\a b.txt'],
   ['%DESKTOP%\\a.txt', 'D:\\桌面\\a.txt'],
@@ -75,6 +78,11 @@ test.for([
 ] as const)('%s on %s is refused', async ([text, platform]) => {
   const bases = platform === 'win32' ? windows : linux;
   await expect(absolutePath(text, bases, platform)).rejects.toMatchObject({ body: { ok: false } });
+});
+
+test('where a desktop has no folder of that kind, the path is what it says', async () => {
+  const bare = { ...linux, knownFolders: async () => ({ documents: '/me/' }) };
+  expect(await absolutePath('~/Documents/a', bare, 'linux')).toBe('/me/Documents/a');
 });
 
 test('a folder whose place the system didn’t tell is refused, not guessed', async () => {
