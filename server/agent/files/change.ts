@@ -4,12 +4,12 @@ import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { bytesFor } from './conventions.ts';
-import { BROKEN } from './encoding.ts';
 import { isNeverText, notMadeOfText, notText } from './formats.ts';
+import { checkComplete, stateOf } from './losses.ts';
 import { makeFolder } from './make-folder.ts';
 import { progress } from './progress.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
-import { checkIsFile, readStart, stateOf } from './read.ts';
+import { checkIsFile, readStart } from './read.ts';
 import { asSpelled, inFolder, realEntry, realPath } from './real-paths.ts';
 
 /** A file or folder that is to be changed, as it was found before the user is asked. */
@@ -60,9 +60,7 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
           await access(file, constants.W_OK);
           const old = await readStart(file, grounds);
           if (!old.decoded) throw await notText(path);
-          if (old.decoded.broken > 0 && text.includes(BROKEN)) throw stillBroken(path);
-          const [gap] = GAP.exec(text) ?? [];
-          if (gap && !old.decoded.text.includes(gap)) throw leftOut(path, gap.trim());
+          checkComplete(path, text, old.decoded);
           state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);
@@ -74,26 +72,6 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
     },
   );
 }
-
-const stillBroken = (path: string) =>
-  new Refused(
-    409,
-    'STILL_BROKEN',
-    `没有写 ${path}：${BROKEN} 是原文件里损坏的字，照抄回去，那里原来的字节就没有了。请用电脑命令只改要改的地方；或者先问用户，再把 ${BROKEN} 换成正确的字，或去掉。`,
-  );
-
-const REST =
-  '(以下|后面|其余|其他|剩余|余下|中间|此处)的?(内容|部分|文字|代码|章节)?(都|均|保持)?(不变|省略|同上|同前|略)';
-const REST_IN_ENGLISH = '(existing|(the )?rest of (the|your)) (code|content|text|file)( (unchanged|here))?';
-/** A line by which models spare themselves a long text: “（其余内容不变）”, “// ... existing code ...”. */
-const GAP = new RegExp(`^[^\\p{L}\\n]*(${REST}|${REST_IN_ENGLISH})[^\\p{L}\\n]*$`, 'imu');
-
-const leftOut = (path: string, gap: string) =>
-  new Refused(
-    400,
-    'LEFT_OUT',
-    `没有写 ${path}：“${gap}”会照样写进文件，原来的那一部分就没有了。请给出全部内容；太长的话，用电脑命令只改要改的地方。`,
-  );
 
 /** Writes a file with the permissions and the owner of the one that it will replace. Returns its state. */
 async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: bigint; gid: bigint }) {

@@ -108,15 +108,20 @@ test.for([
   }
 });
 
-test('what the user has added to a file since she knows it is not lost', async () => {
-  await send('write', { path: 'list.txt', content: '蛋' });
-  expect(await send('write', { path: 'list.txt', content: '蛋\n奶' })).toMatchObject(DONE);
+test('what she doesn’t know of a file is not lost when she writes it anew', async () => {
+  const write = (content: string) => send('write', { path: 'list.txt', content });
+  await write('蛋');
+  expect(await write('蛋\n奶')).toMatchObject(DONE);
   await put('list.txt', '蛋\n奶\n米');
-  const write = () => send('write', { path: 'list.txt', content: '蛋\n奶\n油' });
-  expect([await write(), await textOf('list.txt')]).toEqual([expect.objectContaining(REFUSED), '蛋\n奶\n米']);
+  expect(await write('蛋\n奶\n油')).toMatchObject({ ...REFUSED, code: 'HAS_CHANGED' });
   await send('read', { path: 'list.txt' });
-  expect(await write()).toMatchObject(DONE);
-  expect(await send('write', { path: 'list.txt', content: '' })).toMatchObject(REFUSED);
+  expect(await write('')).toMatchObject({ ...REFUSED, code: 'NO_CONTENT' });
+  expect(await textOf('list.txt')).toBe('蛋\n奶\n米');
+  expect(await write('蛋\n米\n油')).toMatchObject(DONE);
+
+  await put('list.txt', '蛋\n'.repeat(30_000));
+  await send('read', { path: 'list.txt' });
+  expect(await write('蛋\n')).toMatchObject({ ...REFUSED, code: 'PARTLY_KNOWN' });
 });
 
 test.each(['春\n（其余内容不变）', 'a()\n// ... existing code ...\n', '# rest of the file unchanged\n'])(

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { constants, lstat, open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
@@ -8,6 +7,7 @@ import { Refused } from '../../http.ts';
 import { BROKEN, type Decoded, decodeText } from './encoding.ts';
 import { makeFolder } from './make-folder.ts';
 import { notText } from './formats.ts';
+import { type Seen, stateOf } from './losses.ts';
 import { progress } from './progress.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
 import { asSpelled, inFolder, realPath } from './real-paths.ts';
@@ -40,7 +40,7 @@ export async function listFolder(path: string, grounds: Grounds): Promise<AgentL
   );
 }
 
-export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply & { state: string }> {
+export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply & { seen: Seen }> {
   const real = await realPath(await asSpelled(path));
   const { decoded, isCut, file, state } = await inFolder(
     dirname(real),
@@ -51,12 +51,12 @@ export async function readText(path: string, grounds: Grounds): Promise<AgentRea
   const { text, broken } = decoded;
   const damage = broken > 0 ? `（有 ${broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）` : '';
   if (!isCut && text.length <= MAX_CHARACTERS)
-    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text, state };
+    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text, seen: { state, isWhole: true } };
   // The text mustn't end with half of a character that takes two.
   const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
   const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
   const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）${damage}`;
-  return { ok: true, path: real, content: `${shown}\n\n${note}`, state };
+  return { ok: true, path: real, content: `${shown}\n\n${note}`, seen: { state, isWhole: false } };
 }
 
 interface Start {
@@ -68,10 +68,6 @@ interface Start {
   /** Tells whether the file is still the same. */
   state: string;
 }
-
-/** The state of a file with these bytes; of a large one, by its beginning and its length. */
-export const stateOf = (bytes: Buffer, length = bytes.length) =>
-  `${length} ${createHash('sha1').update(bytes.subarray(0, MAX_BYTES)).digest('base64')}`;
 
 /** Reads the beginning of a file: a large one isn't read whole. */
 export async function readStart(path: string, grounds: Grounds): Promise<Start> {

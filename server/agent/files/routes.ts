@@ -15,8 +15,8 @@ import type * as work from '../file-work.ts';
 import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import type { Target } from './change.ts';
+import { checkKnown, type Seen } from './losses.ts';
 import { absolutePath } from './paths.ts';
-import { stateOf } from './read.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
 
@@ -30,31 +30,13 @@ const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 const NOT_FREE =
   '「自动通过」时，AI 只在自己的工作区里直接改文件，在桌面、文档、下载里直接新建普通文档。别的写入都先问你。';
 
-/** She writes a file anew from what she knows of it, without what the user has added since. */
-const hasChanged = (path: string) =>
-  new Refused(
-    409,
-    'HAS_CHANGED',
-    `没有写 ${path}：你上次读写它以后，里面的内容又变了，照旧的内容写会丢掉新的。请先读一遍，把要改的改进去，再保存。`,
-  );
-
-const EMPTY = stateOf(Buffer.alloc(0));
-
-/** Some models name the file first, and write its text where nobody looks for it. */
-const wouldEmpty = (path: string) =>
-  new Refused(
-    400,
-    'NO_CONTENT',
-    `没有写 ${path}：没有给出内容，原来的内容会全部丢掉。请连同完整的内容再保存一次；真要清空它，就用电脑命令。`,
-  );
-
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace, home, knownFolders, dataDir, programDir } = setting;
   const grounds = { dataDir, programDir, workspace, home };
   const routes = new Hono();
-  /** The state of each file as she has last read or written it. */
-  const seen = new Map<string, string>();
+  /** What she knows of each file, by its real path. */
+  const known = new Map<string, Seen>();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
@@ -107,8 +89,8 @@ export function fileRoutes(setting: AgentSetting) {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
     const stopped = c.req.raw.signal;
-    const { state, ...reply } = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
-    seen.set(reply.path!, state);
+    const { seen, ...reply } = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
+    known.set(reply.path!, seen);
     return c.json(reply satisfies AgentReadReply);
   });
 
@@ -119,8 +101,7 @@ export function fileRoutes(setting: AgentSetting) {
     const path = await locate(asked.path);
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
-    if (target.state && target.state !== EMPTY && asked.content.trim() === '') throw wouldEmpty(target.path);
-    if (target.state && target.state !== (seen.get(target.path) ?? target.state)) throw hasChanged(target.path);
+    if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
     const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
     if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
@@ -131,7 +112,7 @@ export function fileRoutes(setting: AgentSetting) {
     }
     // A stop doesn't break this off: it would leave half a file.
     const state = await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
-    seen.set(target.path, state);
+    known.set(target.path, { state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
   });
