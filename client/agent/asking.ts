@@ -11,7 +11,6 @@ import { patienceWith } from '../providers/chat/limits.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
-import { asksUser } from './asks-user.ts';
 import { noteResultsRead } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
@@ -53,7 +52,7 @@ export async function askPersona(
     conversation,
     request: requestOf(run),
     now: run.startedAt,
-    isRead: progress.isSaidToBeDone ? asksUser : undefined,
+    isRead: (words: string) => progress.isWorthReading(words),
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
   // Nobody hears what she says again once she is done.

@@ -215,8 +215,11 @@ test('she may wait long for something, looking less and less often, but not for 
     if (isPause) pauses.push(ms);
     return later(done, isPause ? 0 : ms, ...args);
   });
-  // A clock in the result is no news.
-  write.mockImplementation(async () => ({ ok: true, text: `还没有，${write.mock.calls.length} 秒` }));
+  // A clock and the request's own name are no news.
+  write.mockImplementation(async () => ({
+    ok: true,
+    text: `还没有，${write.mock.calls.length} 秒，${crypto.randomUUID()}`,
+  }));
   await act('', [call()], ...Array.from({ length: 30 }, () => wants()), speaks({ text: '一直没有等到。' }));
   expect(write).toHaveBeenCalledTimes(31);
   expect(notices().at(-1)).toMatch(/连续 30 步.*一直在重复同样的操作/);
@@ -263,6 +266,13 @@ test('a question beside an operation stays in sight, and no later notice answers
   expect([provider.requests.length, write.mock.calls.length]).toEqual([2, 2]);
   expect(shown()).toEqual(['要不要删掉旧的，你告诉我。我先看看。', '一共三个。']);
   expect(notices().every((notice) => notice.includes('用户还没有回答'))).toBe(true);
+});
+
+test('who has only promised something, or too much, is heard again', async () => {
+  write.mockResolvedValue({ ok: false, text: '磁盘满了' });
+  const words = ['已经保存好啦！', '抱歉，我换个办法。', '没有别的办法，磁盘满了。', '真的满了。'];
+  await act('', [call()], ...words.map((text) => speaks({ text })));
+  expect(shown()).toEqual(words.slice(0, 3));
 });
 
 test('a question that follows mere talk reaches the user', async () => {

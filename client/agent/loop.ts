@@ -163,9 +163,9 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (!reply) return null;
 
     const acts = isActing(reply);
-    progress.noteReply(acts);
-    // If the persona says several times that she is done, the first time is enough.
-    if (acts || progress.isNewlyDone || asksUser(reply.message.text)) addReply(run, reply);
+    const isRead = acts || progress.isWorthReading(reply.message.text);
+    progress.noteReply(acts, isRead ? reply.message.text : '');
+    if (isRead) addReply(run, reply);
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);

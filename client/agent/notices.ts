@@ -100,7 +100,7 @@ const LONG_STEP = 3000;
 /** What helps where a step may have been too long for one reply. `written`: what has come of it. */
 export function adviceForHalf(written: string): string {
   if (written.length < LONG_STEP) return '';
-  const rest = HAS_COMPUTER ? '再用电脑命令（run_command）把其余的接在后面' : '其余的存成另外的文件';
+  const rest = HAS_COMPUTER ? '再用电脑命令（run_command）把其余的另起一行接在后面' : '其余的存成另外的文件';
   return `内容太长，一次写不完：先存开头一部分，${rest}，每次不超过 ${LONG_STEP} 字。`;
 }
 

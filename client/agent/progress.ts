@@ -3,6 +3,8 @@
  * stops.
  */
 import { fingerprint } from '../../common/fingerprint.ts';
+import { asksUser } from './asks-user.ts';
+import { leavesOpen } from './leaves-open.ts';
 
 /** A task ends after this many failures without anything new between them. */
 const AGENT_STALL_FUSE = 3;
@@ -20,6 +22,10 @@ const AGENT_REPEAT_FUSE = 30;
 const REPEAT_PAUSE_MS = 200;
 /** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
+
+/** A result without what makes it no news: a clock, a counter, or the name that a service gives to each request. */
+const lastingPart = (text: string) =>
+  text.replace(/[\w-]{20,}/g, (word) => (/\d/.test(word) ? '0' : word)).replace(/\d+/g, '0');
 
 type Args = Record<string, unknown>;
 
@@ -76,6 +82,8 @@ export class Progress {
   #mayBeUnfinished = false;
   /** How many replies in a row have asked for no operation. */
   #wordsInARow = 0;
+  /** Whether the last words that the user has read leave open what has come of the task. */
+  #isLeftOpen = false;
   #mayRetry = true;
 
   /** Notes what has come of a step. */
@@ -87,8 +95,7 @@ export class Progress {
     this.hasSucceeded ||= ok;
     this.#mayRetry ||= ok;
     this.#mayBeUnfinished ||= ok && !isAnswer;
-    // A clock or a counter in the result makes it no news.
-    const outcome = fingerprint(JSON.stringify([name, args, text.replace(/\d+/g, '0'), this.lastSight]));
+    const outcome = fingerprint(JSON.stringify([name, args, lastingPart(text), this.lastSight]));
     if (!ok) this.#failures.push(result);
     else if (this.#known.has(outcome)) this.#repeatedSteps += 1;
     else {
@@ -103,19 +110,23 @@ export class Progress {
     this.#refusedReplies += 1;
   }
 
-  /** Notes a reply that came after the steps so far. `acts`: it asks for more. */
-  noteReply(acts: boolean) {
+  /** Notes a reply that came after the steps so far. `acts`: it asks for more. `words`: what the user reads of it. */
+  noteReply(acts: boolean, words: string) {
     this.#wordsInARow = acts ? 0 : this.#wordsInARow + 1;
+    this.#isLeftOpen = !acts && leavesOpen(words, this.hasSucceeded);
+  }
+
+  /**
+   * Whether the user should read a reply that asks for no operation. If the persona says several times that she is done,
+   * the first time is enough.
+   */
+  isWorthReading(words: string): boolean {
+    return !this.isSaidToBeDone || this.#isLeftOpen || asksUser(words);
   }
 
   /** Whether the persona has said that she is done, and is only asked whether that is so. */
   get isSaidToBeDone(): boolean {
     return this.#wordsInARow > 0;
-  }
-
-  /** Whether the persona has just said so for the first time. */
-  get isNewlyDone(): boolean {
-    return this.#wordsInARow === 1;
   }
 
   /** Whether the persona still wants what the user has refused. */
@@ -145,7 +156,7 @@ export class Progress {
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
     if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;
-    return this.isNewlyDone && (this.#mayBeUnfinished || isAskedToAct());
+    return this.#wordsInARow === 1 && (this.#mayBeUnfinished || isAskedToAct());
   }
 
   /** Whether a failed operation may be tried once more. Each success allows it again. */

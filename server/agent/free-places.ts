@@ -3,6 +3,7 @@ import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { withoutEnd } from '../../common/text.ts';
 import { searchedFolders } from '../programs/environment.ts';
+import { inHome } from './files/paths.ts';
 import { soon } from './files/progress.ts';
 import { configuredPath, identityOf } from './files/real-paths.ts';
 import type { AgentSetting } from './setting.ts';
@@ -58,8 +59,11 @@ const promptPath = (path: string) => soon(configuredPath(path), path);
 const PROGRAM = /\.([cm]?[jt]s|py|rb|php|jar|sh|exe|bat|cmd|ps1)$/i;
 
 /** The folders where the user's tool servers lie or start: they also load what else is there. */
-async function toolFolders({ toolServers, workspace }: NamedFolders): Promise<string[]> {
-  const folders = toolServers.map(async ({ command, args, cwd }) => {
+async function toolFolders({ toolServers, workspace, home }: NamedFolders): Promise<string[]> {
+  const folders = toolServers.map(async (server) => {
+    const [command = '', cwd = '', ...args] = [server.command, server.cwd, ...server.args].map((text) =>
+      inHome(text, home),
+    );
     // The file may be named in two arguments, as in `--directory …/weather run weather.py`.
     const files = [cwd, ...args]
       .flatMap((folder) => args.map((name) => resolve(workspace, folder, name)))

@@ -15,6 +15,7 @@ const CONNECT_MS = 60_000;
 const START_MS = 10 * 60_000;
 /** The time after which a program's start is explained to the user. */
 const SLOW_MS = 15_000;
+/** How long a tool may work without a sign of life. */
 const CALL_MS = 120_000;
 /** The wait before the tools are asked for again after a change. */
 const RENEWAL_MS = 500;
@@ -79,8 +80,10 @@ export class Connection {
   async call(name: string, args: Record<string, unknown>, stopped: AbortSignal) {
     const request = { method: 'tools/call', params: { name, arguments: args } };
     try {
+      // Servers tell how far they have come only if somebody listens.
+      const patience = { timeout: CALL_MS, resetTimeoutOnProgress: true, onprogress() {} };
       // The library's `callTool` refuses answers that don't fit the tool's own schema. The model only reads them.
-      return await this.#client!.request(request, ToolResult, { timeout: CALL_MS, signal: stopped });
+      return await this.#client!.request(request, ToolResult, { ...patience, signal: stopped });
     } catch (error) {
       const { message, data } = error as Error & { data?: { status?: number } };
       const reason = this.#explain(error as Error);

@@ -5,6 +5,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join, parse, resolve } from 'node:path';
 import type { McpServerConfig } from '../../common/mcp.ts';
 import { makeFolder } from '../agent/files/make-folder.ts';
+import { inHome } from '../agent/files/paths.ts';
 import { findProgram } from '../programs/environment.ts';
 
 /**
@@ -22,12 +23,28 @@ const ENDINGS = ['', '.exe', '.cmd', '.bat', '.com'];
 export async function prepareProgram(config: McpServerConfig, workspace: string): Promise<McpServerConfig> {
   // The configuration may lead to the workspace, which is only created once she works there.
   await makeFolder(workspace);
-  const prepared = withWholePaths(config, workspace);
+  const prepared = withWholePaths(mapTexts(config, inOwnFolder), workspace);
   const { command, cwd, env } = prepared;
   if (!existsSync(cwd)) throw new Error(`没有文件夹 ${cwd}，请先建好它，或改掉配置里的 cwd`);
   const names = ENDINGS.map((ending) => command + ending);
   findProgram(names, env.PATH);
   return prepared;
+}
+
+const inOwnFolder = (text: string) =>
+  text.replace(/^(--?[\w-]+=)?(.+)$/s, (_, option = '', path) => option + inHome(path, homedir()));
+
+/** Changes all that names files in a configuration. */
+function mapTexts(config: McpServerConfig, change: (text: string) => string): McpServerConfig {
+  const { command, args, env, cwd } = config;
+  const variables = Object.entries(env).map(([name, value]) => [name, change(value)]);
+  return {
+    ...config,
+    command: change(command),
+    args: args.map(change),
+    env: Object.fromEntries(variables),
+    cwd: cwd && change(cwd),
+  };
 }
 
 /**
@@ -38,15 +55,14 @@ function withWholePaths(config: McpServerConfig, workspace: string): McpServerCo
   if (config.cwd) return config;
   const find = (text: string) =>
     text.replace(/^(--?[\w-]+=)?(\.{1,2}(?:[\\/].*)?)$/s, (_, option = '', path) => option + resolve(workspace, path));
-  const args = config.args.map(find);
-  for (const arg of args) {
+  const found = mapTexts(config, find);
+  for (const arg of found.args) {
     const name = arg.replace(/^--?[\w-]+=/, '');
     const path = resolve(workspace, name);
     if (/\.[a-z]\w*$/i.test(name) && !isAbsolute(name) && existsSync(path))
       throw new Error(`args 里的 ${name} 在 AI 的工作区里，但 MCP 程序不从那里启动。请写出完整路径：${path}`);
   }
-  const env = Object.fromEntries(Object.entries(config.env).map(([name, value]) => [name, find(value)]));
-  return { ...config, command: find(config.command), args, env, cwd: START };
+  return { ...found, cwd: START };
 }
 
 /**

@@ -4,8 +4,8 @@ import { basename, dirname, join, sep } from 'node:path';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { bytesFor } from './conventions.ts';
-import { BROKEN } from './encoding.ts';
 import { isNeverText, notMadeOfText, notText } from './formats.ts';
+import { checkComplete, stateOf } from './losses.ts';
 import { makeFolder } from './make-folder.ts';
 import { progress } from './progress.ts';
 import { checkChangeable, checkDeletable, type Grounds } from './reach.ts';
@@ -17,6 +17,8 @@ export interface Target {
   /** The real path. */
   path: string;
   kind: 'new' | 'file' | 'folder';
+  /** Of a file to write: tells whether it is still the same. */
+  state?: string;
 }
 
 /** Finds the file to write, which has to be a text. A link is followed. */
@@ -27,18 +29,20 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
     if (error.code !== 'ENOENT') throw error;
   });
   if (found) checkIsFile(found);
-  if (found && (isNeverText(path) || !(await readStart(path, grounds)).decoded)) throw await notText(path);
-  if (!found && isNeverText(path)) throw await notMadeOfText(path);
-  return { path, kind: found ? 'file' : 'new' };
+  if (isNeverText(path)) throw await (found ? notText(path) : notMadeOfText(path));
+  if (!found) return { path, kind: 'new' };
+  const { decoded, state } = await readStart(path, grounds);
+  if (!decoded) throw await notText(path);
+  return { path, kind: 'file', state };
 }
 
 /**
- * Writes a file. An old one is replaced as a whole, so that it stays on a full disk or after a crash. A new one
- * replaces nothing that has appeared there meanwhile.
+ * Writes a file, and returns its new state. An old one is replaced as a whole, so that it stays on a full disk or after a
+ * crash. A new one replaces nothing that has appeared there meanwhile.
  */
-export async function writeText({ path, kind }: Target, text: string, grounds: Grounds) {
+export async function writeText({ path, kind }: Target, text: string, grounds: Grounds): Promise<string> {
   await makeFolder(dirname(path));
-  await inFolder(
+  return inFolder(
     dirname(path),
     (folder) => checkChangeable(folder, grounds),
     async (folder) => {
@@ -46,8 +50,9 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
       const draft = join(folder, `.ostrel-${randomUUID()}.tmp`);
       const made = [draft];
       try {
+        let state: string;
         if (kind === 'new') {
-          await writeNew(draft, await bytesFor(file, text));
+          state = await writeNew(draft, await bytesFor(file, text));
           // Renaming alone would replace whatever is there.
           await (await open(file, 'wx')).close();
           made.push(file);
@@ -55,10 +60,11 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
           await access(file, constants.W_OK);
           const old = await readStart(file, grounds);
           if (!old.decoded) throw await notText(path);
-          if (old.decoded.broken > 0 && text.includes(BROKEN)) throw stillBroken(path);
-          await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
+          checkComplete(path, text, old.decoded);
+          state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);
+        return state;
       } catch (error) {
         for (const each of made) await rm(each, { force: true });
         throw error;
@@ -67,14 +73,7 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
   );
 }
 
-const stillBroken = (path: string) =>
-  new Refused(
-    409,
-    'STILL_BROKEN',
-    `没有写 ${path}：${BROKEN} 是原文件里损坏的字，照抄回去，那里原来的字节就没有了。请用电脑命令只改要改的地方；或者先问用户，再把 ${BROKEN} 换成正确的字，或去掉。`,
-  );
-
-/** Writes a file with the permissions and the owner of the one that it will replace. */
+/** Writes a file with the permissions and the owner of the one that it will replace. Returns its state. */
 async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: bigint; gid: bigint }) {
   const mode = old && Number(old.mode) & 0o777;
   const handle = await open(path, 'wx', mode);
@@ -86,6 +85,7 @@ async function writeNew(path: string, bytes: Buffer, old?: { mode: bigint; uid: 
       await handle.chmod(mode!);
     }
     await handle.sync();
+    return stateOf(bytes);
   } finally {
     await handle.close();
   }

@@ -108,6 +108,32 @@ test.for([
   }
 });
 
+test('what she doesn’t know of a file is not lost when she writes it anew', async () => {
+  const write = (content: string) => send('write', { path: 'list.txt', content });
+  await write('蛋');
+  expect(await write('蛋\n奶')).toMatchObject(DONE);
+  await put('list.txt', '蛋\n奶\n米');
+  expect(await write('蛋\n奶\n油')).toMatchObject({ ...REFUSED, code: 'HAS_CHANGED' });
+  await send('read', { path: 'list.txt' });
+  expect(await write('')).toMatchObject({ ...REFUSED, code: 'NO_CONTENT' });
+  expect(await textOf('list.txt')).toBe('蛋\n奶\n米');
+  expect(await write('蛋\n米\n油')).toMatchObject(DONE);
+
+  await put('list.txt', '蛋\n'.repeat(30_000));
+  await send('read', { path: 'list.txt' });
+  expect(await write('蛋\n')).toMatchObject({ ...REFUSED, code: 'PARTLY_KNOWN' });
+});
+
+test.each(['春\n（其余内容不变）', 'a()\n// ... existing code ...\n', '# rest of the file unchanged\n'])(
+  'an old text isn’t replaced by a note on it: %s',
+  async (content) => {
+    await put('long.txt', '春\n夏\n秋');
+    await send('read', { path: 'long.txt' });
+    expect(await send('write', { path: 'long.txt', content })).toMatchObject(REFUSED);
+    expect(await send('write', { path: 'long.txt', content: '春\n其余的人都不变心' })).toMatchObject(DONE);
+  },
+);
+
 test('the user’s consent counts once, for what was asked, and for whom', async () => {
   const write = (overwrite: boolean, login = 'a') =>
     send('write', { access: 'strict', path: 'a.txt', content: 'new', overwrite }, login);
@@ -247,6 +273,7 @@ test.for([
   ['one that was in plain letters', 'a.csv', 'a', '名', 'efbbbf e5908d'],
 ] as const)('%s: a file is written as its readers need it', async ([, path, old, content, hex]) => {
   if (old !== null) await put(path, old);
+  await send('read', { path });
   expect(await send('write', { path, content })).toMatchObject(DONE);
   expect((await readFile(join(workspace, path))).toString('hex')).toBe(hex.replaceAll(' ', ''));
 });

@@ -35,6 +35,12 @@ const RECORDINGS = 'mp[34]|m4a|wav|flac|ogg|aac|wma|mov|avi|mkv|wmv|webm';
 const ARCHIVES = 'zip|rar|7z|tar|t?gz|bz2|xz|jar|apk|iso|dmg|epub|mobi|azw3';
 const OTHERS = new RegExp(`\\.(${PICTURES}|${RECORDINGS}|${ARCHIVES}|exe|dll|msi)$`, 'i');
 
+/** What programs would get wrong in the text to begin with: Word its encoding, Excel long numbers and leading zeros. */
+const HINTS: Record<string, string> = {
+  '.html': '（开头写 <meta charset="utf-8">）',
+  '.csv': '（身份证号、卡号和 0 开头的号码写成 ="0123"，否则会变样）',
+};
+
 const formatOf = (path: string) => MADE.find(({ names }) => names.test(path));
 
 /** Whether files of this name are never text. */
@@ -59,13 +65,12 @@ export async function notMadeOfText(path: string): Promise<Refused> {
   const { ending, from, use } = format;
   const start = path.slice(0, path.length - extname(path).length);
   const command = await commandToMake(start + ending, start + from);
-  // Word would read the page in the system's code page.
-  const hint = from === '.html' ? '（开头写 <meta charset="utf-8">）' : '';
+  const text = `${start}${from}${HINTS[from]}`;
   return refusal(
     reason,
     command
-      ? `要做 ${ending} 文件，先把全部内容存成 ${start}${from}${hint}，再执行：\n${command}`
-      : `这台电脑上没有找到能做 ${ending} 的程序，要照实告诉用户。可以把内容存成 ${start}${from}：${use}。`,
+      ? `要做 ${ending} 文件，先把全部内容存成 ${text}，再执行：\n${command}`
+      : `这台电脑上没有找到能做 ${ending} 的程序，要照实告诉用户。可以把内容存成 ${text}：${use}。`,
   );
 }
 

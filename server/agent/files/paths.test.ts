@@ -18,6 +18,13 @@ test.for([
   ['~', '/me'],
   ['~/x/..//y', '/me/y'],
   ['~other', '/me/own/~other'],
+  ['$HOME/a', '/me/a'],
+  ['~/Desktop/a.txt', '/me/桌面/a.txt'],
+  ['~/Desktops', '/me/Desktops'],
+  ['$HOMES/a', '/me/own/$HOMES/a'],
+  ['file:///me/%E8%AF%97%201.txt', '/me/诗 1.txt'],
+  ['"/me/a b.txt"', '/me/a b.txt'],
+  ['“好”.txt', '/me/own/“好”.txt'],
   ['%DESKTOP%', '/me/桌面'],
   ['%Desktop%\\a\\b.txt', '/me/桌面/a/b.txt'],
   ['%documents%/a', '/data/docs/a'],
@@ -37,6 +44,10 @@ test.for([
   ['D:a.txt', 'D:\\a.txt'],
   ['\\a.txt', 'C:\\a.txt'],
   ['~\\a.txt', 'C:\\Users\\我\\a.txt'],
+  ['%UserProfile%\\a.txt', 'C:\\Users\\我\\a.txt'],
+  ['%USERPROFILE%\\Desktop\\a.txt', 'D:\\桌面\\a.txt'],
+  ['file:///D:/a%20b.txt', 'D:\\a b.txt'],
+  ['"D:\\a b.txt"', 'D:\\a b.txt'],
   ['%DESKTOP%\\a.txt', 'D:\\桌面\\a.txt'],
   ['%DOCUMENTS%\\a.txt', 'E:\\a.txt'],
   ['%DOWNLOADS%', '\\\\nas\\home\\dl'],
@@ -54,6 +65,7 @@ test.for([
   ['C:\\Users\\x', 'darwin'],
   ['%APPDATA%\\x', 'linux'],
   ['%constructor%', 'linux'],
+  ['file:///me/a', 'win32'],
   ['a.txt:hidden', 'win32'],
   ['C:\\.ostrel::$INDEX_ALLOCATION\\x', 'win32'],
   ['\\\\.\\PhysicalDrive0', 'win32'],
@@ -66,6 +78,11 @@ test.for([
 ] as const)('%s on %s is refused', async ([text, platform]) => {
   const bases = platform === 'win32' ? windows : linux;
   await expect(absolutePath(text, bases, platform)).rejects.toMatchObject({ body: { ok: false } });
+});
+
+test('where a desktop has no folder of that kind, the path is what it says', async () => {
+  const bare = { ...linux, knownFolders: async () => ({ documents: '/me/' }) };
+  expect(await absolutePath('~/Documents/a', bare, 'linux')).toBe('/me/Documents/a');
 });
 
 test('a folder whose place the system didn’t tell is refused, not guessed', async () => {

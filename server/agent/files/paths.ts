@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { withoutEnd } from '../../../common/text.ts';
 import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
@@ -16,7 +17,7 @@ interface Bases {
  * Links are not followed yet.
  */
 export async function absolutePath(text: string, bases: Bases, platform = process.platform): Promise<string> {
-  const path = await withoutAlias(text.trim(), bases);
+  const path = await withoutAlias(bare(text, platform), bases);
   if (!path) throw new Refused(400, 'NO_PATH', '没有给出路径。');
   if (path.includes('\0')) throw invalid(path);
   if (platform === 'win32') return win32.resolve(bases.workspace, plainWindowsPath(path));
@@ -25,28 +26,50 @@ export async function absolutePath(text: string, bases: Bases, platform = proces
   return posix.resolve(bases.workspace, path);
 }
 
+/** A path as it is meant: Windows copies it in quotation marks, and browsers as an address. */
+function bare(text: string, platform: NodeJS.Platform): string {
+  const path = text.trim().replace(/^(["'`])(.+)\1$/, '$2');
+  if (!/^file:\/\/\//i.test(path)) return path;
+  try {
+    return fileURLToPath(path, { windows: platform === 'win32' });
+  } catch {
+    throw invalid(path);
+  }
+}
+
+/** How shells and editors write the user's own folder. */
+const HOME = /^(?:~|\$HOME|\$\{(?:env:)?HOME\}|\$\{userHome\}|\$env:USERPROFILE|%USERPROFILE%)(?=[\\/]|$)/i;
+
+/** The path with the user's own folder in full, as a shell gives it to a program. */
+export const inHome = (path: string, home: string) => path.replace(HOME, () => home);
+
 /** How models write the user's folders without an alias. In her workspace, the user would never look for a file. */
 const IN_WORDS: Record<string, string> = { 桌面: 'desktop', 文档: 'documents', 下载: 'downloads' };
 
-async function withoutAlias(path: string, { home, knownFolders }: Bases): Promise<string> {
-  const start = /^(?:~|%([^%\\/]+)%|(桌面|文档|下载))(?=[\\/]|$)/.exec(path);
+/** `~/Desktop` is the user's desktop also where that lies in a cloud's folder, or is called 桌面. */
+const ALIAS = /^(?:~(?:[\\/](Desktop|Documents|Downloads))?|%([^%\\/]+)%|(桌面|文档|下载))(?=[\\/]|$)/;
+
+async function withoutAlias(given: string, { home, knownFolders }: Bases): Promise<string> {
+  const path = given.replace(HOME, '~');
+  const [start, own, alias, word = ''] = ALIAS.exec(path) ?? [];
   if (!start) return path;
-  const rest = path.slice(start[0].length);
-  const wanted = IN_WORDS[start[2] ?? ''] ?? start[1]?.toLowerCase();
+  const wanted = IN_WORDS[word] ?? (own ?? alias)?.toLowerCase();
   const folder = FOLDERS.find((name) => name === wanted);
-  if (start[1] && !folder)
+  if (alias && !folder)
     throw new Refused(
       400,
       'UNKNOWN_ALIAS',
-      `不认识 ${start[0]}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 和 ~，或者写完整路径。`,
+      `不认识 ${start}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 和 ~，或者写完整路径。`,
     );
   const base = folder ? (await knownFolders())[folder] : home;
   if (!base)
     throw new Refused(
       503,
       'UNKNOWN_FOLDER',
-      `没有查到 ${start[0]} 在这台电脑上的真实位置。请再试一次；还是不行，就问用户要完整路径，不要猜。`,
+      `没有查到 ${start} 在这台电脑上的真实位置。请再试一次；还是不行，就问用户要完整路径，不要猜。`,
     );
+  // Desktops without such a folder name the whole home in its place.
+  const rest = path.slice(own && withoutEnd(base, /[\\/]/) === home ? 1 : start.length);
   // Models write the aliases with a backslash on every system.
   return base + (rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
 }

@@ -7,6 +7,7 @@ import { Refused } from '../../http.ts';
 import { BROKEN, type Decoded, decodeText } from './encoding.ts';
 import { makeFolder } from './make-folder.ts';
 import { notText } from './formats.ts';
+import { type Seen, stateOf } from './losses.ts';
 import { progress } from './progress.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
 import { asSpelled, inFolder, realPath } from './real-paths.ts';
@@ -39,9 +40,9 @@ export async function listFolder(path: string, grounds: Grounds): Promise<AgentL
   );
 }
 
-export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply> {
+export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply & { seen: Seen }> {
   const real = await realPath(await asSpelled(path));
-  const { decoded, isCut, file } = await inFolder(
+  const { decoded, isCut, file, state } = await inFolder(
     dirname(real),
     (folder) => checkReadable(folder, grounds),
     (folder) => readStart(join(folder, basename(real)), grounds),
@@ -50,12 +51,12 @@ export async function readText(path: string, grounds: Grounds): Promise<AgentRea
   const { text, broken } = decoded;
   const damage = broken > 0 ? `（有 ${broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）` : '';
   if (!isCut && text.length <= MAX_CHARACTERS)
-    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text };
+    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text, seen: { state, isWhole: true } };
   // The text mustn't end with half of a character that takes two.
   const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
   const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
   const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）${damage}`;
-  return { ok: true, path: real, content: `${shown}\n\n${note}` };
+  return { ok: true, path: real, content: `${shown}\n\n${note}`, seen: { state, isWhole: false } };
 }
 
 interface Start {
@@ -64,6 +65,8 @@ interface Start {
   /** Whether the file has more. */
   isCut: boolean;
   file: BigIntStats;
+  /** Tells whether the file is still the same. */
+  state: string;
 }
 
 /** Reads the beginning of a file: a large one isn't read whole. */
@@ -77,7 +80,7 @@ export async function readStart(path: string, grounds: Grounds): Promise<Start> 
     await checkNotLinked(file, grounds);
     const bytes = await buffer(handle.createReadStream({ end: MAX_BYTES, autoClose: false }));
     const isCut = bytes.length > MAX_BYTES;
-    return { decoded: decodeText(bytes, isCut), isCut, file };
+    return { decoded: decodeText(bytes, isCut), isCut, file, state: stateOf(bytes, Number(file.size)) };
   } finally {
     await handle.close();
   }

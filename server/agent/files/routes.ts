@@ -1,6 +1,11 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
-import type { AgentDeleteReply, AgentRootsReply, AgentWriteReply } from '../../../common/protocol/agent.ts';
+import type {
+  AgentDeleteReply,
+  AgentReadReply,
+  AgentRootsReply,
+  AgentWriteReply,
+} from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { fileWorkerFor } from '../../ask-file-worker.ts';
 import { readJson, Refused } from '../../http.ts';
@@ -10,6 +15,7 @@ import type * as work from '../file-work.ts';
 import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import type { Target } from './change.ts';
+import { checkKnown, type Seen } from './losses.ts';
 import { absolutePath } from './paths.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
@@ -29,6 +35,8 @@ export function fileRoutes(setting: AgentSetting) {
   const { values, consents, log, workspace, home, knownFolders, dataDir, programDir } = setting;
   const grounds = { dataDir, programDir, workspace, home };
   const routes = new Hono();
+  /** What she knows of each file, by its real path. */
+  const known = new Map<string, Seen>();
 
   const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
 
@@ -81,7 +89,9 @@ export function fileRoutes(setting: AgentSetting) {
     levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
     const stopped = c.req.raw.signal;
-    return c.json(await explained(path, () => inFileWorker('readText', [path, grounds], { stopped })));
+    const { seen, ...reply } = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
+    known.set(reply.path!, seen);
+    return c.json(reply satisfies AgentReadReply);
   });
 
   routes.post(ROUTES.agentWrite, async (c) => {
@@ -91,6 +101,7 @@ export function fileRoutes(setting: AgentSetting) {
     const path = await locate(asked.path);
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
+    if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
     const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
     const isAsked = level === 'strict' || reason !== undefined;
     if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
@@ -100,7 +111,8 @@ export function fileRoutes(setting: AgentSetting) {
       return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
     // A stop doesn't break this off: it would leave half a file.
-    await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
+    const state = await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
+    known.set(target.path, { state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
   });

@@ -71,6 +71,12 @@ test.for<[string, object, object, string]>([
   expect(isAsked()).toBe(false);
 });
 
+test('JSON may be given as such', async () => {
+  ask.mockImplementationOnce(async () => Response.json({ ok: true }));
+  await invoke('file_write', { path: 'a.json', content: { a: 1 } });
+  expect(JSON.parse(ask.mock.calls[0]![1].body as string)).toMatchObject({ content: '{\n  "a": 1\n}' });
+});
+
 test.for<[string, object, Response | Error, string]>([
   ['pc_command', { command: 'make' }, Response.json({ ok: false, text: 'no rule' }), 'no rule'],
   ['pc_command', { command: 'false' }, Response.json({ ok: false, text: '' }), '命令执行失败'],

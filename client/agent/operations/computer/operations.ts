@@ -189,7 +189,9 @@ async function read({ path }: Args, { run }: OperationContext) {
   return `文件内容（${file}）：\n${content || '（空文件）'}`;
 }
 
-async function write({ path, content }: Args, context: OperationContext) {
+async function write({ path, content: given }: Args, context: OperationContext) {
+  // For a file of JSON, some models give the value itself.
+  const content = typeof given === 'string' ? given : JSON.stringify(given, null, 2);
   const send = (consent: AgentWriteReply | null) =>
     post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, { path, content, overwrite: !!consent });
   const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path));

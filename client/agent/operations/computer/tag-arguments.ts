@@ -36,8 +36,18 @@ export const readPathAndContent: ReadTag = (rest) => {
     if (path === unquoted(path) && GLUED_CONTENT.test(path)) return WRITING_TAG;
   }
   if (DOUBTFUL_PATH.test(path)) return WRITING_TAG;
-  return { args: { path: unquoted(path), content: content.trim() } };
+  return { args: { path: unquoted(path), content: plainText(content.trim(), unquoted(path)) } };
 };
+
+/** A file's text as it is meant: models like to mark it as code, or write a tag in one line. */
+function plainText(content: string, path: string): string {
+  const isMarkdown = /\.md$/i.test(path);
+  const [, language, code] = /^```(\w*)\n((?:(?!```)[^])*)```$/.exec(content) ?? [];
+  if (code && (!isMarkdown || /^(md|markdown)$/i.test(language!))) return code.trimEnd();
+  const isInOneLine = (isMarkdown || /\.(txt|csv)$/i.test(path)) && !content.includes('\n');
+  // Before a small letter, it may belong to a formula or a folder's name.
+  return isInOneLine ? content.replace(/\\n(?![a-z])/g, '\n') : content;
+}
 
 const unquoted = (path: string) => path.trim().replace(/^["'`“‘]|["'`”’]$/g, '');
 
