@@ -11,6 +11,7 @@ import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
+import { questionsElsewhere, requestApproval } from './approvals.ts';
 import { OPERATIONS } from './index.ts';
 import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
@@ -373,6 +374,26 @@ test.each([
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
   expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
+});
+
+test('an open question goes with the user’s next message, which is no refusal', async () => {
+  onTestFinished(() => questionsElsewhere.provide(null));
+  questionsElsewhere.provide(
+    (_, signal) => new Promise((answer) => signal.addEventListener('abort', () => answer(false))),
+  );
+  write.mockImplementation(async (_, { run }) => {
+    const question = { action: '新建文件', message: '', literal: '诗.txt', note: '' };
+    return (await requestApproval(run, question)) ? ok : refused;
+  });
+  const done = act('我来写。', [call()], speaks({ text: '诗还没有写。' }));
+  await vi.waitUntil(() => shownRun()?.action === '等你确认：新建文件');
+  conversation.messages.push(message('v', 'user', { text: '算了' }));
+  changes.conversations.call();
+  conversation.messages.push(message('w', 'ai', { text: '好，不写了。' }));
+  await done;
+  expect(results()).toEqual(['用户又说了话，这一步还没有执行。']);
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('诗还没有写。'));
+  expect(notices()[0]).not.toContain('没有允许');
 });
 
 test('a late result is left to whoever already works on, or to the user’s next message', async () => {
