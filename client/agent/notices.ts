@@ -77,11 +77,22 @@ export function failureNotice(reason: string, mayRetry: boolean): string {
  * call of that one is sent only with its result.
  */
 export const supersededNotice = (operation: string, request: string) =>
-  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${operation && `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}\n用户叫停，就说后面的不做了；要马上停下这一步，得点「停止」。`}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
+  leftToDo(
+    operation &&
+      `正在执行的那一步会自己做完，不要重复它：${shortened(operation)}\n用户叫停，就说后面的不做了；要马上停下这一步，得点「停止」。`,
+    request,
+  );
 
 /** The same for a task on another page, or on this one before it was loaded anew. `open`: the calls without a result. */
 export const leftByOtherPageNotice = (open: string, request: string) =>
-  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${open && `这一步还没有结果，可能正在执行，先不要重复它：${shortened(open)}\n用户叫停，就说后面的不做了，这一步可能还会做完。`}\n原来要你做的是：\n${shortened(request)}`;
+  leftToDo(
+    open &&
+      `这一步还没有结果，可能正在执行，先不要重复它：${shortened(open)}\n用户叫停，就说后面的不做了，这一步可能还会做完。`,
+    request,
+  );
+
+const leftToDo = (currentStep: string, request: string) =>
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${currentStep}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 
