@@ -141,10 +141,17 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toBe('没写成，磁盘不让写。');
 });
 
+test('whatever fails in one reply, she learns of it and can go another way', async () => {
+  write.mockResolvedValueOnce({ ok: false, text: '不是文本' }).mockResolvedValueOnce({ ok: false, text: '不是文本' });
+  const calls = [call(), call('save_file', 'y'), call('fly', 'z')];
+  await act('', calls, wants(), speaks({ text: '写好了。' }));
+  expect([write.mock.calls.length, shown()]).toEqual([3, ['写好了。']]);
+});
+
 test('where she can’t say how a task ended, the user reads her words and the reasons', async () => {
   write.mockImplementation(async ({ path }: { path?: string }) => ({ ok: false, text: `${path} 写不了` }));
-  const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
-  await act('我来写。', calls, json({ error: { message: '余额不足' } }, 402));
+  const wantsB = speaks({ text: '', toolCalls: [{ name: 'save_file', arguments: '{"path":"b"}' }] });
+  await act('我来写。', [call('save_file', 'x', { path: 'a' })], wantsB, wantsB, json({ error: {} }, 402));
   expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
 });
 
