@@ -373,14 +373,15 @@ test.each([
   write.mockReturnValueOnce(saved.promise);
   const done = act('我来写。', [call()], wants(), speaks({ text: '写好了，也存好了。' }));
   await vi.waitUntil(() => write.mock.calls.length === 1);
-  conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
+  conversation.messages.push(message('u2', 'user', { text: '好了吗？' }));
+  conversation.messages.push(message('v', 'user', { text: '现在呢？' }));
   arrive();
   conversation.messages.push(message('w', 'ai', { text: '还没有，好了我马上告诉你。' }));
   saved.resolve(ok);
   await done;
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
   expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
-  expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
+  expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了话[^]*好了吗？\n现在呢？/);
 });
 
 test('an open question goes with the user’s next message, which is no refusal', async () => {

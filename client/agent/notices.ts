@@ -57,7 +57,7 @@ export function continueNotice(run: AgentRun, request: string): string {
 }
 
 const interjectionNotice = (words: string) =>
-  `做到一半，用户又说了这句话，你回应它的时候还不知道刚才那一步的结果：\n${shortened(words)}\n现在结果有了，他还没有听到。他没有叫停、也没有改主意，就接着做完，再告诉他；他已经叫停或改了主意，就不再动手，只照实说一句这一步的结果。`;
+  `做到一半，用户又说了话，你回应的时候还不知道刚才那一步的结果：\n${shortened(words)}\n现在结果有了，他还没有听到。他没有叫停、也没有改主意，就接着做完，再告诉他；他已经叫停或改了主意，就不再动手，只照实说一句这一步的结果。`;
 
 /** Added to a notice after the persona has asked the user something: the notice isn't their answer. */
 export const WAIT_FOR_USER =
