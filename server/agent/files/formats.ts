@@ -44,7 +44,8 @@ export const isNeverText = (path: string) => OTHERS.test(path) || formatOf(path)
 export async function notText(path: string): Promise<Refused> {
   const [read, change] = [await commandToRead(path), commandToChange(path)];
   return refusal(
-    `${path} 不是文本文件，不能这样读，也不能用文字覆盖。要写新的内容，就换一个文件名。`,
+    `${path} 不是文本文件，不能这样读，也不能用文字覆盖。`,
+    '要写新的内容，就换一个文件名。',
     read && `要看里面的字，就执行：\n${read}`,
     !read && formatOf(path) && '没有找到能读它的程序，要照实告诉用户。',
     change && `要改里面的几个字，就把“旧”“新”换成真正的字，执行下面这条，再读一遍，看改成了没有：\n${change}`,
@@ -55,7 +56,7 @@ export async function notText(path: string): Promise<Refused> {
 export async function notMadeOfText(path: string): Promise<Refused> {
   const reason = `没有写：${extname(path)} 文件不是文本，直接写进文字会打不开。`;
   const format = formatOf(path);
-  if (!format) return refusal(`${reason}能写的是文本，例如 .txt、.md、.csv、.html 和 .svg。`);
+  if (!format) return refusal(reason, '能写的是文本，例如 .txt、.md、.csv、.html 和 .svg。');
   const { ending, from, use } = format;
   const start = path.slice(0, path.length - extname(path).length);
   const command = await commandToMake(start + ending, start + from);
@@ -69,5 +70,5 @@ export async function notMadeOfText(path: string): Promise<Refused> {
   );
 }
 
-const refusal = (...lines: (string | false | undefined)[]) =>
-  new Refused(415, 'NOT_TEXT', lines.filter(Boolean).join('\n'));
+const refusal = (reason: string, ...advice: (string | false | undefined)[]) =>
+  new Refused(415, 'NOT_TEXT', reason, { advice: advice.filter(Boolean).join('\n') });
