@@ -321,7 +321,7 @@ test('a newer message ends the run quietly, but not the operation that has begun
   expect(shownRun()).not.toBeNull();
   saved.resolve(ok);
   await done;
-  expect(results()).toEqual(['已保存', '用户又说了话，这一步还没有执行。']);
+  expect(results()).toEqual(['已保存', '用户又说了话，或者页面关了，这一步还没有执行。']);
   expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([1, 0, null]);
   // The request for the reply to the new message says what is under way, and what is left to do.
   const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
@@ -353,7 +353,7 @@ test.each([
   await act(text, toolCalls, speaks());
   expect([write, pluginActs].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
   expect([provider.requests.length, shownRun()]).toEqual([0, null]);
-  expect(results()).toEqual(toolCalls.map(() => '用户又说了话，这一步还没有执行。'));
+  expect(results()).toEqual(toolCalls.map(() => '用户又说了话，或者页面关了，这一步还没有执行。'));
   expect(values.has('ostrel_open_tasks')).toBe(false);
   // What she has promised by tags, she reads as well.
   if (toolCalls.length === 0)
@@ -399,7 +399,7 @@ test('an open question goes with the user’s next message, which is no refusal'
   changes.conversations.call();
   conversation.messages.push(message('w', 'ai', { text: '好，不写了。' }));
   await done;
-  expect(results()).toEqual(['用户又说了话，这一步还没有执行。']);
+  expect(results()).toEqual(['用户又说了话，或者页面关了，这一步还没有执行。']);
   await vi.waitFor(() => expect(shown().at(-1)).toBe('诗还没有写。'));
   expect(notices()[0]).not.toContain('没有允许');
 });

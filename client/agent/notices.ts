@@ -105,8 +105,8 @@ export const overtakenTags = (tags: readonly string[]): OperationResult => ({
   foreign: false,
 });
 
-/** The result of a step before which the user has written again. The reply to that decides whether it is still wanted. */
-export const OVERTAKEN_STEP = '用户又说了话，这一步还没有执行。';
+/** The result of a step that a run hasn't got to. The reply to the user's next message may begin it again. */
+export const OVERTAKEN_STEP = '用户又说了话，或者页面关了，这一步还没有执行。';
 
 /** How much of a step that didn't come whole tells that it was too long. */
 const LONG_STEP = 3000;
