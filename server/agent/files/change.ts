@@ -28,7 +28,7 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
   });
   if (found) checkIsFile(found);
   if (found && (isNeverText(path) || !(await readStart(path, grounds)).decoded)) throw await notText(path);
-  if (!found && isNeverText(path)) throw await notMadeOfText(path);
+  if (!found && isNeverText(path)) throw await notMadeOfText(path, grounds.workspace);
   return { path, kind: found ? 'file' : 'new' };
 }
 

@@ -1,5 +1,5 @@
 /** Files that aren't text: which these are, and what the persona can do with them instead of reading or writing them. */
-import { extname } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import { Refused } from '../../http.ts';
 import { commandToChange, commandToMake, commandToRead } from './format-commands.ts';
 
@@ -52,20 +52,24 @@ export async function notText(path: string): Promise<Refused> {
   );
 }
 
-/** Says why a new file isn't made of a text, and what makes it or can take its place. */
-export async function notMadeOfText(path: string): Promise<Refused> {
+/**
+ * Says why a new file isn't made of a text, and what makes it or can take its place. The text to begin with goes to the
+ * workspace: the user has only asked for the other file.
+ */
+export async function notMadeOfText(path: string, workspace: string): Promise<Refused> {
   const reason = `没有写：${extname(path)} 文件不是文本，直接写进文字会打不开。`;
   const format = formatOf(path);
   if (!format) return refusal(reason, '能写的是文本，例如 .txt、.md、.csv、.html 和 .svg。');
   const { ending, from, use } = format;
   const start = path.slice(0, path.length - extname(path).length);
-  const command = await commandToMake(start + ending, start + from);
+  const source = join(workspace, basename(start) + from);
+  const command = await commandToMake(start + ending, source);
   // Word would read the page in the system's code page.
   const hint = from === '.html' ? '（开头写 <meta charset="utf-8">）' : '';
   return refusal(
     reason,
     command
-      ? `要做 ${ending} 文件，先把全部内容存成 ${start}${from}${hint}，再执行：\n${command}`
+      ? `要做 ${ending} 文件，先把全部内容存成 ${source}${hint}，再执行：\n${command}`
       : `这台电脑上没有找到能做 ${ending} 的程序，要照实告诉用户。可以把内容存成 ${start}${from}：${use}。`,
   );
 }
