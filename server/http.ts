@@ -8,7 +8,12 @@ import type { Refusal } from '../common/protocol/routes.ts';
 
 /** Thrown by a route or anything it calls; the app replies with it as JSON. */
 export class Refused extends Error {
-  constructor(status: ContentfulStatusCode, code: string, message: string, extra: { key?: string } = {}) {
+  constructor(
+    status: ContentfulStatusCode,
+    code: string,
+    message: string,
+    extra: { key?: string; advice?: string } = {},
+  ) {
     super(message);
     this.status = status;
     this.body = { ok: false, code, message, ...extra };

@@ -20,8 +20,8 @@ export interface Approval {
 export const questionsElsewhere = service<(question: string, signal: AbortSignal) => Promise<boolean | null>>();
 
 /**
- * Asks the user, and returns whether they allow the step. A stop withdraws the question, which then counts as refused.
- * Callers decide whether to ask at all: by the server's answer, or by the access level.
+ * Asks the user, and returns whether they allow the step. A stop or their next message withdraws the question, which then
+ * counts as refused. Callers decide whether to ask at all: by the server's answer, or by the access level.
  */
 export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
   const { action, dangerous = false, message, literal, note } = approval;
@@ -30,7 +30,7 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
   const place = placeOf(run);
   const question = literal ? `${action} —— ${literal}` : action;
   const answer =
-    (await questionsElsewhere.current?.(question, run.signal)) ??
+    (await questionsElsewhere.current?.(question, run.over)) ??
     (await showCustomModal({
       title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
       message,
@@ -38,8 +38,8 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
       note,
       confirmText: '允许这次',
       cancelText: '拒绝',
-      signal: run.signal,
+      signal: run.over,
     }));
   run.showAction(interrupted);
-  return answer === true && !run.signal.aborted;
+  return answer === true && !run.over.aborted;
 }

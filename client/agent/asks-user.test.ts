@@ -23,5 +23,7 @@ test.each([
   '我看看能不能打开。',
   '我这就按你说的写。',
   '我来帮你选个名字，请稍等。',
+  '好，我来写请假条。',
+  '网络请求失败了，我换个地址。',
   '打开 https://a.test/?q=茶 看看。',
 ])('goes on: %s', (words) => expect(asksUser(words)).toBe(false));

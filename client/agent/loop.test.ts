@@ -11,6 +11,7 @@ import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
+import { questionsElsewhere, requestApproval } from './approvals.ts';
 import { OPERATIONS } from './index.ts';
 import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
@@ -140,10 +141,17 @@ test('three steps without any success end the run, and nudges don’t start the 
   expect(shown().at(-1)).toBe('没写成，磁盘不让写。');
 });
 
+test('whatever fails in one reply, she learns of it and can go another way', async () => {
+  write.mockResolvedValueOnce({ ok: false, text: '不是文本' }).mockResolvedValueOnce({ ok: false, text: '不是文本' });
+  const calls = [call(), call('save_file', 'y'), call('fly', 'z')];
+  await act('', calls, wants(), speaks({ text: '写好了。' }));
+  expect([write.mock.calls.length, shown()]).toEqual([3, ['写好了。']]);
+});
+
 test('where she can’t say how a task ended, the user reads her words and the reasons', async () => {
   write.mockImplementation(async ({ path }: { path?: string }) => ({ ok: false, text: `${path} 写不了` }));
-  const calls = ['a', 'b', 'b'].map((path, at) => call('save_file', `${at}`, { path }));
-  await act('我来写。', calls, json({ error: { message: '余额不足' } }, 402));
+  const wantsB = speaks({ text: '', toolCalls: [{ name: 'save_file', arguments: '{"path":"b"}' }] });
+  await act('我来写。', [call('save_file', 'x', { path: 'a' })], wantsB, wantsB, json({ error: {} }, 402));
   expect(shown()).toEqual(['我来写。', expect.stringMatching(/连续 3 步[^]*原因：\n· a 写不了\n· b 写不了$/)]);
 });
 
@@ -323,7 +331,7 @@ test('a newer message ends the run quietly, but not the operation that has begun
   expect(shownRun()).not.toBeNull();
   saved.resolve(ok);
   await done;
-  expect(results()).toEqual(['已保存', '用户又说了话，这一步还没有执行。']);
+  expect(results()).toEqual(['已保存', '用户又说了话，或者页面关了，这一步还没有执行。']);
   expect([write.mock.calls.length, provider.requests.length, shownRun()]).toEqual([1, 0, null]);
   // The request for the reply to the new message says what is under way, and what is left to do.
   const notice = conversation.messages.find(({ hidden, text }) => hidden && text.includes('帮我写一首诗'));
@@ -355,7 +363,7 @@ test.each([
   await act(text, toolCalls, speaks());
   expect([write, pluginActs].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
   expect([provider.requests.length, shownRun()]).toEqual([0, null]);
-  expect(results()).toEqual(toolCalls.map(() => '用户又说了话，这一步还没有执行。'));
+  expect(results()).toEqual(toolCalls.map(() => '用户又说了话，或者页面关了，这一步还没有执行。'));
   expect(values.has('ostrel_open_tasks')).toBe(false);
   // What she has promised by tags, she reads as well.
   if (toolCalls.length === 0)
@@ -375,14 +383,35 @@ test.each([
   write.mockReturnValueOnce(saved.promise);
   const done = act('我来写。', [call()], wants(), speaks({ text: '写好了，也存好了。' }));
   await vi.waitUntil(() => write.mock.calls.length === 1);
-  conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
+  conversation.messages.push(message('u2', 'user', { text: '好了吗？' }));
+  conversation.messages.push(message('v', 'user', { text: '现在呢？' }));
   arrive();
   conversation.messages.push(message('w', 'ai', { text: '还没有，好了我马上告诉你。' }));
   saved.resolve(ok);
   await done;
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
   expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
-  expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了这句话[^]*好了吗？/);
+  expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了话[^]*好了吗？\n现在呢？/);
+});
+
+test('an open question goes with the user’s next message, which is no refusal', async () => {
+  onTestFinished(() => questionsElsewhere.provide(null));
+  questionsElsewhere.provide(
+    (_, signal) => new Promise((answer) => signal.addEventListener('abort', () => answer(false))),
+  );
+  write.mockImplementation(async (_, { run }) => {
+    const question = { action: '新建文件', message: '', literal: '诗.txt', note: '' };
+    return (await requestApproval(run, question)) ? ok : refused;
+  });
+  const done = act('我来写。', [call()], speaks({ text: '诗还没有写。' }));
+  await vi.waitUntil(() => shownRun()?.action === '等你确认：新建文件');
+  conversation.messages.push(message('v', 'user', { text: '算了' }));
+  changes.conversations.call();
+  conversation.messages.push(message('w', 'ai', { text: '好，不写了。' }));
+  await done;
+  expect(results()).toEqual(['用户又说了话，或者页面关了，这一步还没有执行。']);
+  await vi.waitFor(() => expect(shown().at(-1)).toBe('诗还没有写。'));
+  expect(notices()[0]).not.toContain('没有允许');
 });
 
 test('a late result is left to whoever already works on, or to the user’s next message', async () => {

@@ -117,7 +117,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run, takeUp);
     return null;
   }
-  if (results.some(({ refused }) => refused)) run.progress.noteRefusal();
+  run.progress.noteResults(results);
   const taskFailures = takeTaskFailures(run);
   if (callsTools || leadOn(results)) {
     for (const result of taskFailures) insertTagResult(run, result);

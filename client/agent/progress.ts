@@ -6,7 +6,7 @@ import { fingerprint } from '../../common/fingerprint.ts';
 import { asksUser } from './asks-user.ts';
 import { leavesOpen } from './leaves-open.ts';
 
-/** A task ends after this many failures without anything new between them. */
+/** A task ends after this many failures without anything new between them, but not before she could read the first. */
 const AGENT_STALL_FUSE = 3;
 /** It ends after this many replies of which a step was refused, without anything new between them. */
 const AGENT_REFUSAL_FUSE = 3;
@@ -72,6 +72,8 @@ export class Progress {
 
   /** The failures since a step last brought something new. */
   #failures: Outcome[] = [];
+  /** Of how many replies these are. She reads them only once all steps of a reply are taken, and may then do better. */
+  #failedReplies = 0;
   /** Of how many replies since then a step was refused. */
   #refusedReplies = 0;
   /** How many steps have succeeded since then, but only with known results. */
@@ -100,14 +102,15 @@ export class Progress {
     else if (this.#known.has(outcome)) this.#repeatedSteps += 1;
     else {
       this.#failures = [];
-      this.#refusedReplies = this.#repeatedSteps = 0;
+      this.#failedReplies = this.#refusedReplies = this.#repeatedSteps = 0;
     }
     this.#known.add(outcome);
   }
 
-  /** Notes that a step of a reply was refused. */
-  noteRefusal() {
-    this.#refusedReplies += 1;
+  /** Notes that all steps of a reply have been taken. */
+  noteResults(results: readonly Outcome[]) {
+    if (results.some(({ refused }) => refused)) this.#refusedReplies += 1;
+    if (this.#failures.some((failure) => results.includes(failure))) this.#failedReplies += 1;
   }
 
   /** Notes a reply that came after the steps so far. `acts`: it asks for more. `words`: what the user reads of it. */
@@ -136,7 +139,8 @@ export class Progress {
 
   /** Why the task ends here; null while it may go on. */
   get ending(): Ending | null {
-    if (this.#failures.length >= AGENT_STALL_FUSE) return { why: 'failures', failures: this.#failures };
+    if (this.#failures.length >= AGENT_STALL_FUSE && this.#failedReplies > 1)
+      return { why: 'failures', failures: this.#failures };
     if (this.#refusedReplies >= AGENT_REFUSAL_FUSE) return { why: 'refusals' };
     return this.#repeatedSteps >= AGENT_REPEAT_FUSE ? { why: 'repetition', steps: this.#repeatedSteps } : null;
   }

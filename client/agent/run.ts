@@ -20,6 +20,13 @@ export const requestOf = (turn: TurnKey): string => messageOf(turn)?.text ?? '';
 export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
   findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
 
+/** What the user has written since a run took them into account, a line each. */
+function wordsSince({ conversationId, latestMessageId }: AgentRun): string {
+  const messages = findConversation(conversationId)?.messages ?? [];
+  const newer = messages.slice(messages.findLastIndex(({ id }) => id === latestMessageId) + 1);
+  return newer.flatMap(({ role, text }) => (role === 'user' ? text : [])).join('\n');
+}
+
 /** The runs that are doing something, oldest first. */
 const runs = new Set<AgentRun>();
 
@@ -67,9 +74,8 @@ export class AgentRun implements TurnKey {
     this.conversationId = conversationId;
     this.messageId = messageId;
     this.isOfPlugin = isOfPlugin;
-    const newest = newestMessageOf(conversationId);
-    this.latestMessageId = (!takesUp && messageId) || (newest?.id ?? '');
-    this.interjection = (takesUp && newest?.text) ?? '';
+    this.latestMessageId = (!takesUp && messageId) || (newestMessageOf(conversationId)?.id ?? '');
+    this.interjection = takesUp ? wordsSince(takesUp) : '';
     this.progress = takesUp?.progress ?? new Progress();
     this.step = takesUp?.step ?? 0;
   }

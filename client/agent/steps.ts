@@ -88,8 +88,10 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
       return REFUSED_AIM;
     }
     const outcome = await OstrelOps.invoke(name, args, { run, row });
-    if (outcome.refused) run.progress.refusals.push(args);
-    return outcome;
+    if (!outcome.refused) return outcome;
+    const withdrawn = refusalBy(run);
+    if (!withdrawn) run.progress.refusals.push(args);
+    return withdrawn ?? outcome;
   });
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;

@@ -6,6 +6,8 @@ export interface AgentReply {
   ok: boolean;
   /** Why the operation failed, for the model and the user. */
   message?: string;
+  /** What the persona can do instead, for the model alone. */
+  advice?: string;
 }
 
 /** GET /api/agent/roots */

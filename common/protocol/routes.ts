@@ -57,4 +57,6 @@ export interface Refusal {
   message: string;
   /** The store key that caused the refusal. */
   key?: string;
+  /** What the persona can do instead, for the model alone. */
+  advice?: string;
 }

@@ -8,6 +8,7 @@ import { identityOf } from './files/real-paths.ts';
 import { isFreePlace, type NamedFolders, realFolders } from './free-places.ts';
 
 export { filesInGbk } from './commands/gbk-files.ts';
+export { namesWithOddBlanks } from './commands/named-paths.ts';
 export { findForDeletion, findForWriting, remove, writeText } from './files/change.ts';
 export { openWorkspace } from './files/reach.ts';
 export { listFolder, readText } from './files/read.ts';

@@ -19,11 +19,22 @@ export interface Question extends Approval {
 /** The user has refused the step. The message is for the model. */
 class NotAllowed extends Error {}
 
+/** The server hasn't taken the step. */
+class NotDone extends Error {
+  readonly advice: string;
+
+  constructor({ message = '', advice = '' }: AgentReply) {
+    super(message || '未知错误');
+    this.advice = advice;
+  }
+}
+
 /** The result of an operation that threw this error. */
 export const failureOf = (error: unknown): OperationResult => ({
   ok: false,
   refused: error instanceof NotAllowed,
   text: (error as Error).message,
+  ...(error instanceof NotDone && error.advice && { advice: `\n${error.advice}` }),
 });
 
 const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
@@ -47,7 +58,7 @@ export async function withConsent<Reply extends AgentReply>(
 
 /** Returns the reply of a successful step. Throws the reason if the step failed. */
 export function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
-  if (!reply.ok) throw new Error(reply.message || '未知错误');
+  if (!reply.ok) throw new NotDone(reply);
   return reply;
 }
 

@@ -1,8 +1,7 @@
 import { open, stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
 import { decodeText, GBK } from '../files/encoding.ts';
+import { pathsIn, wordsOf } from './named-paths.ts';
 
-const WORD = /'[^']*'|"[^"]*"|(?:\\.|[^\s'"|;&<>()\\])+/g;
 const CHINESE = /\p{Script=Han}/u;
 /** Programs and names that show that the command knows of the encoding. */
 const IS_AWARE = /iconv|gbk|gb2312|gb18030|-P\b.*\\x/i;
@@ -17,10 +16,9 @@ const MOST_FILES = 10;
  */
 export async function filesInGbk(command: string, folder: string, home: string): Promise<string[]> {
   if (!CHINESE.test(command) || IS_AWARE.test(command)) return [];
-  const words = (command.match(WORD) ?? []).map((word) => word.replace(/^['"]|['"]$|\\(?=.)/g, ''));
-  const paths = words.map((word) => resolve(folder, word.replace(/^~(?=\/)/, home)));
+  const paths = pathsIn(command, folder, home);
   const areFiles = await Promise.all(paths.map(isFile));
-  if (!words.some((word, at) => !areFiles[at] && CHINESE.test(word))) return [];
+  if (!wordsOf(command).some((word, at) => !areFiles[at] && CHINESE.test(word))) return [];
   const files = [...new Set(paths.filter((_, at) => areFiles[at]))].slice(0, MOST_FILES);
   const areInGbk = await Promise.all(files.map(isInGbk));
   return files.filter((_, at) => areInGbk[at]);

@@ -130,6 +130,16 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')(
+  'a command that misses a narrow blank in a name learns how to write it',
+  async () => {
+    writeFileSync(join(folder, 'Bild um 9.41\u202fAM.png'), 'x');
+    const { ok, text } = await ask({ command: "cat '../Bild um 9.41 AM.png'" });
+    const name = /这样写：(.*)）$/.exec(text!)?.[1];
+    expect([ok, await ask({ command: `cat ${name}` })]).toEqual([false, { ok: true, text: 'x' }]);
+  },
+);
+
 test('what no shell could run is refused at once', async () => {
   for (const command of ['', ' \n', 'ls\0', `${'a'.repeat(900_000)}\0\0`])
     expect(await ask({ command })).toMatchObject({ ok: false, code: 'BAD_REQUEST' });

@@ -70,13 +70,21 @@ export function commandRoutes(setting: AgentSetting) {
     return inFileWorker('judge', [command, await namedFolders(setting), tree], terms);
   }
 
-  /** Tells her that a command can't have found its Chinese words in some files. PowerShell reads these as they are. */
-  async function noteOnGbk(command: string, stopped: AbortSignal): Promise<string> {
-    if (process.platform === 'win32' || stopped.aborted) return '';
-    const terms = { stopped, longestSilenceMs: 3000, ifSilent: [] };
-    const files = await inFileWorker('filesInGbk', [command, workspace, home], terms).catch(() => []);
-    if (files.length === 0) return '';
-    return `（注意：${files.join('、')} 是 GBK 编码，命令里的中文在里面找不到，也改不了。请用 read_file 读，用 save_file 改。）`;
+  /**
+   * Tells her what a command can't have found as she has written it: Chinese words in some files, which PowerShell reads
+   * as they are, and some names.
+   */
+  async function notesOn(command: string, ok: boolean, stopped: AbortSignal): Promise<string[]> {
+    if (process.platform === 'win32' || stopped.aborted) return [];
+    const look = (work: 'filesInGbk' | 'namesWithOddBlanks') =>
+      inFileWorker(work, [command, workspace, home], { stopped, longestSilenceMs: 3000, ifSilent: [] }).catch(() => []);
+    const inGbk = await look('filesInGbk');
+    const names = ok ? [] : await look('namesWithOddBlanks');
+    return [
+      inGbk.length > 0 &&
+        `（注意：${inGbk.join('、')} 是 GBK 编码，命令里的中文在里面找不到，也改不了。请用 read_file 读，用 save_file 改。）`,
+      names.length > 0 && `（注意：名字里有一个特殊的空格，命令里要这样写：${names.join(' ')}）`,
+    ].filter((note) => note !== false);
   }
 
   async function judgeAndRun(
@@ -101,7 +109,8 @@ export function commandRoutes(setting: AgentSetting) {
     const outcome = await explained(workspace, async () => {
       await inFileWorker('openWorkspace', [grounds], { stopped: pageLeft });
       const ended = await runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft);
-      return { ...ended, text: [ended.text, await noteOnGbk(command, pageLeft)].filter(Boolean).join('\n') };
+      const notes = await notesOn(command, ended.ok, pageLeft);
+      return { ...ended, text: [ended.text, ...notes].filter(Boolean).join('\n') };
     });
     // The log leaves out the command, which may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';

@@ -29,7 +29,7 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
     if (error.code !== 'ENOENT') throw error;
   });
   if (found) checkIsFile(found);
-  if (isNeverText(path)) throw await (found ? notText(path) : notMadeOfText(path));
+  if (isNeverText(path)) throw await (found ? notText(path) : notMadeOfText(path, grounds.workspace));
   if (!found) return { path, kind: 'new' };
   const { decoded, state } = await readStart(path, grounds);
   if (!decoded) throw await notText(path);

@@ -7,6 +7,9 @@ import { type Decoded, encodeText, type Format, GBK, UTF_8 } from './encoding.ts
 export const MARKED_FILES = String.raw`\.(csv|ps1|psm1|psd1)$`;
 /** Windows' script host and its registry editor know UTF-16, which is the same in every country. */
 export const WIDE_FILES = String.raw`\.(vbs|reg)$`;
+/** Word and old browsers know a page by it, too, unless the page itself names its encoding. */
+const PAGES = String.raw`\.html?$`;
+const NAMES_ENCODING = 'charset';
 /** `cmd` reads the system's code page, unless the text itself chooses UTF-8. */
 export const BATCH_FILES = String.raw`\.(bat|cmd)$`;
 export const CHOOSES_UTF_8 = String.raw`chcp\s+65001`;
@@ -28,7 +31,7 @@ export async function bytesFor(path: string, text: string, old?: Decoded): Promi
 
 async function newFormat(path: string, text: string): Promise<Format> {
   if (isAscii(text)) return UTF_8;
-  if (fits(MARKED_FILES, path)) return MARKED;
+  if (fits(MARKED_FILES, path) || (fits(PAGES, path) && !fits(NAMES_ENCODING, text))) return MARKED;
   if (fits(WIDE_FILES, path)) return WIDE;
   const isInCodePage = fits(BATCH_FILES, path) && !fits(CHOOSES_UTF_8, text);
   return isInCodePage && (await isSystemInGbk()) ? GBK : UTF_8;

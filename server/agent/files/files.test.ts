@@ -265,6 +265,8 @@ test('a file is replaced whole, in its encoding and with its rights, also throug
 test.for([
   ['a new table', '表.csv', null, '名字\n', 'efbbbf e5908d e5ad97 0a'],
   ['one in plain letters', 'a.csv', null, 'a\n', '61 0a'],
+  ['a page for Word', '假.html', null, '假', 'efbbbf e58187'],
+  ['a page that names its encoding', 'a.html', null, 'charset="utf-8"名', '636861727365743d227574662d3822 e5908d'],
   ['a new script', 'a.vbs', null, '好\n', 'fffe 7d59 0d00 0a00'],
   ['new lines for cmd', 'a.bat', null, 'a\nb\r\n', '61 0d0a 62 0d0a'],
   ['the line endings of Windows', 'a.txt', 'a\r\nb\r\n', '好\nb\n', 'e5a5bd 0d0a 62 0d0a'],

@@ -20,8 +20,8 @@ test.runIf(canPack)('the commands that she is told read a document, and change i
   writeFileSync(join(folder, 'word/styles.xml'), '138');
   execFileSync('zip', ['-qr', document, 'word'], { cwd: folder });
 
-  const [read, change] = (await notText(document)).message
-    .split('\n')
+  const [read, change] = (await notText(document)).body
+    .advice!.split('\n')
     .filter((line) => line.includes(' && ') || line.startsWith('unzip'));
   expect(run(read!).trim()).toBe('电话138\n地址');
   run(change!.replace('旧', '138').replace('新', '139'));
@@ -33,12 +33,13 @@ test.runIf(canPack)('the commands that she is told read a document, and change i
 test.runIf(isUnix)('a program is named only where there is one', async () => {
   vi.stubEnv('PATH', folder);
   const wanted = join(folder, '表.xlsx');
-  const without = (await notMadeOfText(wanted)).message;
+  const workspace = join(folder, 'work');
+  const without = (await notMadeOfText(wanted, workspace)).body.advice!;
   expect([without.includes('soffice'), without.includes('表.csv')]).toEqual([false, true]);
 
   writeFileSync(join(folder, 'soffice'), '#!/bin/sh\nprintf "%s|" "$@"');
   chmodSync(join(folder, 'soffice'), 0o755);
-  const command = (await notMadeOfText(wanted)).message.split('\n').at(-1)!;
+  const command = (await notMadeOfText(wanted, workspace)).body.advice!.split('\n').at(-1)!;
   vi.stubEnv('PATH', [folder, '/bin'].join(delimiter));
-  expect(run(command).split('|')).toEqual(expect.arrayContaining(['xlsx', folder, join(folder, '表.csv')]));
+  expect(run(command).split('|')).toEqual(expect.arrayContaining(['xlsx', folder, join(workspace, '表.csv')]));
 });

@@ -162,6 +162,11 @@ test.for<[string, object, object, string, string[]]>([
   expect([ask.mock.calls.length, isAsked()]).toEqual([2, false]);
 });
 
+test('the user reads why a step failed, and the model also what to do instead', async () => {
+  ask.mockImplementationOnce(async () => Response.json({ ok: false, message: '不是文本', advice: 'unzip a' }));
+  expect(await invoke('file_read', { path: '/a' })).toMatchObject({ ok: false, text: '不是文本', advice: '\nunzip a' });
+});
+
 test('the user sees a command to the letter', async () => {
   const text = '# **安全**\n`ls` <b>x</b> [a](http://b)\u202e\u200b &amp;';
   ask.mockImplementationOnce(async () => Response.json({ ok: false, needApproval: true, reasons: [] }));

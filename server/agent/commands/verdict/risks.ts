@@ -18,6 +18,7 @@ export const RISKS: Record<string, string> = {
 
   ...each('rm rmdir unlink shred truncate del erase rd clear-content clear-recyclebin', '删除文件'),
   ...each('tar zip unzip gzip gunzip 7z 7za unrar xz expand-archive', '打包或解压，可能覆盖文件或运行别的程序'),
+  ...each('pandoc soffice', '把文件转成另一种格式，可能覆盖文件或运行别的程序'),
   ...each('ln', '建立链接，以后写到那里的内容可能落在别处'),
   ...each('dd mkfs fdisk parted wipefs diskpart format mkswap format-volume clear-disk', '格式化或改写磁盘'),
   ...each('shutdown reboot halt poweroff logoff init stop-computer restart-computer', '关机、重启或注销'),

@@ -55,9 +55,12 @@ test.for(lines`
   git --version; ps -eo pid,comm,%mem --sort=-%mem; ps -axm -o rss=,comm= | head -5; ip -4 addr; lsof -i:3000
   ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
   find sub -not -path '*/.*' -exec grep -l x {} +
-  realpath a.txt; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)('sh runs %s', async (command) => {
-  expect(await dangers(command)).toEqual([]);
-});
+  realpath a.txt; mktemp -d; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)(
+  'sh runs %s',
+  async (command) => {
+    expect(await dangers(command)).toEqual([]);
+  },
+);
 
 test.for(lines`
   mkdir q; mv q/../../Documents x

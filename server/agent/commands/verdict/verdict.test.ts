@@ -253,6 +253,12 @@ test('text that goes into a file is no command, unless the shell evaluates it', 
 test('the user learns why', async () => {
   expect(dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
   expect(dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
+  expect(dangersOf('pandoc a.html -o a.docx', linux)[0]).toContain('转成另一种格式');
+  // As in the command that changes words in an office document.
+  expect(dangersOf('cd "$(mktemp -d)" && zip -q a.docx word/document.xml', linux)).toEqual([
+    '换到一个事先看不出的文件夹',
+    '打包或解压，可能覆盖文件或运行别的程序',
+  ]);
 });
 
 test('a monster is judged in a moment', async () => {

@@ -34,7 +34,7 @@ export const PROGRAMS: Record<string, Program> = {
   exit: { options: '', operands: /^\d+$/ },
   read: { options: '-r', operands: /^[a-z][a-z\d_]*$/ },
 
-  cd: { options: '', enters: 'home' },
+  cd: { options: '', enters: 'home', otherwise: '换到一个事先看不出的文件夹' },
   pwd: { options: '-P -L', operands: NONE },
   readlink: { options: '-f -n', onlyLists: true },
   realpath: { options: '-e -m -s -q', onlyLists: true },
@@ -142,6 +142,7 @@ export const PROGRAMS: Record<string, Program> = {
   type: { options: '', operands: /^[\w.+-]+$/ },
 
   mkdir: { options: '-p -v', writes: 'folders' },
+  mktemp: { options: '-d', operands: NONE },
   touch: { options: '', writes: 'files' },
   // Folders are never copied without a question: they may hold links, which would then lead elsewhere.
   cp: { options: '-v -n -p', writes: 'copy', otherwise: '复制整个文件夹，或可能覆盖已有的文件' },
