@@ -27,8 +27,9 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
     if (error.code !== 'ENOENT') throw error;
   });
   if (found) checkIsFile(found);
-  if (found && (isNeverText(path) || !(await readStart(path, grounds)).decoded)) throw await notText(path);
-  if (!found && isNeverText(path)) throw await notMadeOfText(path);
+  if (found && !(await readStart(path, grounds)).decoded) throw await notText(path);
+  // Some such files are new and empty, or hold a text under a wrong name: nothing else is lost with them.
+  if (isNeverText(path)) throw await notMadeOfText(path);
   return { path, kind: found ? 'file' : 'new' };
 }
 
