@@ -8,7 +8,16 @@ import type { ChatMessage } from '../state/records.ts';
 import { asksUser } from './asks-user.ts';
 import { leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
-import { type AgentRun, agentRunsChanged, isSuperseded, messageOf, newestMessageOf, ownRuns, runsIn } from './run.ts';
+import {
+  type AgentRun,
+  agentRunsChanged,
+  messageOf,
+  newestMessageOf,
+  ownRuns,
+  runsIn,
+  runStopped,
+  supersededRuns,
+} from './run.ts';
 
 /**
  * Ends the runs of a conversation before the user's next message is answered, and tells the persona what is left to do.
@@ -51,7 +60,7 @@ function leftByOtherPage({ conversationId, messageId }: TurnKey): { open: string
 
 // The user may have written on another device. What has begun is finished first.
 changes.conversations.add(() => {
-  for (const run of ownRuns()) if (!isReplying(run.conversationId) && isSuperseded(run)) run.end();
+  for (const run of supersededRuns()) if (!isReplying(run.conversationId)) run.end();
 });
 
 interface LateResult {
@@ -101,4 +110,11 @@ function takeUpLateResults() {
 }
 
 for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpLateResults);
-turnEvents.add(({ type }) => type === 'end' && takeUpLateResults());
+// Whoever stops what she does or says doesn't want her to begin with something else.
+const forget = (conversationId: string) => late.delete(conversationId);
+runStopped.add(forget);
+turnEvents.add((event) => {
+  if (event.type !== 'end') return;
+  if (event.outcome === 'stopped') forget(event.conversationId);
+  takeUpLateResults();
+});
