@@ -4,6 +4,8 @@ import { decodeText, GBK } from '../files/encoding.ts';
 
 const WORD = /'[^']*'|"[^"]*"|(?:\\.|[^\s'"|;&<>()\\])+/g;
 const CHINESE = /\p{Script=Han}/u;
+/** Programs that look for words in files. To others, such as `mv`, a Chinese word is a name. */
+const SEARCHES = /\b([efz]?grep|rg|ag|sed|awk|perl|python3?)\b/;
 /** Programs and names that show that the command knows of the encoding. */
 const IS_AWARE = /iconv|gbk|gb2312|gb18030|-P\b.*\\x/i;
 
@@ -16,7 +18,7 @@ const MOST_FILES = 10;
  * nothing, and `sed` changes nothing, both without an error.
  */
 export async function filesInGbk(command: string, folder: string, home: string): Promise<string[]> {
-  if (!CHINESE.test(command) || IS_AWARE.test(command)) return [];
+  if (!SEARCHES.test(command) || !CHINESE.test(command) || IS_AWARE.test(command)) return [];
   const words = (command.match(WORD) ?? []).map((word) => word.replace(/^['"]|['"]$|\\(?=.)/g, ''));
   const paths = words.map((word) => resolve(folder, word.replace(/^~(?=\/)/, home)));
   const areFiles = await Promise.all(paths.map(isFile));
