@@ -7,7 +7,16 @@ import { changes } from '../state/changes.ts';
 import { asksUser } from './asks-user.ts';
 import { leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
-import { type AgentRun, agentRunsChanged, isSuperseded, newestMessageOf, ownRuns, requestOf, runsIn } from './run.ts';
+import {
+  type AgentRun,
+  agentRunsChanged,
+  newestMessageOf,
+  ownRuns,
+  requestOf,
+  runsIn,
+  runStopped,
+  supersededRuns,
+} from './run.ts';
 
 /** What the persona hasn't finished when the user writes again. */
 interface Unfinished {
@@ -57,7 +66,7 @@ function leftByOtherPage({ conversationId, messageId }: TurnKey): Unfinished[] {
 
 // The user may have written on another device. What has begun is finished first.
 changes.conversations.add(() => {
-  for (const run of ownRuns()) if (!isReplying(run.conversationId) && isSuperseded(run)) run.end();
+  for (const run of supersededRuns()) if (!isReplying(run.conversationId)) run.end();
 });
 
 /** Results that couldn't reach the answer to the user's newest message. */
@@ -110,4 +119,11 @@ function takeUpLateResults() {
 }
 
 for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpLateResults);
-turnEvents.add(({ type }) => type === 'end' && takeUpLateResults());
+// Whoever stops what she does or says doesn't want her to begin with something else.
+const forget = (conversationId: string) => late.delete(conversationId);
+runStopped.add(forget);
+turnEvents.add((event) => {
+  if (event.type !== 'end') return;
+  if (event.outcome === 'stopped') forget(event.conversationId);
+  takeUpLateResults();
+});

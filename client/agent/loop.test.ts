@@ -7,6 +7,7 @@ import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../chat/services.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
+import { activeReplyAborts, turnEvents } from '../chat/turn/turn.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
@@ -373,6 +374,15 @@ test.each([
     });
 });
 
+test('who writes on another device isn’t overtaken by a step that she takes when she was done', async () => {
+  const done = act('我来写。', [call()], speaks({ text: '写好了。' }), silence);
+  await vi.waitUntil(() => provider.requests.length === 2);
+  conversation.messages.push(message('v', 'user', { text: '谢谢' }));
+  changes.conversations.call();
+  await done;
+  await vi.waitUntil(() => provider.requests[1]!.abandoned);
+});
+
 const isSaved = () => results().length > 0;
 
 test.each([
@@ -429,6 +439,35 @@ test('a late result is left to whoever already works on, or to the user’s next
   conversation.messages.push(message('z', 'ai', { text: '两首都写好了。' }));
   changes.conversations.call();
   expect([provider.requests.length, shownRun()]).toEqual([0, null]);
+});
+
+test.each([
+  [
+    'does',
+    () => void carryOut({ ...turn, messageId: 'v' }, { taggedText: '[操作:保存文件 /b|c]', toolCalls: [] }),
+    () => void stopRuns('c'),
+  ],
+  [
+    'says',
+    () => void activeReplyAborts.set('c:v', new AbortController()),
+    () => {
+      activeReplyAborts.clear();
+      turnEvents.call({ type: 'end', outcome: 'stopped', tools: false, ...turn });
+    },
+  ],
+])('who stops what she %s doesn’t set an earlier task going again', async (_, begin, stop) => {
+  const saved = Promise.withResolvers<OperationResult>();
+  write.mockReturnValueOnce(saved.promise).mockReturnValue(new Promise(() => {}));
+  const done = act('我来写。', [call()], speaks());
+  await vi.waitUntil(() => write.mock.calls.length === 1);
+  conversation.messages.push(message('v', 'user', { text: '再写一首' }));
+  interruptForNewMessage({ ...turn, messageId: 'v' });
+  conversation.messages.push(message('w', 'ai', { text: '好。' }));
+  begin();
+  saved.resolve(ok);
+  await done;
+  stop();
+  expect(shownRun()).toBeNull();
 });
 
 test('what she was doing on another page, she can take up here', () => {

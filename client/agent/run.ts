@@ -33,6 +33,9 @@ const runs = new Set<AgentRun>();
 /** A run has begun, has ended, or has come to its next step. */
 export const agentRunsChanged = port<[]>('[Agent] 显示进度时出错:');
 
+/** The user stops what the persona does in a conversation. */
+export const runStopped = port<[conversationId: string]>('[Agent] 停止时出错:');
+
 interface RunOptions {
   isOfPlugin?: boolean;
   /** An interrupted run whose work this one takes up again. */
@@ -151,6 +154,7 @@ export class AgentRun implements TurnKey {
   }
 
   stop() {
+    runStopped.call(this.conversationId);
     this.#stop.abort();
     this.#isOperating = false;
     this.end();
@@ -197,6 +201,8 @@ export function isSuperseded({ conversationId, latestMessageId }: AgentRun): boo
   const newest = newestMessageOf(conversationId);
   return latestMessageId !== '' && newest !== undefined && newest.id !== latestMessageId;
 }
+
+export const supersededRuns = (): AgentRun[] => [...runs].filter(isSuperseded);
 
 /** The runs of a conversation that are doing something. */
 export const runsIn = (conversationId: string): AgentRun[] =>

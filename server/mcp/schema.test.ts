@@ -41,10 +41,10 @@ test.for<[string, unknown, unknown]>([
   expect(acceptable({ properties: { a: given } })).toEqual({ type: 'object', properties: { a: kept } });
 });
 
-test('definitions that a tool doesn’t use are left out', () => {
-  const place = { type: 'object', properties: { inner: { $ref: '#/$defs/point' } } };
-  const properties = { a: { $ref: '#/$defs/place' } };
-  const $defs = { place, point: { type: 'string' } };
+test('definitions that a tool doesn’t use are left out, whatever they are called', () => {
+  const place = { type: 'object', properties: { inner: { $ref: '#/$defs/"point"' } } };
+  const properties = { a: { $ref: '#/$defs/place' }, b: { $ref: '#/$defs/constructor' } };
+  const $defs = { place, '"point"': { type: 'string' }, constructor: { type: 'string' } };
   expect(acceptable({ properties, $defs: { ...$defs, other: place } })).toEqual({ type: 'object', properties, $defs });
 });
 

@@ -106,18 +106,28 @@ function schemaWith(depth: number, given: unknown): Schema {
   );
 }
 
-const DEFINITION = /"\$ref":"#\/(\$defs|definitions)\/([^"/]+)/g;
+function referencesIn(schema: Schema): string[] {
+  const references: string[] = [];
+  JSON.stringify(schema, (keyword, value) => {
+    if (keyword === '$ref' && typeof value === 'string') references.push(value);
+    return value;
+  });
+  return references;
+}
 
 /** Leaves out definitions to which no reference leads: some servers add those of all their tools to each. */
-function withoutUnused({ $defs, definitions, ...schema }: Schema): Schema {
-  const given: Schema = { $defs, definitions };
+function withoutUnused({ $defs = {}, definitions = {}, ...schema }: Schema): Schema {
+  const groups: Schema = { $defs, definitions };
   const used: Schema = {};
-  const parts: unknown[] = [schema];
+  const parts = [schema];
   for (const part of parts)
-    for (const [, group, name] of JSON.stringify(part).matchAll(DEFINITION)) {
-      if (used[group!]?.[name!]) continue;
-      parts.push(given[group!][name!]);
-      used[group!] = { ...used[group!], [name!]: given[group!][name!] };
+    for (const reference of referencesIn(part)) {
+      const [, group = '', name = ''] = reference.split('/');
+      if (!Object.hasOwn(groups, group) || !Object.hasOwn(groups[group], name)) continue;
+      used[group] ??= {};
+      if (Object.hasOwn(used[group], name)) continue;
+      used[group][name] = groups[group][name];
+      parts.push(groups[group][name]);
     }
   return { ...schema, ...used };
 }

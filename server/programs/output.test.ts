@@ -13,6 +13,7 @@ test('output reads as in a terminal, without colours', () => {
 
 test.for([
   ['a window’s title', '\x1b]0;我的 标题\x07正文', '正文'],
+  ['a title without an end', '\x1b]0;标题\n正文\n\x07好了', '0;标题\n正文\n好了'],
   ['a link', '\x1b]8;;https://a.cn/文\x1b\\链接\x1b]8;;\x1b\\', '链接'],
   ['a colour with colons', '\x1b[38:5:12m蓝\x1b[m', '蓝'],
   ['a spinner', '⠋ 安装\x1b[1G\x1b[0K⠙ 安装\x1b[G✔ 好了', '✔ 好了'],

@@ -74,9 +74,12 @@ function characterStart(bytes: Buffer, at: number, step: 1 | -1): number {
   return at;
 }
 
-/** Titles of windows and addresses of links, which may hold Chinese; and all that begins like a colour. */
+/**
+ * Titles of windows and addresses of links, which may hold Chinese; and all that begins like a colour. Of a title without
+ * an end, only the beginning goes: Node would look for the end in all that follows, each time.
+ */
 // oxlint-disable-next-line no-control-regex
-const UNSEEN = /\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b\[[0-?]*[ -/]*[@-~]/g;
+const UNSEEN = /\x1b\](?:[^\x07\x1b\n]*(?:\x07|\x1b\\))?|\x1b\[[0-?]*[ -/]*[@-~]/g;
 /** The way of spinners to the beginning of their line. */
 // oxlint-disable-next-line no-control-regex
 const TO_START = /\x1b\[1?G/g;

@@ -84,6 +84,11 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     [sentCalling(sentCall('a'), sentCall('b')), sentResult('a'), sentResult('b'), user('hello?')],
   ],
   [
+    'a result that came long after its call',
+    [calling(call('a')), ...lines(0, 15).map((text) => stored('user', text)), result('a')],
+    [sentCalling(sentCall('a')), sentResult('a'), ...lines(3, 15).map(user)],
+  ],
+  [
     'what was said before a long task',
     [stored('user', 'sort my files'), ...Array.from({ length: 20 }, () => [calling(call('a')), result('a')]).flat()],
     [user('sort my files'), ...Array.from({ length: 6 }, () => [sentCalling(sentCall('a')), sentResult('a')]).flat()],

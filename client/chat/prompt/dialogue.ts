@@ -64,7 +64,7 @@ export function recentMessages(text: string, conversation: Conversation | null, 
   const last = messages.at(-1);
   const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
-  return newestMessages(resultsBehindCalls(said));
+  return newestMessages(said);
 }
 
 /** What a service still gets of a message that it has refused: nothing of its words, but which step has a result. */
@@ -81,13 +81,12 @@ function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
 /**
  * The last messages with words, and the last steps of a long task. The steps don't push out what was said before them:
  * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
- * each other.
+ * each other. A result that has come late is new, however old its call is.
  */
-function newestMessages(groups: readonly ChatMessage[][]): ChatMessage[] {
-  const messages = groups.flat();
+function newestMessages(messages: readonly ChatMessage[]): ChatMessage[] {
   const last = new Set(messages.slice(-HISTORY_LENGTH));
   const spoken = new Set(messages.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH));
-  return groups.flatMap((group) =>
+  return resultsBehindCalls(messages).flatMap((group) =>
     group.some((message) => last.has(message)) ? group : group.filter((message) => spoken.has(message)),
   );
 }

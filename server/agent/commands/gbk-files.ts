@@ -3,6 +3,8 @@ import { decodeText, GBK } from '../files/encoding.ts';
 import { pathsIn, wordsOf } from './named-paths.ts';
 
 const CHINESE = /\p{Script=Han}/u;
+/** Programs that look for words in files. To others, such as `mv`, a Chinese word is a name. */
+const SEARCHES = /\b([efz]?grep|rg|ag|sed|awk|perl|python3?)\b/;
 /** Programs and names that show that the command knows of the encoding. */
 const IS_AWARE = /iconv|gbk|gb2312|gb18030|-P\b.*\\x/i;
 
@@ -15,7 +17,7 @@ const MOST_FILES = 10;
  * nothing, and `sed` changes nothing, both without an error.
  */
 export async function filesInGbk(command: string, folder: string, home: string): Promise<string[]> {
-  if (!CHINESE.test(command) || IS_AWARE.test(command)) return [];
+  if (!SEARCHES.test(command) || !CHINESE.test(command) || IS_AWARE.test(command)) return [];
   const paths = pathsIn(command, folder, home);
   const areFiles = await Promise.all(paths.map(isFile));
   if (!wordsOf(command).some((word, at) => !areFiles[at] && CHINESE.test(word))) return [];

@@ -127,6 +127,7 @@ test.skipIf(process.platform === 'win32')(
     expect(await textOf("grep 约汉 '../a b.srt'")).toMatch(/^（没有找到）\n（注意：.*a b\.srt 是 GBK 编码/);
     for (const command of ["cat '../a b.srt'", "iconv -f gbk '../a b.srt' | grep 约汉"])
       expect(await textOf(command)).toBe('约汉\n');
+    expect(await textOf("cp '../a b.srt' 旧.srt; mv 旧.srt 新.srt")).toBe('');
   },
 );
 

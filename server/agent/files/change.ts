@@ -29,11 +29,11 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
     if (error.code !== 'ENOENT') throw error;
   });
   if (found) checkIsFile(found);
-  if (isNeverText(path)) throw await (found ? notText(path) : notMadeOfText(path, grounds.workspace));
-  if (!found) return { path, kind: 'new' };
-  const { decoded, state } = await readStart(path, grounds);
-  if (!decoded) throw await notText(path);
-  return { path, kind: 'file', state };
+  const old = found && (await readStart(path, grounds));
+  if (old && !old.decoded) throw await notText(path);
+  // Some such files are new and empty, or hold a text under a wrong name: nothing else is lost with them.
+  if (isNeverText(path)) throw await notMadeOfText(path, grounds.workspace);
+  return old ? { path, kind: 'file', state: old.state } : { path, kind: 'new' };
 }
 
 /**

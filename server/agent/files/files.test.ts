@@ -302,6 +302,15 @@ test('what isn’t text is never written as text, and nobody is asked about that
   expect(await textOf('报告')).toBe('%PDF-1.4\n');
 });
 
+test('where a text, or nothing, has the name of a document, she reads how to make a real one', async () => {
+  for (const content of ['', '请假一天']) {
+    await put('请假条.docx', content);
+    expect(await send('read', { path: '请假条.docx' })).toMatchObject({ content });
+    const { message } = await send('write', { path: '请假条.docx', content: '好' });
+    expect(message).toContain('请假条.html');
+  }
+});
+
 test('a name is found however its blanks and accents are written, if it can mean only one file', async () => {
   const narrow = '截屏 上午9.41\u202fAM.txt';
   await put(narrow, 'old');
