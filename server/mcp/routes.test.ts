@@ -120,6 +120,8 @@ test.for<[string, string[], number]>([
 });
 
 test('connecting anew leaves a program alone that is still starting', async () => {
+  // Those of the tests before may still be ending.
+  await expect.poll(running).toBe(0);
   store({ mcpServers: [small(['silent']), small(['other'], { id: 'other' })] });
   void askForTools();
   const states = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers.map(({ state }) => state);

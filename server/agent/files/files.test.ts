@@ -306,8 +306,8 @@ test('where a text, or nothing, has the name of a document, she reads how to mak
   for (const content of ['', '请假一天']) {
     await put('请假条.docx', content);
     expect(await send('read', { path: '请假条.docx' })).toMatchObject({ content });
-    const { message } = await send('write', { path: '请假条.docx', content: '好' });
-    expect(message).toContain('请假条.html');
+    const { advice } = await send('write', { path: '请假条.docx', content: '好' });
+    expect(advice).toContain('请假条.html');
   }
 });
 
