@@ -126,6 +126,7 @@ test('connecting anew leaves a program alone that is still starting', async () =
   void askForTools();
   const states = async () => (await ask<McpStatusReply>(ROUTES.mcpStatus)).servers.map(({ state }) => state);
   await expect.poll(states).toEqual(['starting', 'ready']);
+  await expect.poll(() => processesWith(`${MARK} silent`)).toHaveLength(1);
   const [starting] = processesWith(`${MARK} silent`);
   await ask(ROUTES.mcpStop, {});
   await expect.poll(running).toBe(1);

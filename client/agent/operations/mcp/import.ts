@@ -44,23 +44,37 @@ function placeOf({ message }: Error): string {
   return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
 }
 
-/** A word of a command line, of which a part may stand in quotation marks, with blanks in it. */
-const WORD = /(?:[^\s"']+|"(?:[^"\\]|\\.)*"|'[^']*')+/g;
-const MARKED = /"((?:[^"\\]|\\.)*)"|'([^']*)'/g;
-
-/** The words of a command line, as a shell would pass them on. */
-const wordsOf = (line: string): string[] =>
-  (line.match(WORD) ?? []).map((word) =>
-    word.replace(MARKED, (_, double?: string, single?: string) => double?.replaceAll('\\"', '"') ?? single!),
-  );
+/** The words of a command line, as a shell would pass them on. Null when a quotation mark has no partner. */
+function wordsOf(line: string): string[] | null {
+  const words: string[] = [];
+  let word: string | null = null;
+  let quote = '';
+  for (let at = 0; at < line.length; at++) {
+    const character = line[at]!;
+    if (character === quote) quote = '';
+    else if (quote) {
+      // In double marks, a backslash keeps another one from closing them.
+      if (quote === '"' && line.startsWith('\\"', at)) at++;
+      word += line[at]!;
+    } else if (/["']/.test(character)) {
+      quote = character;
+      word ??= '';
+    } else if (/\S/.test(character)) word = (word ?? '') + character;
+    else {
+      if (word !== null) words.push(word);
+      word = null;
+    }
+  }
+  if (word !== null) words.push(word);
+  return quote ? null : words;
+}
 
 /** Reads an address or a command line as a list of one server. */
 function parseLine(line: string): object | null {
   if (/^https?:\/\/\S+$/i.test(line))
     return { mcpServers: { [URL.canParse(line) ? new URL(line).hostname : 'mcp']: { url: line } } };
-  const isWhole = line.replace(WORD, '').trim() === '';
-  if (!isWhole || !/^(npx|uvx|bunx|node|python3?|docker) .+$/.test(line)) return null;
-  const [command, ...args] = wordsOf(line);
+  const [command, ...args] = (/^(npx|uvx|bunx|node|python3?|docker) .+$/.test(line) && wordsOf(line)) || [];
+  if (!command) return null;
   // Docker's image comes last, after options that have values of their own.
   const program = command === 'docker' ? args.at(-1) : args.find((arg) => !arg.startsWith('-'));
   // The package's name without its owner and version.
@@ -95,7 +109,7 @@ export function normalizeImportedMcp(name: string, raw: unknown): McpServerConfi
   // Some programs write the whole command line as one list.
   const [command, ...firstArgs] = [raw.command].flat().map(text);
   if (!url && !command) return null;
-  const args = typeof raw.args === 'string' ? wordsOf(raw.args) : raw.args;
+  const args = typeof raw.args === 'string' ? (wordsOf(raw.args) ?? [raw.args]) : raw.args;
   const program = {
     command: command!,
     args: [...firstArgs, ...(Array.isArray(args) ? args.map(String) : [])],
