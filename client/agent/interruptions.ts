@@ -1,4 +1,5 @@
 /** What becomes of a task when the user writes again before it is done. */
+import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
@@ -78,31 +79,33 @@ interface LateResults {
   lastId: string;
   /** The id of the reply that had begun the run, if it also came too late. */
   ownReplyId: string;
-  takeUp: TakeUp;
 }
 
-/** Goes on with an interrupted run. `hasAsked`: the persona has meanwhile asked the user something. */
-type TakeUp = (run: AgentRun, hasAsked: boolean) => void;
+/**
+ * An interrupted run can be taken up, as the persona hasn't told the user yet what has come of it. `hasAsked`: she has
+ * meanwhile asked them something.
+ */
+export const readyToTakeUp = port<[run: AgentRun, hasAsked: boolean]>('[Agent] 没能接着做:');
 
 /** The late results by conversation. */
 const late = new Map<string, LateResults>();
 
 /**
  * A run was interrupted, and its last results came too late for the answer to the user's newest message. Once that message
- * is answered and nobody works on, `takeUp` is called. The caller still has to save the conversation.
+ * is answered and nobody works on, the run can be taken up. The caller still has to save the conversation.
  */
-export function takeUpWhenAnswered(run: AgentRun, takeUp: TakeUp, ownReplyId = '') {
+export function takeUpWhenAnswered(run: AgentRun, ownReplyId = '') {
   const { conversationId } = run;
   const messageId = newestMessageOf(conversationId)?.id;
   const lastId = findConversation(conversationId)?.messages.at(-1)?.id;
-  if (messageId && lastId) late.set(conversationId, { run, messageId, lastId, ownReplyId, takeUp });
+  if (messageId && lastId) late.set(conversationId, { run, messageId, lastId, ownReplyId });
 }
 
 /** The persona's next words to the user go by all results so far. */
 export const noteResultsRead = ({ conversationId }: TurnKey) => void late.delete(conversationId);
 
 function takeUpLateResults() {
-  for (const [conversationId, { run, messageId, lastId, ownReplyId, takeUp }] of late) {
+  for (const [conversationId, { run, messageId, lastId, ownReplyId }] of late) {
     const messages = findConversation(conversationId)?.messages ?? [];
     const after = (id: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
     // The persona reads the late results together with later ones, or with the user's next message.
@@ -114,7 +117,7 @@ function takeUpLateResults() {
     const answer = after(messageId).findLast((message) => !isObservation(message) && message.id !== ownReplyId);
     if (isAtWork || !answer || answer.toolCalls) continue;
     late.delete(conversationId);
-    takeUp(run, asksUser(answer.text));
+    readyToTakeUp.call(run, asksUser(answer.text));
   }
 }
 

@@ -383,8 +383,6 @@ test('who writes on another device isn’t overtaken by a step that she takes wh
   await vi.waitUntil(() => provider.requests[1]!.abandoned);
 });
 
-const isSaved = () => results().length > 0;
-
 test.each([
   ['here', () => interruptForNewMessage({ conversationId: 'c', messageId: 'v' })],
   ['on another device', () => changes.conversations.call()],
@@ -400,7 +398,7 @@ test.each([
   saved.resolve(ok);
   await done;
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
-  expect([write.mock.calls.length, isSaved()]).toEqual([2, true]);
+  expect([write.mock.calls.length, results()]).toEqual([2, ['已保存', '已保存']]);
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了话[^]*好了吗？\n现在呢？/);
 });
 
@@ -504,7 +502,7 @@ test('who takes up a task with a pause can be seen and stopped meanwhile', async
   expect(provider.requests).toHaveLength(0);
 });
 
-test('a text that is too long for one reply gets more room, and then goes in pieces', async () => {
+test('a text that is too long for the usual reply gets more room', async () => {
   const long = { toolCalls: [{ name: 'save_file', arguments: `{"content":"${'诗'.repeat(7000)}"}` }] };
   await act('', [call()], speaks({ ...long, tokens: 9000 }), speaks({ ...long, tokens: 9000 }), speaks());
   expect(write.mock.calls.map(([args]) => Object.keys(args))).toEqual([[], ['content']]);

@@ -8,7 +8,7 @@ import { findConversation } from '../state/app-state.ts';
 import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
-import { takeUpWhenAnswered } from './interruptions.ts';
+import { readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
 import {
   ARRANGED_NOTICE,
   continueNotice,
@@ -38,13 +38,12 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
 }
 
-/** Goes on with an interrupted task. `hasAsked`: the persona has meanwhile asked the user something. */
-async function takeUp(interrupted: AgentRun, hasAsked: boolean) {
+readyToTakeUp.add(async (interrupted, hasAsked) => {
   const run = new AgentRun(interrupted, { takesUp: interrupted });
   run.progress.hasAsked = hasAsked;
   await work(run, () => continueAgentLoop(run));
   settle(run);
-}
+});
 
 /** Carries out one reply after another. `begin` returns the first that is left to do. */
 async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
@@ -79,7 +78,7 @@ async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyAction
   if (!callsTools && undone.length === 0) return;
   await runToolCalls(run, toolCalls);
   if (undone.length > 0) insertTagResult(run, overtakenTags(undone));
-  takeUpWhenAnswered(run, takeUp, ownReply?.id);
+  takeUpWhenAnswered(run, ownReply?.id);
   settle(run);
 }
 
@@ -114,7 +113,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
   if (run.over.aborted) {
     // The reply to the user's newest message couldn't go by these results.
-    if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run, takeUp);
+    if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run);
     return null;
   }
   run.progress.noteResults(results);

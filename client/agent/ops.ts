@@ -9,23 +9,12 @@ import type { PromptTurn } from '../chat/services.ts';
 import { type TurnToolItem, updateTurnTool } from '../chat/turn/trace.ts';
 import type { FunctionTool } from '../providers/types.ts';
 import { getCurrentConversation } from '../state/app-state.ts';
+import type { Outcome } from './progress.ts';
 import { AgentRun } from './run.ts';
 
-export interface OperationResult {
-  ok: boolean;
-  /** What the model reads about the result. */
-  text: string;
-  /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
-  advice?: string;
-  /** The user didn't allow the operation, or stopped it. */
-  refused?: boolean;
+export interface OperationResult extends Outcome {
   /** Whether the user should read the text of a refused step if the persona doesn't go on. */
   isForUser?: boolean;
-  /**
-   * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
-   * for words of this program alone. When missing, the text may still name something of others, such as a file.
-   */
-  foreign?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
 }

@@ -39,12 +39,19 @@ export interface Step {
   isAnswer?: boolean;
 }
 
-/** What has come of a step, as in an `OperationResult`. */
+/** What has come of a step. */
 export interface Outcome {
   ok: boolean;
+  /** What the model reads about the result. */
   text: string;
+  /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
+  /** The user didn't allow the operation, or stopped it. */
   refused?: boolean;
+  /**
+   * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
+   * for words of this program alone. When missing, the text may still name something of others, such as a file.
+   */
   foreign?: boolean;
 }
 

@@ -62,9 +62,9 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     results.push('failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args));
   }
   const told = refusalToTell(results);
-  for (const result of results)
-    // If they don't lead on, she explains the failures to the user instead, unless a newer message comes first.
-    if (result.refused || leadOn(results) || run.over.aborted) insertTagResult(run, result, result === told);
+  // If they don't lead on, she explains the failures to the user instead, unless a newer message comes first.
+  const isReadByHer = leadOn(results) || run.over.aborted;
+  for (const result of results) if (result.refused || isReadByHer) insertTagResult(run, result, result === told);
   return results;
 }
 

@@ -32,7 +32,7 @@ function decodeLines(bytes: Buffer): string {
     const found = bytes.indexOf('\n', from);
     const to = found < 0 ? bytes.length : found;
     const line = bytes.subarray(from, to);
-    lines.push(!isUtf8(line) && isGbk(line) ? GBK.decode(line) : line.toString());
+    lines.push(!isUtf8(line) && isGbk(line) ? GBK!.decode(line) : line.toString());
     from = to + 1;
   }
   return lines.join('\n');
@@ -40,23 +40,28 @@ function decodeLines(bytes: Buffer): string {
 
 const GBK = gbkDecoder();
 
-function gbkDecoder(): TextDecoder {
+/** Null where Node knows few encodings, as on Alpine. */
+function gbkDecoder(): TextDecoder | null {
   try {
     return new TextDecoder('gbk');
   } catch {
-    // The Node of some systems, such as Alpine, knows few encodings.
-    return new TextDecoder();
+    return null;
   }
 }
 
 /**
- * Whether a text that isn't valid UTF-8 is GBK. It may also be UTF-8 with a character cut in two, as by `cut -c`. Read in the
- * wrong encoding, Chinese has hardly any character that is in common use, or valid at all.
+ * Whether a text that isn't valid UTF-8 is GBK. It may also be UTF-8 that is damaged, or was cut within a character, as by
+ * `cut -c`. Read in the wrong encoding, Chinese has hardly any character that is in common use, or valid at all.
  */
-function isGbk(bytes: Buffer): boolean {
+export function isGbk(bytes: Buffer): boolean {
+  if (!GBK) return false;
   const pairs = bytes.toString('latin1').match(/[\x81-\xfe][\x40-\xfe]/g) ?? [];
   const common = pairs.filter((pair) => /[\xa1-\xa3\xb0-\xd7][\xa1-\xfe]/.test(pair));
-  const inUtf8 = bytes.toString().match(/[\u0800-\udfff\uf900-\ufffc]/g) ?? [];
+  const asUtf8 = bytes.toString();
+  const valid = asUtf8.match(/[\u0800-\udfff\uf900-\ufffc]/g) ?? [];
+  const broken = asUtf8.match(/\ufffd/g) ?? [];
   // A character has two bytes in GBK and three in UTF-8.
-  return common.length * 2 > inUtf8.length * 3;
+  if (common.length * 2 > valid.length * 3) return true;
+  // Traditional characters are all uncommon, but leave more broken pieces in UTF-8 than a cut does.
+  return broken.length > valid.length + 3 || (valid.length === 0 && pairs.length > 1);
 }

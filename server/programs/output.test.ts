@@ -34,6 +34,10 @@ test('cells of a table stand below each other, however long one of them is', () 
 const GBK = Buffer.from('d6d0cec40a', 'hex');
 const UTF_16 = Buffer.from('以上是 Ubuntu\r\n\r\n上😀\r\n', 'utf16le');
 
+test('names in traditional characters are read, which GBK has as well', () => {
+  expect(textOf(Buffer.from('994388f62e6d70330a', 'hex'), GBK)).toBe('機場.mp3\n中文\n');
+});
+
 test('lines in GBK stand beside lines in UTF-8', () => {
   expect(textOf('中文\n', GBK, 'ok')).toBe('中文\n中文\nok');
 });

@@ -77,7 +77,7 @@ export function commandRoutes(setting: AgentSetting) {
   async function notesOn(command: string, ok: boolean, stopped: AbortSignal): Promise<string[]> {
     if (process.platform === 'win32' || stopped.aborted) return [];
     const look = (work: 'filesInGbk' | 'namesWithOddBlanks') =>
-      inFileWorker(work, [command, workspace, home], { stopped, longestSilenceMs: 3000, ifSilent: [] }).catch(() => []);
+      inFileWorker(work, [command, grounds], { stopped, longestSilenceMs: 3000, ifSilent: [] }).catch(() => []);
     const inGbk = await look('filesInGbk');
     const names = ok ? [] : await look('namesWithOddBlanks');
     return [

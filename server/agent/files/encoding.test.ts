@@ -19,6 +19,7 @@ test.for([
 test('the beginning of a file may end within a character', () => {
   expect(decodeText(bytes('e4bda0 e5a5'), true)?.text).toBe('你');
   expect(decodeText(bytes('c4e3 bac3 c4'), true)?.text).toBe('你好');
+  expect(decodeText(bytes('c3a9c3a9c3'), true)?.text).toBe('éé');
 });
 
 test.for([

@@ -1,3 +1,5 @@
+import { isGbk } from '../../programs/decoding.ts';
+
 type Encoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'gb18030';
 
 /** How a text file is written, so that a new text can be written the same way. */
@@ -15,6 +17,7 @@ const MARKED: Format[] = [
   { encoding: 'utf-16be', mark: Buffer.from([0xfe, 0xff]) },
 ];
 
+/** GB18030 is GBK with all other characters added. */
 export const GBK: Format = { ...UTF_8, encoding: 'gb18030' };
 
 export interface Decoded {
@@ -37,7 +40,8 @@ const PDF = Buffer.from('%PDF-');
  */
 export function decodeText(bytes: Buffer, isCut: boolean): Decoded | null {
   const marked = MARKED.find(({ mark }) => mark.equals(bytes.subarray(0, mark.length)));
-  const found = marked ? decodeAs(marked, bytes, isCut) : decodeUnmarked(bytes, isCut);
+  const asMarked = decodeAs(marked ?? UTF_8, bytes, isCut);
+  const found = !marked && asMarked.broken > 0 && isGbk(bytes) ? decodeAs(GBK, bytes, isCut) : asMarked;
   const isText = found.broken === 0 ? !found.text.includes('\0') : isNearlyWhole(found);
   return isText && !PDF.equals(bytes.subarray(0, PDF.length)) ? found : null;
 }
@@ -46,18 +50,6 @@ export function decodeText(bytes: Buffer, isCut: boolean): Decoded | null {
 const isNearlyWhole = ({ text, broken }: Decoded) =>
   // oxlint-disable-next-line no-control-regex
   broken * 5 <= text.length && !/[\0-\x08\x0e-\x1a\x1c-\x1f]/.test(text);
-
-/**
- * Decodes a file without a mark. GB18030 is GBK with all other characters added. Few of its texts are valid UTF-8, but
- * nearly all texts in UTF-8 can be read as GB18030 with a wrong meaning, so UTF-8 comes first, even with broken
- * characters. Bytes in GBK hardly ever look like a character of three bytes, as Chinese is in UTF-8.
- */
-function decodeUnmarked(bytes: Buffer, isCut: boolean): Decoded {
-  const utf8 = decodeAs(UTF_8, bytes, isCut);
-  if (utf8.broken === 0 || utf8.broken < (utf8.text.match(/[\u0800-\ufffc]/g)?.length ?? 0)) return utf8;
-  const gbk = decodeAs(GBK, bytes, isCut);
-  return gbk.broken < utf8.broken ? gbk : utf8;
-}
 
 function decodeAs(format: Format, bytes: Buffer, isCut: boolean): Decoded {
   const decode = (fatal: boolean) => new TextDecoder(format.encoding, { fatal }).decode(bytes, { stream: isCut });

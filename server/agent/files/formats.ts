@@ -71,8 +71,7 @@ export async function notMadeOfText(path: string, workspace: string): Promise<Re
   return refusal(
     reason,
     command
-      ? `要做 ${ending} 文件，先把全部内容存成 ${source}${hint}，再执行：
-${command}`
+      ? `要做 ${ending} 文件，先把全部内容存成 ${source}${hint}，再执行：\n${command}`
       : `这台电脑上没有找到能做 ${ending} 的程序，要照实告诉用户。可以把内容存成 ${start}${from}${hint}：${use}。`,
   );
 }

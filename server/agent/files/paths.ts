@@ -13,8 +13,7 @@ interface Bases {
 
 /**
  * The absolute path that a text of the model names: `%DESKTOP%\a.txt`, `桌面/a.txt`, `~/a.txt`, or relative to the
- * workspace.
- * Links are not followed yet.
+ * workspace. Links are not followed yet.
  */
 export async function absolutePath(text: string, bases: Bases, platform = process.platform): Promise<string> {
   const path = await withoutAlias(bare(text, platform), bases);
