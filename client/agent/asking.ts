@@ -32,7 +32,7 @@ export function agentToolOptions(run?: AgentRun): AgentToolOptions | null {
   if (tools.length === 0 && !imageDataUrl) return null;
   return {
     ...(tools.length > 0 && { tools, replyInfo: freshReplyInfo() }),
-    ...(imageDataUrl && { imageDataUrl, directImage: true }),
+    ...(imageDataUrl && { imageDataUrls: [imageDataUrl], directImage: true }),
   };
 }
 

@@ -178,7 +178,7 @@ const think = (thinkingEffort = 'high') => Object.assign(state.settings, { think
 
 async function showPictures() {
   // A picture needs no words, and none are left of it in the next request.
-  await say({ text: '', imageRequestDataUrl: 'data:image/png;base64,AAAA' });
+  await say({ text: '', imageRequestDataUrls: ['data:image/png;base64,AAAA'] });
   expect(provider.requests.some(hasPicture)).toBe(true);
   await say();
 }

@@ -66,7 +66,7 @@ export interface AgentToolOptions {
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
   /** A screenshot of the phone. With `directImage`, the main model gets the picture itself. */
-  imageDataUrl?: string;
+  imageDataUrls?: readonly string[];
   directImage?: boolean;
 }
 

@@ -39,7 +39,7 @@ test('the vision model belongs to the chosen provider, or to the separate settin
 
 test('the request contains the picture and the user’s words', async () => {
   provider.answer(speaks({ text: '一只猫。', key: 'sk-own' }));
-  expect(await describeImageWithVision(' 这是谁？ ', PICTURE)).toBe('一只猫。');
+  expect(await describeImageWithVision(' 这是谁？ ', [PICTURE])).toBe('一只猫。');
   const [request] = provider.requests;
   expect(request).toMatchObject({ path: '/own/v1/chat/completions', json: { model: 'vl', max_tokens: 2048 } });
   expect(request!.json.messages[1].content).toEqual([
@@ -51,7 +51,7 @@ test('the request contains the picture and the user’s words', async () => {
 test('words and a key are optional, and a pasted endpoint works', async () => {
   Object.assign(state.settings, { visionApiKey: '', visionBaseUrl: `${provider.url}/v1/chat/completions/` });
   provider.answer(speaks());
-  await describeImageWithVision(' ', PICTURE);
+  await describeImageWithVision(' ', [PICTURE]);
   const [request] = provider.requests;
   expect(request).toMatchObject({
     path: '/v1/chat/completions',
@@ -63,7 +63,7 @@ test('words and a key are optional, and a pasted endpoint works', async () => {
 test('Anthropic’s base URL gets the version that its chat completions need', async () => {
   Object.assign(state.settings, { visionBaseUrl: 'https://api.anthropic.com' });
   const fetch = vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({}));
-  await describeImageWithVision('', PICTURE);
+  await describeImageWithVision('', [PICTURE]);
   expect(fetch.mock.lastCall![0]).toBe('https://api.anthropic.com/v1/chat/completions');
   fetch.mockRestore();
 });
@@ -71,7 +71,7 @@ test('Anthropic’s base URL gets the version that its chat completions need', a
 test('an error contains the provider’s message', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ refuses: ['image_url'] }));
-  await expect(describeImageWithVision('', PICTURE)).rejects.toMatchObject({
+  await expect(describeImageWithVision('', [PICTURE])).rejects.toMatchObject({
     code: 'BAD_REQUEST',
     message: expect.stringContaining('multimodal'),
   });
@@ -81,22 +81,22 @@ test('an error contains the provider’s message', async () => {
 test('a model that refuses the limit, as OpenAI’s current ones do, describes the picture all the same', async () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   provider.answer(speaks({ text: '一只猫。', refuses: ['max_tokens'] }));
-  expect(await describeImageWithVision('', PICTURE)).toBe('一只猫。');
+  expect(await describeImageWithVision('', [PICTURE])).toBe('一只猫。');
   log.mockRestore();
 });
 
 test('an empty description is no failure, and a failure without a word names the vision model', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   provider.answer(speaks({ text: '', reasoning: '想' }), json({}, 500));
-  expect(await describeImageWithVision('', PICTURE)).toBe('');
-  await expect(describeImageWithVision('', PICTURE)).rejects.toThrow('视觉模型请求失败');
+  expect(await describeImageWithVision('', [PICTURE])).toBe('');
+  await expect(describeImageWithVision('', [PICTURE])).rejects.toThrow('视觉模型请求失败');
   log.mockRestore();
 });
 
 test('a stop ends the wait', async () => {
   provider.answer(silence);
   const turn = new AbortController();
-  const description = describeImageWithVision('', PICTURE, turn.signal);
+  const description = describeImageWithVision('', [PICTURE], turn.signal);
   await vi.waitUntil(() => provider.requests.length > 0);
   turn.abort();
   await expect(description).rejects.toMatchObject({ name: 'AbortError' });

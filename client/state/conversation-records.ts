@@ -184,7 +184,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
     conversation.messages = updateList(conversation.messages, list, isTouched, readMessage, (message, at) =>
-      replaceMembers(message, readMessage(at), 'imageRequestDataUrl'),
+      replaceMembers(message, readMessage(at), 'imageRequestDataUrls'),
     );
   });
 }

@@ -232,7 +232,7 @@ test('a message without an id gets one that no other has, and the same at each s
 
 test('pictures in full size are never stored, and an unchanged list is not written again', () => {
   const stored = { ...message('m'), imageDataUrl: 'small' };
-  state.conversations = [{ id: 'a', messages: [{ ...stored, imageRequestDataUrl: 'large' }] }];
+  state.conversations = [{ id: 'a', messages: [{ ...stored, imageRequestDataUrls: ['large'] }] }];
   saveConversations();
   expect(JSON.parse(values.get(KEYS.conversations)!)).toEqual([{ id: 'a', messages: [stored] }]);
   loadConversations();

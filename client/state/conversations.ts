@@ -30,7 +30,7 @@ export function releaseConversations(refers: (conversation: Conversation) => boo
 
 /** A message without its picture in full size, which is kept only for the running turn. */
 const withoutRequestImage = (value: Partial<ChatMessage> | null) =>
-  JSON.stringify(value?.imageRequestDataUrl ? { ...value, imageRequestDataUrl: undefined } : value);
+  JSON.stringify(value?.imageRequestDataUrls ? { ...value, imageRequestDataUrls: undefined } : value);
 
 export function saveCategories() {
   writeStored(CATEGORIES_KEY, state.categories);

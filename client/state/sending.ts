@@ -6,7 +6,7 @@ import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
-import { type ComposerImage, keepUnsent, unsentChanged, unsentIn } from './unsent.ts';
+import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 
 /**
  * Begins the key of each message. A slow server leaves the user time to send the next one, also from another tab, and
@@ -72,11 +72,12 @@ export function startGivingBack() {
 }
 
 /** Returns false if the message has to wait for another page, because the composer holds only one picture. */
-function giveBack({ conversationId, messageId, text, picture }: Sending): boolean {
+function giveBack({ conversationId, messageId, text, ...kept }: Sending): boolean {
+  const picture = readPicture(kept.picture);
   const conversation = findConversation(conversationId);
   if (conversation?.messages.some(({ id }) => id === messageId)) return true;
   const unsent = unsentIn(conversation && conversationId);
-  if (picture && unsent.picture && picture.dataUrl !== unsent.picture.dataUrl) return false;
+  if (picture && unsent.picture && picture.dataUrls[0] !== unsent.picture.dataUrls[0]) return false;
   // A page that ended at the wrong moment has left the words in both places.
   if (!`${unsent.text}\n`.startsWith(`${text}\n`)) unsent.text = [text, unsent.text].filter(Boolean).join('\n');
   unsent.picture ??= picture;

@@ -6,7 +6,7 @@ import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
 
 const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
-const pictureOf = (dataUrl: string) => ({ dataUrl, previewDataUrl: '', name: '' });
+const pictureOf = (dataUrl: string) => ({ dataUrls: [dataUrl], previewDataUrl: '', name: '' });
 
 afterEach(() => {
   forgetUnsent(() => true);

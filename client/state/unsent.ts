@@ -8,8 +8,8 @@ import { keep, readKept } from '../platform/store/local.ts';
 import { state } from './app-state.ts';
 
 export interface ComposerImage {
-  /** The picture for the model. */
-  dataUrl: string;
+  /** The picture for the model; a long one in parts, in the order in which they are read. */
+  dataUrls: string[];
   /** A smaller picture for the conversation. */
   previewDataUrl: string;
   name: string;
@@ -23,6 +23,13 @@ export interface Unsent {
   text: string;
   picture: ComposerImage | null;
   isReadingPicture: boolean;
+}
+
+/** Reads a picture from the browser's storage, where earlier versions kept one data URL of it. */
+export function readPicture(kept: unknown): ComposerImage | null {
+  if (!isRecord(kept)) return null;
+  const { dataUrl, ...picture } = kept as unknown as ComposerImage & { dataUrl?: string };
+  return dataUrl ? { ...picture, dataUrls: [dataUrl] } : picture;
 }
 
 /** What is kept, and the key of the browser's storage for each. */
@@ -125,7 +132,7 @@ function catchUp() {
 
 function take(unsent: Unsent, kept: Kept, id: string, value: unknown) {
   if (kept === 'text') unsent.text = typeof value === 'string' ? value : '';
-  else unsent.picture = isRecord(value) ? (value as object as ComposerImage) : null;
+  else unsent.picture = readPicture(value);
   settled[kept][id] = seen[kept][id] = value;
 }
 

@@ -162,14 +162,14 @@ test.each<[string, ChatMessage[], string[]]>([
   ],
   ['messages of an unknown time', [stored('user', 'hi', { id: 'msg_3f2a9c1d_0' })], ['hi', 'now']],
 ])('days: %s', (_, messages, sent) => {
-  const inputs = { text: 'now', image: '', conversation: { id: '', messages }, now: at(10, 9) };
+  const inputs = { text: 'now', images: [], conversation: { id: '', messages }, now: at(10, 9) };
   expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
 });
 
 test('a picture without words gets a default text', () => {
   const picture = 'data:image/png;base64,AAAA';
-  expect(buildRoleplayUserContent(' look ', '')).toBe('look');
-  expect(buildRoleplayUserContent(' ', picture)).toEqual([
+  expect(buildRoleplayUserContent(' look ', [])).toBe('look');
+  expect(buildRoleplayUserContent(' ', [picture])).toEqual([
     { type: 'text', text: '请观察这张图片，并以欧丝翠的身份自然回应。' },
     { type: 'image_url', image_url: { url: picture } },
   ]);

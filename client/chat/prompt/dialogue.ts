@@ -1,5 +1,5 @@
 import { cutText } from '../../base/text.ts';
-import { asObservation } from '../../providers/chat/messages.ts';
+import { asObservation, imagePart } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
@@ -24,13 +24,13 @@ const WITHHELD = `${AGENT_RESULT_HEADING}
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
-type DialogueInputs = Pick<PromptInputs, 'text' | 'image' | 'conversation' | 'answered' | 'now' | 'refusalOf'>;
+type DialogueInputs = Pick<PromptInputs, 'text' | 'images' | 'conversation' | 'answered' | 'now' | 'refusalOf'>;
 
 /** The last messages, and then the text to answer. */
 export function dialogueMessages(inputs: DialogueInputs): RequestMessage[] {
-  const { text, image, conversation, answered, now, refusalOf } = inputs;
+  const { text, images, conversation, answered, now, refusalOf } = inputs;
   const time = (answered && timeOfMessage(answered)) || now.getTime();
-  const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, image) };
+  const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, images) };
   const history = getRecentHistoryMessages(text, conversation, answered, refusalOf);
   return withDays([...history, { message, time }], { unlessAllOf: now });
 }
@@ -165,12 +165,9 @@ function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall 
   return { id, type: 'function', function: { name, arguments: (!badArgs && raw) || '{}' } };
 }
 
-/** The user's words, with the attached picture. */
-export function buildRoleplayUserContent(text: string, imageDataUrl: string): string | ContentPart[] {
+/** The user's words, with the parts of the attached picture. */
+export function buildRoleplayUserContent(text: string, images: readonly string[]): string | ContentPart[] {
   const words = text.trim();
-  if (!imageDataUrl) return words;
-  return [
-    { type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' },
-    { type: 'image_url', image_url: { url: imageDataUrl } },
-  ];
+  if (images.length === 0) return words;
+  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...images.map(imagePart)];
 }

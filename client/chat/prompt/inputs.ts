@@ -29,7 +29,8 @@ export interface PromptOptions {
   answered?: ChatMessage;
   /** What the prompt does without, beside what the model's service has refused before. */
   leftOut?: LeftOut;
-  imageDataUrl?: string;
+  /** The picture to show with the text; a long one in parts. */
+  imageDataUrls?: readonly string[];
   /** Whether the reply should contain a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
   /** Whether the reply is the narration that a two-stage reply begins with. */
@@ -51,8 +52,8 @@ export interface PromptInputs {
   profile: string;
   /** What the prompt calls the user. */
   user: string;
-  /** The picture as a data URL, or empty. */
-  image: string;
+  /** The picture's parts as data URLs; none without a picture. */
+  images: readonly string[];
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
@@ -79,7 +80,7 @@ export function gatherInputs(
     conversation = getCurrentConversation(),
     answered,
     leftOut,
-    imageDataUrl,
+    imageDataUrls = [],
     includeVoiceJp = false,
     thirdPerson = false,
     now = new Date(),
@@ -95,7 +96,7 @@ export function gatherInputs(
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),
     user: userName(),
-    image: isSafeComposerImageDataUrl(imageDataUrl) ? imageDataUrl : '',
+    images: imageDataUrls.filter(isSafeComposerImageDataUrl),
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,

@@ -35,7 +35,7 @@ test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])(
 );
 
 test('a picture that is no data URL is left out', () => {
-  const messages = buildLayeredRoleplayMessages('hi', { imageDataUrl: 'https://example.com/a.png' });
+  const messages = buildLayeredRoleplayMessages('hi', { imageDataUrls: ['https://example.com/a.png'] });
   expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
 });
 

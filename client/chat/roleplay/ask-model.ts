@@ -146,7 +146,7 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
 }
 
 async function send(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
-  const { imageDataUrl, maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
+  const { imageDataUrls = [], maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
   let messages: RequestMessage[] = [];
@@ -167,7 +167,7 @@ async function send(write: WriteMessages, options: RoleplayCallOptions, model: C
     if (replyInfo.toolCalls.length > 0 || !isEmptyReply(reply, options.includeVoiceJp)) return reply;
     throw emptyReplyError(replyInfo, '模型的回复里只有标记，没有要说的话，请重试。');
   } catch (error) {
-    if (imageDataUrl && error instanceof ClientApiError) error.imageHint = true;
+    if (imageDataUrls.length > 0 && error instanceof ClientApiError) error.imageHint = true;
     throw error;
   } finally {
     checkPromptSize(model, messages, replyInfo.promptTokens);

@@ -11,7 +11,7 @@ import type { RoleplayCallOptions } from './ask-model.ts';
 import { callAI } from './call-ai.ts';
 import { refusesPictures } from './image-verdict.ts';
 
-const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
+const PICTURE = { imageDataUrls: ['data:image/png;base64,AAAA'] };
 const SCREEN = { ...PICTURE, directImage: true };
 
 /** The titles of the notices so far. */

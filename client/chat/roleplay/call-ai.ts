@@ -28,32 +28,34 @@ export async function callAI(
   const { conversation = getCurrentConversation(), directImage, signal } = options;
   const model = target ?? chatSettingsOf(conversation);
 
-  const picture = isSafeComposerImageDataUrl(options.imageDataUrl) ? options.imageDataUrl : '';
-  const description = picture && !directImage ? await describePicture(text, picture, signal) : '';
+  const pictures = (options.imageDataUrls ?? []).filter(isSafeComposerImageDataUrl);
+  const hasPicture = pictures.length > 0;
+  const description = hasPicture && !directImage ? await describePicture(text, pictures, signal) : '';
   if (description) keepDescription(description, conversation, options.answered);
   const words = description ? withDescription(text, description) : text;
   await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
-  const answer = (imageDataUrl: string) => generate(words, { ...options, conversation, imageDataUrl }, model);
-  return picture && directImage ? showPicture(picture, answer, model) : answer(description ? '' : picture);
+  const answer = (imageDataUrls: readonly string[]) =>
+    generate(words, { ...options, conversation, imageDataUrls }, model);
+  return hasPicture && directImage ? showPicture(pictures, answer, model) : answer(description ? [] : pictures);
 }
 
 /** Has the model answer with a picture in sight, or without it if it refuses pictures. */
 async function showPicture(
-  picture: string,
-  answer: (picture: string) => Promise<string>,
+  pictures: readonly string[],
+  answer: (pictures: readonly string[]) => Promise<string>,
   model: ChatTarget,
 ): Promise<string> {
   try {
-    const reply = await answer(picture);
+    const reply = await answer(pictures);
     notePictureTaken(model);
     return reply;
   } catch (error) {
     if (!isPictureRefusal(error)) throw error;
     console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
     notePictureRefused(model);
-    return answer('');
+    return answer([]);
   }
 }
 

@@ -19,7 +19,7 @@ const NO_VISION_MODEL: ChatNotice = {
 /** What the vision model sees in the user's picture; empty when the persona's model has to get the picture itself. */
 export async function describePicture(
   text: string,
-  imageDataUrl: string,
+  imageDataUrls: readonly string[],
   signal?: AbortSignal | null,
 ): Promise<string> {
   if (!visionConfigured()) {
@@ -29,7 +29,7 @@ export async function describePicture(
   }
   const { baseUrl, model } = resolveVisionConfig();
   try {
-    return (await describeImageWithVision(text, imageDataUrl, signal)).trim();
+    return (await describeImageWithVision(text, imageDataUrls, signal)).trim();
   } catch (error) {
     if (isAbortError(error)) throw error;
     console.error('[Vision] 视觉模型转述失败:', (error as Error).message, withoutLogin(baseUrl), model);

@@ -90,7 +90,7 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrl: message.imageRequestDataUrl || message.imageDataUrl,
+    imageDataUrls: message.imageRequestDataUrls ?? (message.imageDataUrl ? [message.imageDataUrl] : []),
     unfinished: null,
     onNotice(text, unfinished) {
       options.unfinished = unfinished;

@@ -102,12 +102,12 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
     storedBefore = stored();
     return speaks({ text: '在呀。', reasoning: '想一想' })(request, response);
   });
-  const message = await say({ imageRequestDataUrl: 'never stored' });
+  const message = await say({ imageRequestDataUrls: ['never stored'] });
 
   expect(storedBefore).toEqual([{ id: 'c', messages: [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }] }]);
   expect(texts()).toEqual(['在吗', '在呀。']);
   expect(stored()).toEqual([conversation]);
-  expect(message).not.toHaveProperty('imageRequestDataUrl');
+  expect(message).not.toHaveProperty('imageRequestDataUrls');
   expect(course()).toEqual(['begin', 'reasoning', 'text', 'commit', 'end']);
   expect(events.at(-1)).toEqual({ conversationId: 'c', messageId: 'u', type: 'end', outcome: 'replied', tools: false });
   expect(stoppableAtEnd).toBe(0);

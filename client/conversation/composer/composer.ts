@@ -187,7 +187,7 @@ export function claimMessageSubmission(text: string, channel = 'text'): boolean 
  * Sends a text with the attached picture. Returns false when nothing was sent; the text should then stay in its field.
  */
 export function submitText(text: string, channel = 'text'): boolean {
-  const picture = pendingComposerImage()?.dataUrl ?? '';
+  const picture = pendingComposerImage()?.dataUrls.at(-1) ?? '';
   if (isProcessingPicture() || !(text.trim() || picture)) return false;
   if (!claimMessageSubmission(text.trim() || picture.slice(-PICTURE_KEY_LENGTH), channel)) return false;
   sendMessage(text);

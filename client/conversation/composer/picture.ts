@@ -21,7 +21,7 @@ async function compressComposerImage(file: File): Promise<ComposerImage> {
     const dataUrl = scaled(image, side, quality);
     if (dataUrl.length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
       return {
-        dataUrl,
+        dataUrls: [dataUrl],
         previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality),
         name: file.name || 'image.jpg',
       };
@@ -79,8 +79,8 @@ export function consumePendingComposerImage(): ComposerImage | null {
 }
 
 export function attachComposerImageToMessage(message: ChatMessage, image: ComposerImage | null): ChatMessage {
-  if (!image || !isSafeComposerImageDataUrl(image.dataUrl)) return message;
-  const { dataUrl, previewDataUrl, name } = image;
-  const imageDataUrl = isSafeComposerImageDataUrl(previewDataUrl) ? previewDataUrl : dataUrl;
-  return Object.assign(message, { imageDataUrl, imageName: name, imageRequestDataUrl: dataUrl });
+  if (!image || !image.dataUrls.every(isSafeComposerImageDataUrl)) return message;
+  const { dataUrls, previewDataUrl, name } = image;
+  const imageDataUrl = isSafeComposerImageDataUrl(previewDataUrl) ? previewDataUrl : dataUrls[0];
+  return Object.assign(message, { imageDataUrl, imageName: name, imageRequestDataUrls: dataUrls });
 }

@@ -71,7 +71,7 @@ export function closeComposerToolsMenu() {
 function drawPicture() {
   const image = pendingComposerImage();
   const chip = image
-    ? html`<img src=${image.dataUrl} alt=${image.name || '待发送图片'} /><button
+    ? html`<img src=${image.dataUrls[0]} alt=${image.name || '待发送图片'} /><button
           type="button"
           class="composer-image-remove"
           aria-label="移除图片"

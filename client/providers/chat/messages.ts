@@ -33,6 +33,8 @@ export function contentParts<Part>(
   });
 }
 
+export const imagePart = (url: string): ContentPart => ({ type: 'image_url', image_url: { url } });
+
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 
 /** The result of an operation as a message of its own. The model must not take it for the persona's words. */

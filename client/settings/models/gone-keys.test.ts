@@ -45,7 +45,7 @@ async function askEveryone() {
     hear(),
     callEmbeddingAPI('海'),
     callRerankAPI('海', ['山', '海']),
-    describeImageWithVision('', 'data:image/png;base64,AAAA'),
+    describeImageWithVision('', ['data:image/png;base64,AAAA']),
   ]);
   return vendors.requests;
 }

@@ -91,7 +91,7 @@ export async function describePhoneScreenshot(
 /** The words of the vision model, or why there are none. */
 async function describe({ signal }: AgentRun, picture: string, nodes: readonly UiNode[]): Promise<string> {
   try {
-    const words = (await describeImageWithVision(questionAbout(nodes), picture, signal)).trim();
+    const words = (await describeImageWithVision(questionAbout(nodes), [picture], signal)).trim();
     return words && `\n\n【画面内容】\n${words}`;
   } catch (error) {
     console.warn('[Agent] 手机截图转述失败:', error);
