@@ -223,15 +223,10 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
 }
 
 /**
- * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it hasn't changed.
- * `json` writes what isn't taken apart further. In a list that is kept in parts, records without an id get one.
+ * The patch after which `part` is `value`. A member behind a getter hasn't been decoded yet, so it hasn't changed. In a
+ * list that is kept in parts, records without an id get one.
  */
-export function changesTo(
-  parts: Parts,
-  part: string,
-  value: unknown,
-  json: (value: any) => string = JSON.stringify,
-): StorePatch {
+export function changesTo(parts: Parts, part: string, value: unknown): StorePatch {
   const patch: StorePatch = {};
   write(part, value, levelsBelow(part), '');
   return patch;
@@ -239,7 +234,7 @@ export function changesTo(
   function write(at: string, it: unknown, levels: number, place: string) {
     const below = parts.below(at);
     // Fast path: long lists mostly change at their end.
-    const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below, json) : 0;
+    const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below) : 0;
     const gone = new Set(kept > 0 ? below.slice(kept) : below);
     const byId = (list: unknown) =>
       recordsById(list, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
@@ -248,7 +243,7 @@ export function changesTo(
     if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord))
       records = byId(withOwnIds(it));
     const isApart = records !== null || (levels > 0 && isRecord(it));
-    const text = place + (isApart ? (records ? '[]' : '{}') : json(it));
+    const text = place + (isApart ? (records ? '[]' : '{}') : JSON.stringify(it));
     if (parts.get(at) !== text) patch[at] = text;
     if (records) {
       const keys = [...records.keys()].map((id) => partKey(at, id));
@@ -276,13 +271,12 @@ function countKept(
   at: string,
   list: readonly unknown[],
   below: readonly string[],
-  json: (value: any) => string,
 ): number {
   const changed = below.findIndex((part, index) => {
     const record = list[index];
     const id = isRecord(record) && record.id;
     if (typeof id !== 'string' || !id || !part.endsWith(`/${id}`)) return true;
-    const [known, text] = [texts.get(part.slice(at.length + 1))!, json(record)];
+    const [known, text] = [texts.get(part.slice(at.length + 1))!, JSON.stringify(record)];
     return !known.endsWith(text) || known.indexOf(' ') + 1 + text.length !== known.length;
   });
   return changed < 0 ? below.length : changed;

@@ -58,8 +58,8 @@ export const Store = {
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
   below: (part: string) => held.below(part),
-  write(part: string, value: unknown, json?: (value: unknown) => string) {
-    if (put(changesTo(held, part, value, json)).length > 0) written.push(valueKeyOf(part));
+  write(part: string, value: unknown) {
+    if (put(changesTo(held, part, value)).length > 0) written.push(valueKeyOf(part));
   },
   changed: port<[parts: string[]]>(''),
   refresh: async () => true,

@@ -1,6 +1,7 @@
 /** Asks the persona's model while she does something: for her next step, or for words on how it went. */
 import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
+import { withDescription } from '../chat/prompt/dialogue.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
@@ -11,6 +12,7 @@ import { patienceWith } from '../providers/chat/limits.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
+import { sentPicture } from '../state/sent-pictures.ts';
 import { noteResultsRead } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
@@ -50,7 +52,8 @@ export async function askPersona(
     ...offered,
     replyInfo: freshReplyInfo(),
     conversation,
-    request: requestOf(run),
+    request: withDescription(requestOf(run), sentPicture(run.messageId)?.description),
+    seesEarlierPictures: true,
     now: run.startedAt,
     isRead: (words: string) => progress.isWorthReading(words),
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,

@@ -1,6 +1,7 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import type { ReplyActions, TurnKey } from '../chat/services.ts';
 import type { Reply } from '../chat/turn/deliver.ts';
+import { withPicturesInSight } from '../chat/turn/pictures-in-sight.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
@@ -28,7 +29,10 @@ import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/timing.ts';
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
-export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void> {
+export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
+  withPicturesInSight(turn.conversationId, () => act(turn, reply));
+
+async function act(turn: TurnKey, reply: ReplyActions) {
   const run = new AgentRun(turn);
   // Without a conversation, nobody could read the results.
   if (isSuperseded(run) || !findConversation(run.conversationId)) return leaveUndone(run, reply);
@@ -38,12 +42,14 @@ export async function carryOut(turn: TurnKey, reply: ReplyActions): Promise<void
   if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
 }
 
-readyToTakeUp.add(async (interrupted, hasAsked) => {
-  const run = new AgentRun(interrupted, { takesUp: interrupted });
-  run.progress.hasAsked = hasAsked;
-  await work(run, () => continueAgentLoop(run));
-  settle(run);
-});
+readyToTakeUp.add((interrupted, hasAsked) =>
+  withPicturesInSight(interrupted.conversationId, async () => {
+    const run = new AgentRun(interrupted, { takesUp: interrupted });
+    run.progress.hasAsked = hasAsked;
+    await work(run, () => continueAgentLoop(run));
+    settle(run);
+  }),
+);
 
 /** Carries out one reply after another. `begin` returns the first that is left to do. */
 async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {

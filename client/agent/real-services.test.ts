@@ -22,6 +22,7 @@ import { openSettings, startSettings } from '../settings/index.ts';
 import { openProviderDetail } from '../settings/models/navigation.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
+import { keepSentPicture } from '../state/sent-pictures.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { byId } from '../ui/elements.ts';
 import { agentToolOptions } from './asking.ts';
@@ -178,7 +179,9 @@ const think = (thinkingEffort = 'high') => Object.assign(state.settings, { think
 
 async function showPictures() {
   // A picture needs no words, and none are left of it in the next request.
-  await say({ text: '', imageRequestDataUrls: ['data:image/png;base64,AAAA'] });
+  const id = `u${conversation.messages.length}`;
+  keepSentPicture(id, { conversationId: 'c', dataUrls: ['data:image/png;base64,AAAA'] });
+  await say({ id, text: '' });
   expect(provider.requests.some(hasPicture)).toBe(true);
   await say();
 }

@@ -184,7 +184,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
     conversation.messages = updateList(conversation.messages, list, isTouched, readMessage, (message, at) =>
-      replaceMembers(message, readMessage(at), 'imageRequestDataUrls'),
+      replaceMembers(message, readMessage(at)),
     );
   });
 }
@@ -219,7 +219,7 @@ function updateList<T extends { id: string }>(
   });
 }
 
-function replaceMembers(record: object, stored: object, kept: string) {
+function replaceMembers(record: object, stored: object, kept?: string) {
   for (const member of Object.keys(record))
     if (member !== kept && !(member in stored)) Reflect.deleteProperty(record, member);
   Object.assign(record, stored);

@@ -230,9 +230,9 @@ test('a message without an id gets one that no other has, and the same at each s
   expect(ids().slice(3)).toEqual(others);
 });
 
-test('pictures in full size are never stored, and an unchanged list is not written again', () => {
+test('an unchanged list is not written again', () => {
   const stored = { ...message('m'), imageDataUrl: 'small' };
-  state.conversations = [{ id: 'a', messages: [{ ...stored, imageRequestDataUrls: ['large'] }] }];
+  state.conversations = [{ id: 'a', messages: [stored] }];
   saveConversations();
   expect(JSON.parse(values.get(KEYS.conversations)!)).toEqual([{ id: 'a', messages: [stored] }]);
   loadConversations();

@@ -9,7 +9,8 @@ import { parts, Store, whenLoaded } from '../platform/store/index.ts';
 import { findConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
 import { addEarlierMessages, withValidTypes, readConversations } from './conversation-records.ts';
-import type { ChatMessage, Conversation, Favorite } from './records.ts';
+import type { Conversation, Favorite } from './records.ts';
+import { forgetSentPictures } from './sent-pictures.ts';
 import { readStored, writeStored } from './stored.ts';
 import { forgetUnsent } from './unsent.ts';
 
@@ -17,7 +18,7 @@ import { forgetUnsent } from './unsent.ts';
 const BEGUN_ELSEWHERE_MS = 60_000;
 
 export function saveConversations() {
-  parts.write(CONVERSATIONS_KEY, state.conversations, withoutRequestImage);
+  parts.write(CONVERSATIONS_KEY, state.conversations);
   changes.conversations.call();
 }
 
@@ -27,10 +28,6 @@ export function releaseConversations(refers: (conversation: Conversation) => boo
   for (const conversation of bound) Object.assign(conversation, release);
   if (bound.length > 0) saveConversations();
 }
-
-/** A message without its picture in full size, which is kept only for the running turn. */
-const withoutRequestImage = (value: Partial<ChatMessage> | null) =>
-  JSON.stringify(value?.imageRequestDataUrls ? { ...value, imageRequestDataUrls: undefined } : value);
 
 export function saveCategories() {
   writeStored(CATEGORIES_KEY, state.categories);
@@ -56,7 +53,13 @@ export function loadConversations() {
 /** Forgets what was written in conversations that other devices have deleted while no page was open. */
 function forgetUnsentElsewhere() {
   const newest = Date.now() - BEGUN_ELSEWHERE_MS;
-  forgetUnsent((id) => !findConversation(id) && timeOfId(id) < newest);
+  forgetInBrowser((id) => !findConversation(id) && timeOfId(id) < newest);
+}
+
+/** Forgets what only this browser has of deleted conversations. */
+export function forgetInBrowser(isGone: (conversationId: string) => boolean) {
+  forgetUnsent(isGone);
+  forgetSentPictures(({ conversationId }) => isGone(conversationId));
 }
 
 /** Reads the conversations. `changed` names the parts to read again; without it, all are. */
@@ -96,7 +99,7 @@ parts.changed.add((changed) => {
   const before = new Set(state.conversations.map(({ id }) => id));
   readList(ofConversations);
   for (const { id } of state.conversations) before.delete(id);
-  if (before.size > 0) forgetUnsent((id) => before.has(id));
+  if (before.size > 0) forgetInBrowser((id) => before.has(id));
   changes.conversations.call();
 });
 parts.historiesArrived.add((lists) => {

@@ -78,8 +78,6 @@ export interface ChatMessage {
   imageDataUrl?: string;
   /** The picture's file name, for screen readers. */
   imageName?: string;
-  /** The picture in full size, for the request; a long one in parts. Never stored. */
-  imageRequestDataUrls?: string[];
   /** What the vision model saw in the picture. Only the persona's model reads it. */
   imageDescription?: string;
   /** The steps that led to the reply, on the user message. */

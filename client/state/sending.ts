@@ -6,6 +6,7 @@ import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
+import { forgetSentPictures } from './sent-pictures.ts';
 import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 
 /**
@@ -76,6 +77,7 @@ function giveBack({ conversationId, messageId, text, ...kept }: Sending): boolea
   const picture = readPicture(kept.picture);
   const conversation = findConversation(conversationId);
   if (conversation?.messages.some(({ id }) => id === messageId)) return true;
+  forgetSentPictures((_, id) => id === messageId);
   const unsent = unsentIn(conversation && conversationId);
   if (picture && unsent.picture && picture.dataUrls[0] !== unsent.picture.dataUrls[0]) return false;
   // A page that ended at the wrong moment has left the words in both places.

@@ -109,7 +109,7 @@ function keepChanged(kept: Kept) {
 }
 
 /** Removes what there is no room for, and returns the ids. */
-function dropOldest(all: ByConversation, room: number): string[] {
+export function dropOldest(all: Record<string, unknown>, room: number): string[] {
   const lengths = Object.entries(all).map(([id, value]) => ({ id, length: JSON.stringify(value).length }));
   let left = room;
   const dropped: string[] = [];

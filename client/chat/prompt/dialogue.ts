@@ -7,7 +7,7 @@ import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays } from './day-marks.ts';
-import type { PromptInputs } from './inputs.ts';
+import type { EarlierPictures, PromptInputs } from './inputs.ts';
 
 const HISTORY_LENGTH = 12;
 /** How many characters the results of operations may have together, the newest first. Some results are whole files. */
@@ -24,14 +24,17 @@ const WITHHELD = `${AGENT_RESULT_HEADING}
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
-type DialogueInputs = Pick<PromptInputs, 'text' | 'images' | 'conversation' | 'answered' | 'now' | 'refusalOf'>;
+type DialogueInputs = Pick<
+  PromptInputs,
+  'text' | 'images' | 'earlierPictures' | 'conversation' | 'answered' | 'now' | 'refusalOf'
+>;
 
 /** The last messages, and then the text to answer. */
 export function dialogueMessages(inputs: DialogueInputs): RequestMessage[] {
-  const { text, images, conversation, answered, now, refusalOf } = inputs;
+  const { text, images, earlierPictures, conversation, answered, now, refusalOf } = inputs;
   const time = (answered && timeOfMessage(answered)) || now.getTime();
   const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, images) };
-  const history = getRecentHistoryMessages(text, conversation, answered, refusalOf);
+  const history = getRecentHistoryMessages(text, conversation, answered, refusalOf, earlierPictures);
   return withDays([...history, { message, time }], { unlessAllOf: now });
 }
 
@@ -41,15 +44,16 @@ export function getRecentHistoryMessages(
   conversation: Conversation | null,
   answered?: ChatMessage,
   refusalOf: PromptInputs['refusalOf'] = () => undefined,
+  pictures: EarlierPictures = new Map(),
 ): DatedMessage[] {
-  const sent = recentMessages(text, conversation, answered).flatMap((message) => {
+  const sent = recentMessages(text, conversation, answered, pictures).flatMap((message) => {
     const refusal = refusalOf(message);
     return refusal ? whatIsLeftOf(message, refusal) : message;
   });
   const recent = shortenResults(sent);
   const paired = pairedCalls(recent);
   return recent.map((message) => ({
-    message: historyMessage(message, paired),
+    message: historyMessage(message, paired, pictures),
     // Nobody has said a result, so it begins no day.
     time: isObservation(message) ? 0 : timeOfMessage(message),
   }));
@@ -57,14 +61,20 @@ export function getRecentHistoryMessages(
 
 /**
  * The newest messages, without the answered one, which the caller sends as the user's turn. That need not be the last:
- * the user may have written more since. Unless the caller names it, it is the last one if it has these words.
+ * the user may have written more since. Unless the caller names it, it is the last one if it has these words. Those with
+ * a picture that is still shown are always among them.
  */
-export function recentMessages(text: string, conversation: Conversation | null, answered?: ChatMessage): ChatMessage[] {
+export function recentMessages(
+  text: string,
+  conversation: Conversation | null,
+  answered?: ChatMessage,
+  pictures: EarlierPictures = new Map(),
+): ChatMessage[] {
   const messages = conversation?.messages ?? [];
   const last = messages.at(-1);
   const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
-  return newestMessages(said);
+  return newestMessages(said, ({ id }) => pictures.has(id));
 }
 
 /** What a service still gets of a message that it has refused: nothing of its words, but which step has a result. */
@@ -83,11 +93,13 @@ function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
  * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
  * each other. A result that has come late is new, however old its call is.
  */
-function newestMessages(messages: readonly ChatMessage[]): ChatMessage[] {
+function newestMessages(messages: readonly ChatMessage[], isNeeded: (message: ChatMessage) => boolean): ChatMessage[] {
   const last = new Set(messages.slice(-HISTORY_LENGTH));
   const spoken = new Set(messages.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH));
   return resultsBehindCalls(messages).flatMap((group) =>
-    group.some((message) => last.has(message)) ? group : group.filter((message) => spoken.has(message)),
+    group.some((message) => last.has(message))
+      ? group
+      : group.filter((message) => spoken.has(message) || isNeeded(message)),
   );
 }
 
@@ -137,9 +149,13 @@ function pairedCalls(messages: readonly ChatMessage[]): Set<ToolCall | ChatMessa
   return paired;
 }
 
-function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage>): RequestMessage {
+function historyMessage(
+  message: ChatMessage,
+  paired: Set<ToolCall | ChatMessage>,
+  pictures: EarlierPictures,
+): RequestMessage {
   const { role, text, toolCalls = [], toolCallId, thoughts } = message;
-  if (role === 'user') return { role, content: wordsWithPicture(message) || NO_WORDS };
+  if (role === 'user') return { role, content: userContent(message, pictures) || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   if (isObservation(message)) return asObservation(extractTextContent(text));
 
@@ -153,11 +169,32 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
   };
 }
 
-/** What the user said, with what is left of their picture: only the answered message has the picture itself. */
-function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
+/**
+ * What the user said, with their picture as long as it is shown: in the same words as when it was new, so that providers
+ * can reuse what they have read.
+ */
+function userContent(message: ChatMessage, pictures: EarlierPictures): string | ContentPart[] {
+  const picture = pictures.get(message.id);
+  if (!picture) return wordsWithPicture(message);
+  const { dataUrls, description } = picture;
+  return buildRoleplayUserContent(withDescription(message.text, description), description ? [] : dataUrls);
+}
+
+/** Begins what is known of a picture, in brackets behind the user's words. */
+export const PICTURE_SHOWS = '随这句话发来的图片里是：';
+
+/** What the user said, with what is left of a picture that isn't shown any more. */
+export function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
   if (!imageDataUrl) return text;
-  const picture = imageDescription ? `里是：${imageDescription}` : '已经不在眼前。';
-  return `${text}\n（随这句话发来的图片${picture}）`.trim();
+  const picture = imageDescription ? PICTURE_SHOWS + imageDescription : '随这句话发来的图片已经不在眼前。';
+  return `${text}\n（${picture}）`.trim();
+}
+
+/** The user's words with the vision model's answer to them and their picture, if there is any. */
+export function withDescription(text: string, description = ''): string {
+  if (!description) return text;
+  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说，不要复述参考内容，也不要提到多模态模型或参考。）`;
+  return `${text.trim()}\n${note}`.trim();
 }
 
 /** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */

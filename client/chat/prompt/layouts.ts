@@ -3,7 +3,7 @@ import type { RequestMessage } from '../../providers/types.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
 import { dialogueMessages } from './dialogue.ts';
-import { actionGuide, gatherInputs, type PromptInputs, type PromptOptions } from './inputs.ts';
+import { actionGuide, gatherInputs, hasUndescribed, type PromptInputs, type PromptOptions } from './inputs.ts';
 import {
   ROLEPLAY_CORE_PROTOCOL,
   ROLEPLAY_PROMPT_STRUCTURE_MODE,
@@ -69,7 +69,7 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
  * empty.
  */
 export function layeredPrompt(inputs: PromptInputs & { memory: string }): RequestMessage[] {
-  const { card, memory, images, hasComputer, computerOff, ask } = inputs;
+  const { card, memory, hasComputer, computerOff, ask } = inputs;
   const name = personaName(card);
   const computerReady = hasComputer && !computerOff;
   const blocks = promptTexts([
@@ -83,7 +83,7 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [2, getConversationPromptText(inputs.conversation)],
     [1, memory && memoryRules(name, inputs.search)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
-    [1, images.length > 0 && `# 图片对话中的角色一致性\n${imageRules(name)}`],
+    [1, showsPicture(inputs) && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, inputs.includeVoiceJp && VOICE_SCRIPT_SECTION],
     [1, ROLEPLAY_TURN_ANCHOR],
     [4, ask('phone')],
@@ -115,7 +115,7 @@ interface LegacyMemory {
 
 /** The older layout: all blocks in one system message. */
 export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessage[] {
-  const { card, memory, relatedMemories, images, computerOff, ask } = inputs;
+  const { card, memory, relatedMemories, computerOff, ask } = inputs;
   const name = personaName(card);
   const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
   const blocks = promptTexts([
@@ -128,7 +128,7 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
     [1, (memory || related) && rankedMemoryRules(name)],
     [5, related && `# 当前话题的相关记忆\n${related}`],
     [5, memory && `# 一般长期记忆\n${memory}`],
-    [1, images.length > 0 && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
+    [1, showsPicture(inputs) && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],
     [3, inputs.hasPresentation && PRESENTATION_TAG_GUIDE],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
@@ -139,6 +139,9 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
   ]);
   return [{ role: 'system', content: blocks.join('\n\n') }, ...dialogueMessages(inputs)];
 }
+
+const showsPicture = ({ images, earlierPictures }: PromptInputs) =>
+  images.length > 0 || hasUndescribed(earlierPictures);
 
 /** The rank of a text in the prompt: when instructions conflict, the lower number wins. */
 type PromptTier = 1 | 2 | 3 | 4 | 5;

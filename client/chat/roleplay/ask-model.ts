@@ -3,6 +3,7 @@
  * reply reached the output limit.
  */
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
+import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { callChatWriting, outputLimitFor, type WriteMessages } from '../../providers/call-chat.ts';
@@ -25,11 +26,12 @@ import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { withoutDayMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
-import type { PromptOptions } from '../prompt/inputs.ts';
+import { type EarlierPictures, hasUndescribed, type PromptOptions } from '../prompt/inputs.ts';
 import { askWithLess, isUnexplained, noteRefused, noteTaken, refusedFor, refusalOf } from '../refused-messages.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
+import { notePictureRefused, refusesPictures } from './image-verdict.ts';
 import { findReplyTags } from './reply-tags.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
@@ -42,6 +44,8 @@ export interface UnfinishedReply {
 }
 
 export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof PromptForm> {
+  /** Whether the model sees the pictures of what is still under way in the conversation. */
+  seesEarlierPictures?: boolean;
   /** Whether the persona's model gets the picture itself, not a vision model's description. */
   directImage?: boolean;
   /** The output limit; by default that of role-play replies. */
@@ -65,7 +69,7 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
 /** What a prompt has to go by that only the answers to earlier requests have shown. */
-export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut'>;
+export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'hidesEarlier'>;
 
 /**
  * Requests one reply in a dialogue. What the service refuses of the earlier messages, it no longer gets; if it refuses
@@ -77,13 +81,16 @@ export async function askInDialogue(
   options: RoleplayCallOptions,
   model: ChatTarget,
 ): Promise<string> {
-  const { conversation = null, answered, onNotice } = options;
+  const { conversation = null, answered, earlierPictures, onNotice } = options;
   const service = serviceOf(model);
-  const earlier = recentMessages(text, conversation, answered).filter((message) => !refusalOf(message, service));
+  const recent = recentMessages(text, conversation, answered, earlierPictures);
+  const earlier = recent.filter((message) => !refusalOf(message, service));
   try {
     const { answer, leftOut } = await askWithLess(earlier, (without) => {
       if (without.size > 0) onNotice?.('前面有些话服务商不接受，正在去掉一些再试…', null);
-      return askModel((canCallTools) => write({ canCallTools, leftOut: without }), options, model);
+      return askWithPictures(earlierPictures, model, (hidesEarlier) =>
+        askModel((canCallTools) => write({ canCallTools, leftOut: without, hidesEarlier }), options, model),
+      );
     });
     noteRefused(service, leftOut);
     if (answered) noteTaken(service, answered);
@@ -92,6 +99,28 @@ export async function askInDialogue(
     const refusal = refusedFor(error) ?? (isUnexplained(error) ? 'content' : undefined);
     if (refusal && answered) noteRefused(service, new Map([[answered, refusal]]));
     throw error;
+  }
+}
+
+/**
+ * Asks with the pictures of earlier messages, and without them if the service refuses that, which costs nothing. A task
+ * can go on without its picture, perhaps with a fallback model that takes none.
+ */
+async function askWithPictures(
+  pictures: EarlierPictures | undefined,
+  model: ChatTarget,
+  ask: (hidesEarlier: boolean) => Promise<string>,
+): Promise<string> {
+  if (!hasUndescribed(pictures) || refusesPictures(model)) return ask(true);
+  try {
+    return await ask(false);
+  } catch (error) {
+    const isBlind = isPictureRefusal(error);
+    const mayBeTheCause = isBlind || refusedFor(error) || (error as { code?: string }).code === 'BAD_REQUEST';
+    if (!mayBeTheCause) throw error;
+    console.warn('[Chat] 服务商不接受前面的图片，不带图片再问一次：', (error as Error).message);
+    if (isBlind) notePictureRefused(model);
+    return ask(true);
   }
 }
 

@@ -6,15 +6,16 @@ import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
+import { withDescription } from '../prompt/dialogue.ts';
 import { buildRoleplayMessages, systemMessages } from '../prompt/layouts.ts';
 import { retellingPrompt, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { personaName, userName } from '../prompt/user-texts.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
 import { closeVoiceScript } from '../spoken-text.ts';
 import { askInDialogue, askModel, type PromptForm, type RoleplayCallOptions } from './ask-model.ts';
-import { notePictureRefused, notePictureTaken } from './image-verdict.ts';
+import { notePictureRefused, notePictureTaken, refusesPictures, tellScreenNotSeen } from './image-verdict.ts';
 import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
-import { describePicture, keepDescription, withDescription } from './vision.ts';
+import { describePicture, picturesInSight } from './vision.ts';
 
 /**
  * The persona's reply to `text`: in a turn, after the agent's operations, and for reminders. The default target is the
@@ -25,36 +26,42 @@ export async function callAI(
   options: RoleplayCallOptions = {},
   target: ChatTarget | null = null,
 ): Promise<string> {
-  const { conversation = getCurrentConversation(), directImage, signal } = options;
+  const { conversation = getCurrentConversation(), answered, directImage } = options;
   const model = target ?? chatSettingsOf(conversation);
 
   const pictures = (options.imageDataUrls ?? []).filter(isSafeComposerImageDataUrl);
   const hasPicture = pictures.length > 0;
-  const description = hasPicture && !directImage ? await describePicture(text, pictures, signal) : '';
-  if (description) keepDescription(description, conversation, options.answered);
-  const words = description ? withDescription(text, description) : text;
+  const description = hasPicture && !directImage ? await describePicture(text, pictures, options) : '';
+  const words = withDescription(text, description);
+  const earlierPictures =
+    options.seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : undefined;
   await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
   const answer = (imageDataUrls: readonly string[]) =>
-    generate(words, { ...options, conversation, imageDataUrls }, model);
-  return hasPicture && directImage ? showPicture(pictures, answer, model) : answer(description ? [] : pictures);
+    generate(words, { ...options, conversation, imageDataUrls, earlierPictures }, model);
+  return hasPicture && !description ? showPicture(pictures, answer, model, directImage) : answer([]);
 }
 
-/** Has the model answer with a picture in sight, or without it if it refuses pictures. */
+/**
+ * Has the model answer with a picture in sight. If it refuses pictures, it can do without one of the phone's screen, but
+ * not without the user's.
+ */
 async function showPicture(
   pictures: readonly string[],
   answer: (pictures: readonly string[]) => Promise<string>,
   model: ChatTarget,
+  isScreen = false,
 ): Promise<string> {
   try {
     const reply = await answer(pictures);
-    notePictureTaken(model);
+    if (isScreen || refusesPictures(model)) notePictureTaken(model);
     return reply;
   } catch (error) {
-    if (!isPictureRefusal(error)) throw error;
+    if (!isScreen || !isPictureRefusal(error)) throw error;
     console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
     notePictureRefused(model);
+    tellScreenNotSeen();
     return answer([]);
   }
 }

@@ -49,6 +49,10 @@ export function notePictureTaken(model: ChatTarget) {
 export function notePictureRefused(model: ChatTarget) {
   refusing.add(keyOf(model));
   rememberModelImageVerdict(false, model.baseUrl, model.model);
+}
+
+/** Tells the user, once, that the persona reads only what stands on the phone's screen. */
+export function tellScreenNotSeen() {
   if (state._agentImageUnsupportedShown) return;
   state._agentImageUnsupportedShown = true;
   chatNotice.call(SCREEN_NOT_SEEN);

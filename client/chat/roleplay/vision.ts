@@ -7,7 +7,9 @@ import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '
 import { findConversation, state } from '../../state/app-state.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { keepSentPicture, type SentPicture, sentPicture, sentPicturesIn } from '../../state/sent-pictures.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
+import type { RoleplayCallOptions } from './ask-model.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',
@@ -16,8 +18,49 @@ const NO_VISION_MODEL: ChatNotice = {
   isAboutVision: true,
 };
 
-/** What the vision model sees in the user's picture; empty when the persona's model has to get the picture itself. */
+/** The descriptions that are being written, by message. */
+const descriptions = new Map<string, Promise<string>>();
+
+type Described = Pick<RoleplayCallOptions, 'answered' | 'conversation' | 'signal'>;
+
+/**
+ * What the vision model sees in the user's picture; empty when the persona's model has to get the picture itself. The
+ * picture of a message is described once, however often its reply is asked for.
+ */
 export async function describePicture(
+  text: string,
+  imageDataUrls: readonly string[],
+  { answered, conversation = null, signal }: Described,
+): Promise<string> {
+  const sent = answered && sentPicture(answered.id);
+  if (sent?.description && visionConfigured()) return sent.description;
+  const describing = askVisionModel(text, imageDataUrls, signal);
+  if (!sent) return describing;
+  descriptions.set(answered.id, describing);
+  try {
+    const description = await describing;
+    if (visionConfigured()) keepSentPicture(answered.id, { ...sent, description });
+    if (description) keepDescription(description, conversation, answered);
+    return description;
+  } finally {
+    descriptions.delete(answered.id);
+  }
+}
+
+/**
+ * The pictures of earlier messages in a conversation, as long as they stay in sight. One that is being described is waited
+ * for: a question about it may follow in a message of its own.
+ */
+export async function picturesInSight({ id }: Conversation, answered?: ChatMessage): Promise<Map<string, SentPicture>> {
+  const sent = sentPicturesIn(id);
+  await Promise.allSettled([...descriptions].flatMap(([messageId, text]) => (sent.has(messageId) ? [text] : [])));
+  // Who has pictures described mostly has a model that takes none.
+  const isShown = ({ description }: SentPicture) => description !== undefined || !visionConfigured();
+  const others = [...sentPicturesIn(id)].filter(([messageId]) => messageId !== answered?.id);
+  return new Map(others.filter(([, picture]) => isShown(picture)));
+}
+
+async function askVisionModel(
   text: string,
   imageDataUrls: readonly string[],
   signal?: AbortSignal | null,
@@ -41,21 +84,14 @@ export async function describePicture(
 const KEPT_DESCRIPTION = 500;
 
 /** Keeps the description with the user's message: they may ask about the picture later. */
-export function keepDescription(description: string, conversation: Conversation | null, answered?: ChatMessage) {
+function keepDescription(description: string, conversation: Conversation | null, answered: ChatMessage) {
   // Another device may have changed the message meanwhile, which replaces the record.
   const messages = findConversation(conversation?.id ?? null)?.messages;
-  const message = answered && messages?.findLast(({ id }) => id === answered.id);
+  const message = messages?.findLast(({ id }) => id === answered.id);
   if (!message) return;
   // Later prompts have it in brackets behind the user's words. What is written in a picture must not pass for these.
   message.imageDescription = cutText(inOneLine(description).replaceAll('）', ')'), KEPT_DESCRIPTION);
   saveConversations();
-}
-
-/** The user's words with the description, for the reply to them. */
-export function withDescription(text: string, description: string): string {
-  const words = text.trim();
-  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说，不要复述参考内容，也不要提到多模态模型或参考。）`;
-  return words ? `${words}\n${note}` : note;
 }
 
 /** The vision model could not describe the user's picture. `alert` tells the user what to do about it. */

@@ -13,11 +13,13 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
 import { configuredSpeech, deliverReply, readReply } from './deliver.ts';
 import { askWithinReach } from './outage.ts';
+import { withPicturesInSight } from './pictures-in-sight.ts';
 import { guarded, Turn } from './turn.ts';
 
 /**
@@ -31,6 +33,11 @@ export async function handleUserInput(
   if (!conversation) return;
   const turn = new Turn(message, conversation.id);
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
+  await withPicturesInSight(conversation.id, () => answer(turn, conversation));
+}
+
+async function answer(turn: Turn, conversation: Conversation) {
+  const { message } = turn;
   try {
     saveConversations();
     // The page's first message may come before what gives her memory, hands and voice.
@@ -90,7 +97,8 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrls: message.imageRequestDataUrls ?? (message.imageDataUrl ? [message.imageDataUrl] : []),
+    imageDataUrls: pictureToSend(message, conversation),
+    seesEarlierPictures: true,
     unfinished: null,
     onNotice(text, unfinished) {
       options.unfinished = unfinished;
@@ -101,6 +109,16 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
   };
   guarded(() => Object.assign(options, agent.current?.agentToolOptions()));
   return options;
+}
+
+/** The picture that came with a message, as large as this browser has it. */
+function pictureToSend({ id, imageDataUrl }: ChatMessage, conversation: Conversation): readonly string[] {
+  const sent = sentPicture(id);
+  if (sent || !imageDataUrl) return sent?.dataUrls ?? [];
+  // A plug-in has sent it, or another device.
+  const dataUrls = [imageDataUrl];
+  keepSentPicture(id, { conversationId: conversation.id, dataUrls });
+  return dataUrls;
 }
 
 /** Asks the models in turn until one replies or all attempts have failed. */

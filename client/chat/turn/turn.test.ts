@@ -8,11 +8,12 @@ import {
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
-import { speaks } from '../../../test/provider-dialects.ts';
+import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { provideAgent } from '../../../test/services.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { agent, type AgentService } from '../services.ts';
 import { handleUserInput } from './answer.ts';
@@ -102,12 +103,13 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
     storedBefore = stored();
     return speaks({ text: '在呀。', reasoning: '想一想' })(request, response);
   });
-  const message = await say({ imageRequestDataUrls: ['never stored'] });
+  keepSentPicture('u', { conversationId: 'c', dataUrls: ['data:image/png;base64,never+stored'] });
+  await say();
 
   expect(storedBefore).toEqual([{ id: 'c', messages: [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }] }]);
   expect(texts()).toEqual(['在吗', '在呀。']);
   expect(stored()).toEqual([conversation]);
-  expect(message).not.toHaveProperty('imageRequestDataUrls');
+  expect([hasPicture(provider.requests[0]!), sentPicture('u')]).toEqual([true, undefined]);
   expect(course()).toEqual(['begin', 'reasoning', 'text', 'commit', 'end']);
   expect(events.at(-1)).toEqual({ conversationId: 'c', messageId: 'u', type: 'end', outcome: 'replied', tools: false });
   expect(stoppableAtEnd).toBe(0);

@@ -139,8 +139,6 @@ export class Turn implements TurnKey {
 
   /** Ends the user's chance to stop the turn. The same message may be answered anew. */
   release() {
-    // After a failure or a stop, the picture stays for another try.
-    if (this.#outcome !== 'failed' && this.#outcome !== 'stopped') delete this.message.imageRequestDataUrls;
     if (activeReplyAborts.get(this.#key) !== this.#abort) return;
     activeReplyAborts.delete(this.#key);
     answering.delete(this.messageId);

@@ -8,6 +8,7 @@ import { state, getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepWhileSending, startGivingBack } from '../../state/sending.ts';
+import { keepSentPicture } from '../../state/sent-pictures.ts';
 import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/unsent.ts';
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
@@ -202,6 +203,7 @@ function sendMessage(text: string) {
   const picture = consumePendingComposerImage();
   const message = attachComposerImageToMessage(userMessage(text), picture);
   const to = getCurrentConversation() ?? beginConversation();
+  if (picture) keepSentPicture(message.id, { conversationId: to.id, dataUrls: picture.dataUrls });
   keepWhileSending({ conversationId: to.id, messageId: message.id, text, picture }, () => postMessage(message, to));
 }
 

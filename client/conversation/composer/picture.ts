@@ -82,5 +82,5 @@ export function attachComposerImageToMessage(message: ChatMessage, image: Compos
   if (!image || !image.dataUrls.every(isSafeComposerImageDataUrl)) return message;
   const { dataUrls, previewDataUrl, name } = image;
   const imageDataUrl = isSafeComposerImageDataUrl(previewDataUrl) ? previewDataUrl : dataUrls[0];
-  return Object.assign(message, { imageDataUrl, imageName: name, imageRequestDataUrls: dataUrls });
+  return Object.assign(message, { imageDataUrl, imageName: name });
 }

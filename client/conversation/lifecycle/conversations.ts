@@ -5,9 +5,9 @@ import { memory } from '../../chat/services.ts';
 import { stopRepliesOf } from '../../chat/turn/turn.ts';
 import { saveNow } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
-import { saveConversations, saveFavorites } from '../../state/conversations.ts';
+import { forgetInBrowser, saveConversations, saveFavorites } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
-import { beginUnsent, forgetUnsent, keepUnsent } from '../../state/unsent.ts';
+import { beginUnsent, keepUnsent } from '../../state/unsent.ts';
 import { leaveConversation, setCurrentConversation, showInitialState } from '../../state/view.ts';
 import { UNTITLED } from './auto-title.ts';
 
@@ -77,7 +77,7 @@ export function removeConversations(ids: ReadonlySet<string>) {
   // The home view may show an empty conversation, which is open, too.
   if (ids.has(state.currentConversationId ?? '')) leaveConversation();
   for (const id of ids) stopRepliesOf(id);
-  forgetUnsent((id) => ids.has(id));
+  forgetInBrowser((id) => ids.has(id));
   // The memory starts after the first frame.
   void wholePage().then(() => memory.current?.forgetConversations(ids));
 }

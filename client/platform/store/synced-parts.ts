@@ -86,9 +86,9 @@ export class SyncedParts {
     return this.histories.arrived;
   }
 
-  /** Writes a value, but only the parts that differ. `json` writes out what isn't taken apart. */
-  write(part: string, value: unknown, json?: (value: any) => string) {
-    const patch = changesTo(this.copy.parts, part, value, json);
+  /** Writes a value, but only the parts that differ. */
+  write(part: string, value: unknown) {
+    const patch = changesTo(this.copy.parts, part, value);
     if (Object.keys(patch).length > 0) this.writePatch(patch, valueKeyOf(part));
   }
 
