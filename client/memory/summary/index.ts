@@ -4,7 +4,7 @@ import { fullDate } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
-import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
+import { NO_WORDS, wordsWithPicture } from '../../chat/prompt/dialogue.ts';
 import { isLeftOutOfSummaries, noteRefused, refusedFor, refusalOf } from '../../chat/refused-messages.ts';
 import { isAgentResult } from '../../chat/turn/agent-results.ts';
 import { changeConversation } from '../../conversation/lifecycle/conversations.ts';
@@ -203,7 +203,8 @@ function newestWithin(dialogue: readonly ChatMessage[], amount: number): Request
   const messages: DatedMessage[] = [];
   let left = amount;
   for (const said of dialogue.toReversed()) {
-    const content = cutText(said.text, MAX_MESSAGE) || NO_WORDS;
+    const text = cutText(said.text, MAX_MESSAGE);
+    const content = (said.imageDescription ? wordsWithPicture({ ...said, text }) : text) || NO_WORDS;
     left -= content.length;
     if (left < 0 && messages.length > 0) break;
     const role = said.role === 'user' ? 'user' : 'assistant';
