@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM, openPage, allStarted } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { json, startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -88,6 +88,30 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     page = await open();
     await go(page, 'sea');
     expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['', 0]);
+  });
+
+  test('is sent again with the whole picture, also by the next page, and then leaves the browser', async () => {
+    provider.requests.length = 0;
+    provider.answer(json({ error: { message: 'Out of credit' } }, 402));
+    let page = await open();
+    await go(page, 'sea');
+    await page.setInputFiles('#composerImageInput', PICTURE);
+    await picture(page).waitFor();
+    await page.click('#textInput');
+    await page.keyboard.type('浪有多高');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: '重新发送' }).waitFor();
+    await page.close();
+
+    provider.answer(speaks({ text: '两米。' }));
+    page = await open();
+    await go(page, 'sea');
+    await page.getByRole('button', { name: '重新发送' }).click();
+    await page.locator('.message-item-ai', { hasText: '两米。' }).waitFor();
+    const [first, ...others] = provider.requests.map(({ body }) => /data:image[^"]+/.exec(body)![0]);
+    expect(others.length).toBeGreaterThan(0);
+    expect(new Set(others)).toEqual(new Set([first]));
+    await page.waitForFunction(() => localStorage.getItem('ostrel_sent_pictures') === null);
   });
 
   test('takes a picture from the clipboard, but no text as its picture', async () => {
