@@ -1,7 +1,7 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import type { ReplyActions, TurnKey } from '../chat/services.ts';
 import type { Reply } from '../chat/turn/deliver.ts';
-import { withPicturesInSight } from '../chat/turn/pictures-in-sight.ts';
+import { keepPicturesForAnswer, withPicturesInSight } from '../chat/turn/pictures-in-sight.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving } from '../platform/store/index.ts';
@@ -59,6 +59,8 @@ async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
+  const isWaiting = run.progress.hasAsked && !run.over.aborted && (run.step > 0 || isAskedToAct(run));
+  if (isWaiting) keepPicturesForAnswer(run.conversationId);
 }
 
 function settle(run: AgentRun) {

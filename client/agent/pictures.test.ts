@@ -112,10 +112,17 @@ const failing = async () => ({ ok: false, text: '磁盘满了' });
 test.each<[string, Partial<Settings>, Answer[], (() => Promise<OperationResult>) | null, number[]]>([
   ['tags lead her on', {}, [TAG, done, done], null, [1, 1, 1]],
   ['she explains a failure', {}, [TAG, speaks({ text: '磁盘满了，没有存成。' })], failing, [1, 1]],
+  [
+    'the vision model has nothing to say of it',
+    { visionEnabled: true, visionModel: 'vl' },
+    [json({}), wants(), done],
+    null,
+    [1, 1, 1, 1],
+  ],
   ['a step is asked for again', {}, [wants(), json({}, 503), done, done], null, [1, 1, 1, 1]],
   ['a narrator decides what is done', { thirdPerson: true }, [wants(), done], null, [1, 1, 0, 1]],
 ])('the picture stays when %s', async (_, settings, answers, outcome, expected) => {
-  use(settings);
+  use({ visionBaseUrl: provider.url, ...settings });
   if (outcome) write.mockImplementation(outcome);
   provider.answer(...answers);
   await say('u', REQUEST, THUMBNAIL);
@@ -172,6 +179,52 @@ test('a task that the user interrupts keeps its picture, also for the reply that
   await say('w', '谢谢');
   expect(pictures().at(-1)).toBe(0);
 });
+
+test.each([
+  ['of a task', REQUEST, '存成什么格式？', 1],
+  ['in mere talk', '好看吗？', '好看。是你拍的吗？', 0],
+])('after a question of hers, the picture stays for the answer where she needs it: %s', async (...row) => {
+  const [, text, question, expected] = row;
+  provider.answer(speaks({ text: question }), done);
+  await say('u', text, THUMBNAIL);
+  await say('v', '嗯，纯文本');
+  expect(pictures()[1]).toBe(expected);
+  await say('w', '谢谢');
+  expect(pictures().at(-1)).toBe(0);
+});
+
+test('the phone’s screen is shown beside the user’s picture, and once', async () => {
+  write.mockImplementationOnce(async (_, { run }) => {
+    run.attachPicture('data:image/png;base64,Screen');
+    return { ok: true, text: '已截图' };
+  });
+  provider.answer(wants(), wants(), done);
+  await say('u', REQUEST, THUMBNAIL);
+  expect([pictures(), count('Screen')]).toEqual([
+    [1, 1, 1, 1],
+    [0, 1, 0, 0],
+  ]);
+  expect(provider.requests[1]!.json.messages.at(-1).content.at(-1).image_url.url).toMatch(/Screen$/);
+});
+
+const unreadable = json({ error: { message: 'Could not process image' } }, 400);
+
+test.each(['openai-compatible', 'anthropic', 'openai-responses'])(
+  'a picture to which no reply has come is seen with the next message, unless the service refuses it: %s',
+  async (apiFormat) => {
+    use({ apiFormat });
+    provider.answer(json({ error: { message: 'Out of credit' } }, 402), speaks());
+    await say('u', REQUEST, THUMBNAIL);
+    await say('v', '看到了吗？');
+    expect(pictures()).toEqual([1, 1]);
+
+    provider.answer((...received) => (received[0].body.includes(PICTURE) ? unreadable : speaks())(...received));
+    await say('w', '再看看这张', THUMBNAIL);
+    expect(conversation.messages.at(-1)!.id).toBe('w');
+    await say('x', '怎么了？');
+    expect(conversation.messages.at(-1)).toMatchObject({ role: 'ai', text: '你好。' });
+  },
+);
 
 test('a question that follows in a message of its own is about the picture, too', async () => {
   const DESCRIBED = '静夜思全文';

@@ -6,6 +6,7 @@ import { ACTING_TAGS, findReplyTags, replaceTags } from '../chat/roleplay/reply-
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { findConversation } from '../state/app-state.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
+import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
 import { materialIn } from './results.ts';
 import type { AgentRun } from './run.ts';
@@ -66,8 +67,8 @@ const essence = (text: string) =>
 const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
 
 /**
- * Texts by others that the persona has read lately: files, pages and the like, and the descriptions of their tools and
- * skills.
+ * Texts by others that the persona has read lately: files, pages, what stands in pictures and the like, and the
+ * descriptions of their tools and skills.
  */
 function foreignTexts({ conversationId, progress }: AgentRun): string[] {
   const messages = findConversation(conversationId)?.messages ?? [];
@@ -75,13 +76,17 @@ function foreignTexts({ conversationId, progress }: AgentRun): string[] {
   // All results of one reply count as one message, since the model sees them together.
   const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === RECENT);
   const isOurs = wordsOfOurs();
-  const results = messages
-    .slice(Math.max(start, 0))
-    .filter((message) => (message.role === 'tool' || isAgentResult(message)) && (message.foreign ?? !isOurs(message)));
+  const recent = messages.slice(Math.max(start, 0));
+  const results = recent.filter(
+    (message) => (message.role === 'tool' || isAgentResult(message)) && (message.foreign ?? !isOurs(message)),
+  );
+  const inSight = [...sentPicturesIn(conversationId).values()].map(({ description = '' }) => description);
   const described = OstrelOps.list().filter(({ foreign }) => foreign);
   return [
     ...results.map(({ foreign, text }) => (foreign ? materialIn(text) : text)),
     ...described.flatMap(({ desc, schema }) => [desc, JSON.stringify(schema)]),
+    ...inSight,
+    ...recent.map(({ imageDescription = '' }) => imageDescription),
     progress.foreignFailure,
   ];
 }

@@ -179,11 +179,23 @@ const think = (thinkingEffort = 'high') => Object.assign(state.settings, { think
 
 async function showPictures() {
   // A picture needs no words, and none are left of it in the next request.
-  const id = `u${conversation.messages.length}`;
-  keepSentPicture(id, { conversationId: 'c', dataUrls: ['data:image/png;base64,AAAA'] });
-  await say({ id, text: '' });
+  await say({ id: withPicture(), text: '' });
   expect(provider.requests.some(hasPicture)).toBe(true);
   await say();
+}
+
+/** The id of a message that is sent with a picture. */
+function withPicture(): string {
+  const id = `u${conversation.messages.length}`;
+  keepSentPicture(id, { conversationId: 'c', dataUrls: ['data:image/png;base64,AAAA'] });
+  return id;
+}
+
+async function workFromPicture() {
+  await say({ id: withPicture() }, 3);
+  expect(provider.requests.filter(({ refusal }) => !refusal).map(hasPicture)).not.toContain(false);
+  await say();
+  expect(hasPicture(provider.requests.at(-1)!)).toBe(false);
 }
 
 const task = () => say({}, 3);
@@ -215,6 +227,7 @@ const EVERY_DAY: Record<string, () => Promise<unknown>> = {
   'a picture': showPictures,
   'a picture, described': () => ((state.settings.visionEnabled = true), showPictures()),
   'a task': taskAndMore,
+  'a task with a picture': workFromPicture,
   'a task, thinking': () => (think('max'), taskAndMore()),
   'thinking on, and off again': async () => {
     await task();

@@ -5,6 +5,8 @@ import { isAgentResult, lastSaid } from './agent-results.ts';
 
 /** How many turns and tasks are under way, by conversation. */
 const underWay = new Map<string, number>();
+/** The conversations in which a task goes on with the user's answer. */
+const waiting = new Set<string>();
 
 /**
  * Runs a turn or a task. While any is under way in a conversation, its pictures stay: the user's next message may
@@ -19,10 +21,15 @@ export async function withPicturesInSight<T>(conversationId: string, work: () =>
     if (others > 0) underWay.set(conversationId, others);
     else {
       underWay.delete(conversationId);
-      if (isDone(conversationId)) forgetSentPictures((picture) => picture.conversationId === conversationId);
+      const isWaiting = waiting.delete(conversationId);
+      if (!isWaiting && isDone(conversationId))
+        forgetSentPictures((picture) => picture.conversationId === conversationId);
     }
   }
 }
+
+/** Call this from a task that waits for the user's answer: its picture is needed for what follows. */
+export const keepPicturesForAnswer = (conversationId: string) => void waiting.add(conversationId);
 
 /**
  * Whether the persona has had the last word. After a failure or a stop, of which a notice of the system may tell, the user
