@@ -4,6 +4,7 @@ import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { provideAgent } from '../../test/services.ts';
+import { callAI } from '../chat/roleplay/call-ai.ts';
 import { agent } from '../chat/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { stopAiReply } from '../chat/turn/turn.ts';
@@ -269,6 +270,13 @@ test.each(['failed', 'stopped'])(
     expect([count('署名李白').at(-1), count('一页诗').at(-1)! > 100]).toEqual([0, true]);
   },
 );
+
+test('a reminder that comes meanwhile is written without it', async () => {
+  provider.answer(json({ error: { message: 'Out of credit' } }, 402), speaks());
+  await say('u', REQUEST, THUMBNAIL);
+  await callAI('提醒我喝水', { conversation, request: '喝水' });
+  expect(pictures()).toEqual([1, 0]);
+});
 
 test('a picture of a plug-in’s message stays as well', async () => {
   const sent = message('u', 'user', { text: REQUEST, imageDataUrl: `data:image/png;base64,${PICTURE}` });

@@ -78,7 +78,7 @@ export interface ChatMessage {
   imageDataUrl?: string;
   /** The picture's file name, for screen readers. */
   imageName?: string;
-  /** What the vision model saw in the picture. Only the persona's model reads it. */
+  /** What the vision model saw in the picture. Only models read it. */
   imageDescription?: string;
   /** The steps that led to the reply, on the user message. */
   turnTrace?: unknown;
