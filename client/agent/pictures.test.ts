@@ -271,6 +271,31 @@ test.each(['failed', 'stopped'])(
   },
 );
 
+test('another try goes by what the user has chosen since', async () => {
+  use({ visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
+  provider.answer(speaks({ text: '一堵墙' }), json({ error: { message: 'Out of credit' } }, 402));
+  await say('u', REQUEST, THUMBNAIL);
+  const again = async () => {
+    provider.requests.length = 0;
+    await handleUserInput(conversation.messages[0]!);
+    return provider.requests.map(({ json: { model } }, at) => [model, pictures()[at]]);
+  };
+  state.settings.visionModel = 'vl-max';
+  provider.answer(speaks({ text: '静夜思' }), json({ error: { message: 'Out of credit' } }, 402));
+  expect(await again()).toEqual([
+    ['vl-max', 1],
+    ['main', 0],
+  ]);
+  state.settings.visionEnabled = false;
+  provider.answer(wants(), done);
+  await again();
+  await settled();
+  expect([pictures(), count('静夜思')]).toEqual([
+    [1, 1, 1],
+    [0, 0, 0],
+  ]);
+});
+
 test('a reminder that comes meanwhile is written without it', async () => {
   provider.answer(json({ error: { message: 'Out of credit' } }, 402), speaks());
   await say('u', REQUEST, THUMBNAIL);

@@ -14,6 +14,8 @@ export interface SentPicture {
    * asked.
    */
   description?: string;
+  /** The vision model that has written it. */
+  describedBy?: string;
 }
 
 const KEY = 'ostrel_sent_pictures';

@@ -33,13 +33,17 @@ export async function describePicture(
   { answered, conversation = null, signal }: Described,
 ): Promise<string> {
   const sent = answered && sentPicture(answered.id);
-  if (sent?.description && visionConfigured()) return sent.description;
+  const { model } = resolveVisionConfig();
+  // Who has chosen another model for the next try wants to know what that one sees.
+  if (sent?.description && visionConfigured() && sent.describedBy === model) return sent.description;
   const describing = askVisionModel(text, imageDataUrls, signal);
   if (!sent) return describing;
   descriptions.set(answered.id, describing);
   try {
     const description = await describing;
-    if (visionConfigured()) keepSentPicture(answered.id, { ...sent, description });
+    const { conversationId, dataUrls } = sent;
+    const described = visionConfigured() && { description, describedBy: model };
+    keepSentPicture(answered.id, { conversationId, dataUrls, ...described });
     if (description) keepDescription(description, conversation, answered);
     return description;
   } finally {
@@ -54,7 +58,7 @@ export async function describePicture(
 export async function picturesInSight({ id }: Conversation, answered?: ChatMessage): Promise<Map<string, SentPicture>> {
   const sent = sentPicturesIn(id);
   await Promise.allSettled([...descriptions].flatMap(([messageId, text]) => (sent.has(messageId) ? [text] : [])));
-  // Who has pictures described mostly has a model that takes none.
+  // Who has pictures described mostly talks with a model that takes none.
   const isShown = ({ description }: SentPicture) => description !== undefined || !visionConfigured();
   const others = [...sentPicturesIn(id)].filter(([messageId]) => messageId !== answered?.id);
   return new Map(others.filter(([, picture]) => isShown(picture)));
