@@ -271,6 +271,17 @@ test.each(['failed', 'stopped'])(
   },
 );
 
+test('a task that breaks off, and of which a notice says so, goes on with its picture', async () => {
+  provider.answer(wants(), json({ error: { message: 'Out of credit' } }, 402));
+  await say('u', REQUEST, THUMBNAIL);
+  expect(conversation.messages.at(-1)!.text).toContain('跟我说一声「继续」');
+  provider.requests.length = 0;
+  provider.answer(done);
+  await say('v', '继续');
+  await say('w', '谢谢');
+  expect(pictures()).toEqual([1, 0]);
+});
+
 test('another try goes by what the user has chosen since', async () => {
   use({ visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
   provider.answer(speaks({ text: '一堵墙' }), json({ error: { message: 'Out of credit' } }, 402));
