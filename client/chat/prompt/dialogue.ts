@@ -1,3 +1,4 @@
+import { withShortPictures } from '../../base/pictures-in-text.ts';
 import { cutText } from '../../base/text.ts';
 import { asObservation, imagePart } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
@@ -155,9 +156,10 @@ function historyMessage(message: ChatMessage, paired: Set<ToolCall | ChatMessage
 
 /** What the user said, with what is left of their picture: only the answered message has the picture itself. */
 function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
-  if (!imageDataUrl) return text;
+  const words = withShortPictures(text);
+  if (!imageDataUrl) return words;
   const picture = imageDescription ? `里是：${imageDescription}` : '已经不在眼前。';
-  return `${text}\n（随这句话发来的图片${picture}）`.trim();
+  return `${words}\n（随这句话发来的图片${picture}）`.trim();
 }
 
 /** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */
@@ -167,7 +169,7 @@ function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall 
 
 /** The user's words, with the parts of the attached picture. */
 export function buildRoleplayUserContent(text: string, images: readonly string[]): string | ContentPart[] {
-  const words = text.trim();
+  const words = withShortPictures(text.trim());
   if (images.length === 0) return words;
   return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...images.map(imagePart)];
 }
