@@ -5,7 +5,7 @@ import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
 import { callChatAPI } from './call-chat.ts';
-import { imagePart } from './chat/messages.ts';
+import { pictureParts } from './chat/messages.ts';
 import { chatProviderById } from './models/pairs.ts';
 import type { RequestMessage } from './types.ts';
 
@@ -39,8 +39,8 @@ const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接
 只描述看得见的内容，不要编造。`;
 
 /**
- * What the vision model says about a picture, which may come in parts, and the words that came with it; may be empty. Whatever format its provider
- * is set to, pictures go out as chat completions.
+ * What the vision model says about a picture, which may come in parts, and the words that came with it; may be empty.
+ * Whatever format its provider is set to, pictures go out as chat completions.
  */
 export async function describeImageWithVision(
   prompt: string,
@@ -52,7 +52,7 @@ export async function describeImageWithVision(
     { role: 'system', content: VISION_INSTRUCTIONS },
     {
       role: 'user',
-      content: [{ type: 'text', text: prompt.trim() || '看看这张图，跟我说说' }, ...imageDataUrls.map(imagePart)],
+      content: [{ type: 'text', text: prompt.trim() || '看看这张图，跟我说说' }, ...pictureParts(imageDataUrls)],
     },
   ];
   const target = {

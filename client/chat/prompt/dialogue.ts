@@ -1,6 +1,6 @@
 import { withShortPictures } from '../../base/pictures-in-text.ts';
 import { cutText } from '../../base/text.ts';
-import { asObservation, imagePart } from '../../providers/chat/messages.ts';
+import { asObservation, pictureParts } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
@@ -171,5 +171,5 @@ function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall 
 export function buildRoleplayUserContent(text: string, images: readonly string[]): string | ContentPart[] {
   const words = withShortPictures(text.trim());
   if (images.length === 0) return words;
-  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...images.map(imagePart)];
+  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...pictureParts(images)];
 }

@@ -1,0 +1,100 @@
+/**
+ * Decides in which parts a picture goes to a model. A long screenshot that is reduced as a whole can't be read, and
+ * services reduce long pictures once more.
+ */
+
+/** A rectangle of a picture. */
+export interface Area {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+interface Parts {
+  source: CanvasImageSource;
+  /** The parts of the source, from top to bottom or from left to right. */
+  areas: Area[];
+  /** The longest side that a part may have for the model. */
+  side: number;
+}
+
+/** What any phone shows at once is no long picture. */
+const LONG = 2.6;
+const USUAL_SIDE = 1280;
+const MOST_PARTS = 10;
+
+/**
+ * The sizes of parts that no known service reduces: tall ones, and wide ones for pages of a computer, whose letters are
+ * small. Ten of either fit into the largest canvas that all browsers have.
+ */
+const TALL = { along: 1380, across: 768 };
+const WIDE = { along: 680, across: 1500 };
+/** Narrower pictures come from phones. */
+const COMPUTER = 1200;
+
+export function partsOf(image: HTMLImageElement): Parts {
+  const { naturalWidth: width, naturalHeight: height } = image;
+  const [short, long] = [Math.min(width, height), Math.max(width, height)];
+  if (long <= USUAL_SIDE || long < LONG * short)
+    return { source: image, areas: [{ x: 0, y: 0, width, height }], side: USUAL_SIDE };
+
+  const scaleFor = ({ along, across }: typeof TALL) => Math.min(1, across / short, (MOST_PARTS * along) / long);
+  const size = short > COMPUTER && scaleFor(WIDE) > scaleFor(TALL) ? WIDE : TALL;
+  const scale = scaleFor(size);
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.max(1, Math.round(width * scale));
+  canvas.height = Math.max(1, Math.round(height * scale));
+  const context = canvas.getContext('2d', { willReadFrequently: true })!;
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.imageSmoothingQuality = 'high';
+  // A large picture is decoded anew each time that it is drawn, so this happens only once.
+  context.drawImage(image, 0, 0, canvas.width, canvas.height);
+
+  const areas = cutAcross(context, Math.min(MOST_PARTS, Math.ceil((long * scale) / size.along)));
+  return { source: canvas, areas, side: longestSide(areas) };
+}
+
+export const longestSide = (areas: readonly Area[]) =>
+  Math.max(...areas.flatMap(({ width, height }) => [width, height]));
+
+function cutAcross(context: CanvasRenderingContext2D, count: number): Area[] {
+  const { width, height } = context.canvas;
+  const length = Math.max(width, height);
+  const cuts = Array.from({ length: count - 1 }, (_, at) => evenLine(context, Math.round(((at + 1) * length) / count)));
+  return [...cuts, length].map((end, at) => {
+    const start = cuts[at - 1] ?? 0;
+    return height > width
+      ? { x: 0, y: start, width, height: end - start }
+      : { x: start, y: 0, width: end - start, height };
+  });
+}
+
+/** How far a cut may be from its place: far enough for a gap between two messages. */
+const REACH = 90;
+
+/** The most even line across a picture around `place`, where a cut goes through no letters. */
+function evenLine(context: CanvasRenderingContext2D, place: number): number {
+  const { width, height } = context.canvas;
+  const isTall = height > width;
+  const start = place - REACH;
+  const { data } = isTall
+    ? context.getImageData(0, start, width, 2 * REACH)
+    : context.getImageData(start, 0, 2 * REACH, height);
+  const [toNextLine, toNextPixel] = isTall ? [4 * width, 4] : [4, 8 * REACH];
+  const changes = Array.from({ length: 2 * REACH }, (_, line) => {
+    let sum = 0;
+    const first = line * toNextLine;
+    for (let at = first + toNextPixel; at < data.length; at += toNextPixel) {
+      if (isTall && at >= first + toNextLine) break;
+      for (let colour = 0; colour < 3; colour++) sum += Math.abs(data[at + colour]! - data[at - toNextPixel + colour]!);
+    }
+    return sum;
+  });
+  // The lines beside it count, too: letters have soft edges.
+  const around = changes.map((_, line) => Math.max(...changes.slice(Math.max(0, line - 3), line + 3)));
+  const least = Math.min(...around);
+  const even = around.flatMap((change, line) => (change === least ? line - REACH : []));
+  return place + even.reduce((nearest, offset) => (Math.abs(offset) < Math.abs(nearest) ? offset : nearest));
+}
