@@ -15,13 +15,35 @@ interface Parts {
   source: CanvasImageSource;
   /** The parts of the source, from top to bottom or from left to right. */
   areas: Area[];
-  /** The longest side that a part may have for the model. */
+  /** The sizes in which they may go, until they are small enough. */
+  sizes: readonly Size[];
+}
+
+interface Size {
+  /** The longest side that a part may have. */
   side: number;
+  /** The quality of the JPEG. */
+  quality: number;
 }
 
 /** What any phone shows at once is no long picture. */
 const LONG = 2.6;
-const USUAL_SIDE = 1280;
+const USUAL_SIZES: readonly Size[] = [
+  { side: 1280, quality: 0.84 },
+  { side: 1050, quality: 0.76 },
+  { side: 861, quality: 0.68 },
+  { side: 720, quality: 0.58 },
+];
+/** Shares of the full size. Small letters suffer more from fewer pixels than from a low quality. */
+const SIZES_OF_PARTS = [
+  [1, 0.84],
+  [1, 0.6],
+  [1, 0.4],
+  [0.9, 0.25],
+  [0.8, 0.2],
+  [0.65, 0.2],
+  [0.5, 0.2],
+] as const;
 const MOST_PARTS = 10;
 
 /**
@@ -36,8 +58,8 @@ const COMPUTER = 1200;
 export function partsOf(image: HTMLImageElement): Parts {
   const { naturalWidth: width, naturalHeight: height } = image;
   const [short, long] = [Math.min(width, height), Math.max(width, height)];
-  if (long <= USUAL_SIDE || long < LONG * short)
-    return { source: image, areas: [{ x: 0, y: 0, width, height }], side: USUAL_SIDE };
+  if (long <= USUAL_SIZES[0]!.side || long < LONG * short)
+    return { source: image, areas: [{ x: 0, y: 0, width, height }], sizes: USUAL_SIZES };
 
   const scaleFor = ({ along, across }: typeof TALL) => Math.min(1, across / short, (MOST_PARTS * along) / long);
   const size = short > COMPUTER && scaleFor(WIDE) > scaleFor(TALL) ? WIDE : TALL;
@@ -53,7 +75,12 @@ export function partsOf(image: HTMLImageElement): Parts {
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
 
   const areas = cutAcross(context, Math.min(MOST_PARTS, Math.ceil((long * scale) / size.along)));
-  return { source: canvas, areas, side: longestSide(areas) };
+  const longest = longestSide(areas);
+  return {
+    source: canvas,
+    areas,
+    sizes: SIZES_OF_PARTS.map(([share, quality]) => ({ side: share * longest, quality })),
+  };
 }
 
 export const longestSide = (areas: readonly Area[]) =>

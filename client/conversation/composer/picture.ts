@@ -9,8 +9,6 @@ import { type Area, longestSide, partsOf } from './picture-parts.ts';
 const MAX_COMPOSER_IMAGE_SOURCE_BYTES = 12 * 1024 * 1024;
 /** The parts of a picture have this room together: they are kept in the browser's storage. */
 const MAX_COMPOSER_IMAGE_DATA_URL_CHARS = 900_000;
-const LEAST_SIDE = 720;
-const QUALITIES = [0.84, 0.76, 0.68, 0.58];
 const PREVIEW = { side: 360, quality: 0.72 };
 
 /** Reduces a picture file to the size that is sent. Rejects with a message for the user. */
@@ -18,28 +16,29 @@ async function compressComposerImage(file: File): Promise<ComposerImage> {
   if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
   if (file.size > MAX_COMPOSER_IMAGE_SOURCE_BYTES) throw new Error('图片不能超过 12 MB');
   const image = await openPicture(file, { unreadable: '图片读取失败', undecodable: '无法解析这张图片' });
-  const { source, areas, side: firstSide } = partsOf(image);
-  let side = firstSide;
-  for (const quality of QUALITIES) {
+  const { source, areas, sizes } = partsOf(image);
+  for (const { side, quality } of sizes) {
     const dataUrls = await scaled(source, areas, side, quality);
-    if (dataUrls.join('').length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
-      // Of a long picture, the conversation shows the beginning. As a whole it would be a thin line.
-      const [previewDataUrl] = await scaled(source, areas.slice(0, 1), PREVIEW.side, PREVIEW.quality);
-      return { dataUrls, previewDataUrl: previewDataUrl!, name: file.name || 'image.jpg' };
-    }
-    side = Math.max(LEAST_SIDE, Math.round(side * 0.82));
+    if (!dataUrls) continue;
+    // Of a long picture, the conversation shows the beginning. As a whole it would be a thin line.
+    const [previewDataUrl] = (await scaled(source, areas.slice(0, 1), PREVIEW.side, PREVIEW.quality))!;
+    return { dataUrls, previewDataUrl: previewDataUrl!, name: file.name || 'image.jpg' };
   }
   throw new Error('图片压缩后仍然过大，请选择尺寸更小的图片');
 }
 
-/** Areas of a picture, all in the same scale, of which none is longer than `side`. */
+/** Areas of a picture in one scale, so that none is longer than `side`; null if there is no room for them. */
 async function scaled(source: CanvasImageSource, areas: readonly Area[], side: number, quality: number) {
   const scale = Math.min(1, side / longestSide(areas));
   const dataUrls: string[] = [];
+  let room = MAX_COMPOSER_IMAGE_DATA_URL_CHARS;
   for await (const { x, y, width, height } of inSlices(areas)) {
     const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
     const paint = (context: CanvasRenderingContext2D) => context.drawImage(source, x, y, width, height, 0, 0, w, h);
-    dataUrls.push(paintJpeg(w, h, quality, paint));
+    const dataUrl = paintJpeg(w, h, quality, paint);
+    room -= dataUrl.length;
+    if (room < 0) return null;
+    dataUrls.push(dataUrl);
   }
   return dataUrls;
 }
