@@ -1,6 +1,7 @@
 /** Has the user's vision model describe a picture. */
 import { serviceAt } from '../../common/services.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { withShortPictures } from '../base/pictures-in-text.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
@@ -53,7 +54,10 @@ export async function describeImageWithVision(
     { role: 'system', content: VISION_INSTRUCTIONS },
     {
       role: 'user',
-      content: [{ type: 'text', text: prompt.trim() || '看看这张图，跟我说说' }, ...pictureParts(imageDataUrls)],
+      content: [
+        { type: 'text', text: withShortPictures(prompt.trim()) || '看看这张图，跟我说说' },
+        ...pictureParts(imageDataUrls),
+      ],
     },
   ];
   const target = {

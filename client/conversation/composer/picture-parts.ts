@@ -2,6 +2,7 @@
  * Decides in which parts a picture goes to a model. A long screenshot that is reduced as a whole can't be read, and
  * services reduce long pictures once more.
  */
+import { paintOnWhite } from '../../ui/picture.ts';
 
 /** A rectangle of a picture. */
 export interface Area {
@@ -64,20 +65,13 @@ export function partsOf(image: HTMLImageElement): Parts {
   const scaleFor = ({ along, across }: typeof TALL) => Math.min(1, across / short, (MOST_PARTS * along) / long);
   const size = short > COMPUTER && scaleFor(WIDE) > scaleFor(TALL) ? WIDE : TALL;
   const scale = scaleFor(size);
-  const canvas = document.createElement('canvas');
-  canvas.width = Math.max(1, Math.round(width * scale));
-  canvas.height = Math.max(1, Math.round(height * scale));
-  const context = canvas.getContext('2d', { willReadFrequently: true })!;
-  context.fillStyle = 'white';
-  context.fillRect(0, 0, canvas.width, canvas.height);
-  context.imageSmoothingQuality = 'high';
+  const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
   // A large picture is decoded anew each time that it is drawn, so this happens only once.
-  context.drawImage(image, 0, 0, canvas.width, canvas.height);
-
-  const areas = cutAcross(context, Math.min(MOST_PARTS, Math.ceil((long * scale) / size.along)));
+  const reduced = paintOnWhite(w, h, (context) => context.drawImage(image, 0, 0, w, h), { willReadFrequently: true });
+  const areas = cutAcross(reduced, Math.min(MOST_PARTS, Math.ceil((long * scale) / size.along)));
   const longest = longestSide(areas);
   return {
-    source: canvas,
+    source: reduced.canvas,
     areas,
     sizes: SIZES_OF_PARTS.map(([share, quality]) => ({ side: share * longest, quality })),
   };
@@ -109,13 +103,12 @@ function evenLine(context: CanvasRenderingContext2D, place: number): number {
   const { data } = isTall
     ? context.getImageData(0, start, width, 2 * REACH)
     : context.getImageData(start, 0, 2 * REACH, height);
-  const [toNextLine, toNextPixel] = isTall ? [4 * width, 4] : [4, 8 * REACH];
+  const [length, toNextPixel, toNextLine] = isTall ? [width, 4, 4 * width] : [height, 8 * REACH, 4];
   const changes = Array.from({ length: 2 * REACH }, (_, line) => {
     let sum = 0;
-    const first = line * toNextLine;
-    for (let at = first + toNextPixel; at < data.length; at += toNextPixel) {
-      if (isTall && at >= first + toNextLine) break;
-      for (let colour = 0; colour < 3; colour++) sum += Math.abs(data[at + colour]! - data[at - toNextPixel + colour]!);
+    for (let at = 1; at < length; at++) {
+      const pixel = line * toNextLine + at * toNextPixel;
+      for (let i = pixel; i < pixel + 3; i++) sum += Math.abs(data[i]! - data[i - toNextPixel]!);
     }
     return sum;
   });
