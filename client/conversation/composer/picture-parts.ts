@@ -83,7 +83,9 @@ export const longestSide = (areas: readonly Area[]) =>
 function cutAcross(context: CanvasRenderingContext2D, count: number): Area[] {
   const { width, height } = context.canvas;
   const length = Math.max(width, height);
-  const cuts = Array.from({ length: count - 1 }, (_, at) => evenLine(context, Math.round(((at + 1) * length) / count)));
+  const cuts = Array.from({ length: count - 1 }, (_, at) =>
+    lineToCut(context, Math.round(((at + 1) * length) / count)),
+  );
   return [...cuts, length].map((end, at) => {
     const start = cuts[at - 1] ?? 0;
     return height > width
@@ -95,8 +97,8 @@ function cutAcross(context: CanvasRenderingContext2D, count: number): Area[] {
 /** How far a cut may be from its place: far enough for a gap between two messages. */
 const REACH = 90;
 
-/** The most even line across a picture around `place`, where a cut goes through no letters. */
-function evenLine(context: CanvasRenderingContext2D, place: number): number {
+/** A line across a picture, close to `place`, at which a cut goes through no letters. */
+function lineToCut(context: CanvasRenderingContext2D, place: number): number {
   const { width, height } = context.canvas;
   const isTall = height > width;
   const start = place - REACH;
@@ -112,9 +114,24 @@ function evenLine(context: CanvasRenderingContext2D, place: number): number {
     }
     return sum;
   });
-  // The lines beside it count, too: letters have soft edges.
-  const around = changes.map((_, line) => Math.max(...changes.slice(Math.max(0, line - 3), line + 3)));
-  const least = Math.min(...around);
-  const even = around.flatMap((change, line) => (change === least ? line - REACH : []));
-  return place + even.reduce((nearest, offset) => (Math.abs(offset) < Math.abs(nearest) ? offset : nearest));
+  return start + middleOfGap(changes);
+}
+
+/** How much of a text's changes a gap may have: photos and old JPEGs are never quite even. */
+const NOISE = 0.05;
+
+/** The middle of the widest gap, which parts messages or paragraphs rather than lines. `changes` tells of each line. */
+function middleOfGap(changes: readonly number[]): number {
+  const [least, most] = [Math.min(...changes), Math.max(...changes)];
+  let widest = 0;
+  let middle = 0;
+  let first = 0;
+  for (const [line, change] of changes.entries()) {
+    if (change > least + NOISE * (most - least)) first = line + 1;
+    else if (line - first >= widest) {
+      widest = line - first + 1;
+      middle = first + Math.round(widest / 2);
+    }
+  }
+  return middle;
 }
