@@ -63,7 +63,7 @@ const FEWEST_LETTERS = 200;
 
 const PICTURES = [
   // ![image](data:image/png;base64,…), also while it is arriving
-  String.raw`!?\[[^\]\n]{0,300}\]\(\s*<?data:image\/(?:[^()\n]|\([^()\n]*\))*(?:\)|$)`,
+  String.raw`!?\[[^[\]\n]{0,300}\]\(\s*<?data:image\/(?:[^()\n]|\([^()\n]*\))*(?:\)|$)`,
   String.raw`<img\b[^<>]{0,300}?\bsrc\s*=\s*["']?data:image\/[^<>]*(?:>|$)`,
   String.raw`${ADDRESS}(?:${SHORTENED}|[a-z\d+/]{${FEWEST_LETTERS},}={0,2})`,
   PICTURE_NOTE,
@@ -89,7 +89,7 @@ const beginningsOf = (word: string) => [...word].reduceRight((rest, letter) => `
 /** What may turn out to be a picture with the next characters. */
 const UNFINISHED = new RegExp(
   `(?:${[
-    String.raw`!(?:\[[^\]\n]{0,300}(?:\](?:\(\s*<?${beginningsOf('data:image/')})?)?)?`,
+    String.raw`!(?:\[[^[\]\n]{0,300}(?:\](?:\(\s*<?${beginningsOf('data:image/')})?)?)?`,
     String.raw`<img\b[^<>]*`,
     `d${beginningsOf('ata:image/')}`,
     String.raw`data:image\/[\w.+-]{0,20}(?:;${beginningsOf('base64,')}[a-z\d+/]{0,${FEWEST_LETTERS}})?`,
