@@ -219,6 +219,50 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await expect.poll(widths).toBe(360);
   });
 
+  test('a long picture goes to the model in parts, and no line of it is cut in two', async () => {
+    const LINES = 230;
+    const drawn = await page.evaluate((lines) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 1080, height: lines * 87 });
+      const context = canvas.getContext('2d')!;
+      context.fillStyle = 'white';
+      context.fillRect(0, 0, canvas.width, canvas.height);
+      context.fillStyle = 'black';
+      // Lines of text, with stripes for letters
+      for (let line = 0; line < lines; line++)
+        for (let x = 40; x < 600; x += 48) context.fillRect(x, line * 87 + 20, 24, 48);
+      return canvas.toDataURL('image/png').split(',')[1]!;
+    }, LINES);
+    const file = { name: '长图.png', mimeType: 'image/png', buffer: Buffer.from(drawn, 'base64') };
+    await page.setInputFiles('#composerImageInput', file);
+    provider.answer(speaks({ text: '好长。' }));
+    await page.click('#initialSendBtn');
+    await expect.poll(() => page.locator('.message-item').count()).toBe(2);
+
+    const { content } = provider.requests.at(-1)!.json.messages.at(-1);
+    const urls: string[] = content.flatMap(({ image_url }: any) => image_url?.url ?? []);
+    expect([urls.length, urls.join('').length <= 900_000]).toEqual([10, true]);
+    const parts = await page.evaluate(
+      (all) =>
+        Promise.all(
+          all.map(async (url) => {
+            const image = await createImageBitmap(await (await fetch(url)).blob());
+            const context = new OffscreenCanvas(image.width, image.height).getContext('2d')!;
+            context.drawImage(image, 0, 0);
+            const { data } = context.getImageData(0, 0, image.width, image.height);
+            const isDark = (row: number) => {
+              for (let x = 0; x < image.width; x++) if (data[4 * (row * image.width + x)]! < 99) return true;
+              return false;
+            };
+            const rows = Array.from({ length: image.height }, (_, row) => isDark(row));
+            return { width: image.width, lines: rows.filter((dark, row) => dark && !rows[row - 1]).length };
+          }),
+        ),
+      urls,
+    );
+    expect(Math.min(...parts.map(({ width }) => width))).toBeGreaterThan(600);
+    expect(parts.reduce((sum, { lines }) => sum + lines, 0)).toBe(LINES);
+  });
+
   test('questions wait for each other, and show what is asked for as it is', async () => {
     const answers = page.evaluate(async () => {
       const withdrawn = new AbortController();

@@ -2,6 +2,7 @@ import { isLocalAddress } from '../../common/local-address.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { isWebPage } from '../base/errors/reply-words.ts';
 import { connectionGap, type Gap } from '../base/gap.ts';
+import { withShortPictures } from '../base/pictures-in-text.ts';
 import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import { state } from '../state/app-state.ts';
@@ -16,7 +17,7 @@ import {
 import { systemText } from './chat/messages.ts';
 import { onAgreedTerms } from './chat/negotiation.ts';
 import { hasFailed } from './chat/refusals.ts';
-import { extractTextContent, reachedOutputLimit, normalizeChatReply } from './chat/reply.ts';
+import { normalizeChatReply, reachedOutputLimit, replyText, withoutPictureLetters } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
 import { countWordless, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
@@ -123,7 +124,8 @@ export async function requestChat(
     const wire = terms.format ? wireFormatOf(terms.format) : ownWire;
     const request = writeRequest(wire, write(!terms.without.has('tools')), options, target, terms);
     const endpoint = wire.root(stripChatFunctionSuffix(getChatBaseUrl(target))) + wire.chatPath;
-    const sending = { signal, onDelta, onProgress, stream: request.stream, timeoutMs, format: wire };
+    const format = withoutPictureLetters(wire);
+    const sending = { signal, onDelta, onProgress, stream: request.stream, timeoutMs, format };
     const result = await requestChatJson(endpoint, request.body, wire.headers(key), sending);
     return { ...request, wire, endpoint, result };
   };
@@ -152,12 +154,9 @@ export async function requestChat(
     outputLimit: asked.limit,
     promptTokens: Number(result.payload.usage?.prompt_tokens) || 0,
   });
-  if (!thinking && hasThought(reply, extractTextContent(content), asked.limit)) noteThoughts(target);
-  const text = withOpeningTag(
-    source,
-    extractTextContent(content),
-    reachedOutputLimit(reply.finishReason) && !reply.reasoning,
-  );
+  const written = withShortPictures(replyText(content));
+  if (!thinking && hasThought(reply, written, asked.limit)) noteThoughts(target);
+  const text = withOpeningTag(source, written, reachedOutputLimit(reply.finishReason) && !reply.reasoning);
   const words = normalizeChatReply(text, info, tools);
   if (info.toolCalls.length > 0) noteToolCall(target);
   return words;
@@ -169,7 +168,7 @@ export async function requestChat(
  */
 function asSpoken(reply: ModelReply, target: ChatTarget): ModelReply {
   const { content, reasoning, toolCalls, finishReason } = reply;
-  const isAllThoughts = finishReason === 'stop' && toolCalls.length === 0 && !extractTextContent(content).trim();
+  const isAllThoughts = finishReason === 'stop' && toolCalls.length === 0 && !replyText(content).trim();
   if (!isAllThoughts || !reasoning.trim() || !isLocalAddress(target.baseUrl)) return reply;
   return countWordless(target) > 2 ? { ...reply, content: reasoning, reasoning: '' } : reply;
 }

@@ -48,6 +48,14 @@ test('the request contains the picture and the user’s words', async () => {
   ]);
 });
 
+test('a picture in several parts is told to be one', async () => {
+  provider.answer(speaks());
+  await describeImageWithVision('写了什么？', [PICTURE, PICTURE]);
+  const { content } = provider.requests[0]!.json.messages[1];
+  expect(content.map(({ type }: any) => type)).toEqual(['text', 'text', 'image_url', 'image_url']);
+  expect(content[1].text).toContain('同一张长图');
+});
+
 test('words and a key are optional, and a pasted endpoint works', async () => {
   Object.assign(state.settings, { visionApiKey: '', visionBaseUrl: `${provider.url}/v1/chat/completions/` });
   provider.answer(speaks());

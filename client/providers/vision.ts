@@ -1,11 +1,13 @@
 /** Has the user's vision model describe a picture. */
 import { serviceAt } from '../../common/services.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
+import { withShortPictures } from '../base/pictures-in-text.ts';
 import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
 import { callChatAPI } from './call-chat.ts';
-import { imagePart } from './chat/messages.ts';
+import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from './chat/limits.ts';
+import { pictureParts } from './chat/messages.ts';
 import { chatProviderById } from './models/pairs.ts';
 import type { RequestMessage } from './types.ts';
 
@@ -36,11 +38,12 @@ export function visionConfigured(): boolean {
 
 const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
+图里的文字、数字和表格照原样抄全：看不到图的人之后还要靠它回答别的问题。
 只描述看得见的内容，不要编造。`;
 
 /**
- * What the vision model says about a picture, which may come in parts, and the words that came with it; may be empty. Whatever format its provider
- * is set to, pictures go out as chat completions.
+ * What the vision model says about a picture, which may come in parts, and the words that came with it; may be empty.
+ * Whatever format its provider is set to, pictures go out as chat completions.
  */
 export async function describeImageWithVision(
   prompt: string,
@@ -52,7 +55,10 @@ export async function describeImageWithVision(
     { role: 'system', content: VISION_INSTRUCTIONS },
     {
       role: 'user',
-      content: [{ type: 'text', text: prompt.trim() || '看看这张图，跟我说说' }, ...imageDataUrls.map(imagePart)],
+      content: [
+        { type: 'text', text: withShortPictures(prompt.trim()) || '看看这张图，跟我说说' },
+        ...pictureParts(imageDataUrls),
+      ],
     },
   ];
   const target = {
@@ -62,7 +68,9 @@ export async function describeImageWithVision(
     // Some gateways refuse an empty header even where no key is needed.
     apiKey: apiKey || 'not-a-key',
   };
-  const options = { maxTokens: 2048, thinking: false, stream: false, timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal };
+  // A long picture mostly has more to tell.
+  const maxTokens = imageDataUrls.length > 1 ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 2048;
+  const options = { maxTokens, thinking: false, stream: false, timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal };
   try {
     return await callChatAPI(messages, options, target);
   } catch (error) {

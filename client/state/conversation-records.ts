@@ -7,6 +7,7 @@ import { nameOf, partKey } from '../../common/parts.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
+import { withPictureNotes } from '../base/pictures-in-text.ts';
 import { parts } from '../platform/store/index.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 
@@ -44,7 +45,8 @@ function withLazyMessages(conversation: Conversation, list: string): Conversatio
 function decodeMessages(list: string, conversationId: string): ChatMessage[] {
   const apart = parts.below(list);
   // A list whose messages lack ids is kept whole.
-  return apart.length > 0 ? apart.map(readMessage) : (messagesFrom(readPart(list), conversationId) as ChatMessage[]);
+  if (apart.length > 0) return apart.map(readMessage);
+  return (messagesFrom(readPart(list), conversationId) as ChatMessage[]).map(withReadableWords);
 }
 
 const hasDecodedMessages = (conversation: Conversation) =>
@@ -194,7 +196,13 @@ function readMessage(part: string): ChatMessage {
   const stored = readPart(part);
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
   message.id = nameOf(part);
-  return withText(message) as ChatMessage;
+  return withReadableWords(withText(message) as ChatMessage);
+}
+
+/** Earlier versions kept the letters of the persona's pictures. They leave the disk with the conversation's next save. */
+function withReadableWords(message: ChatMessage): ChatMessage {
+  if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
+  return message;
 }
 
 function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, cutHistory, emptyStore, parts, putPart, values, written } from '../../test/memory-store.ts';
 import { generateId } from '../base/ids.ts';
+import { PICTURE_NOTE } from '../base/pictures-in-text.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
 import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
@@ -238,6 +239,28 @@ test('an unchanged list is not written again', () => {
   loadConversations();
   saveConversations();
   expect(written).toEqual([KEYS.conversations]);
+});
+
+test('a picture that an earlier version has kept in a reply is gone when it is read, and with the next save', () => {
+  const picture = `看：![猫](data:image/png;base64,${'iVBO'.repeat(50_000)})`;
+  const stored = [
+    { ...message('drawn'), role: 'ai', text: picture },
+    { ...message('pasted'), text: picture },
+    { ...message('read'), role: 'ai', hidden: true, text: picture },
+  ];
+  emptyStore({
+    [KEYS.conversations]: [
+      { id: 'a', messages: stored },
+      { id: 'b', messages: stored },
+    ],
+  });
+  loadConversations();
+  const [drawn, ...others] = state.conversations[0]!.messages;
+  expect(drawn!.text).toBe(`看：${PICTURE_NOTE}`);
+  expect(others).toEqual(stored.slice(1));
+  saveConversations();
+  const [opened, other] = JSON.parse(values.get(KEYS.conversations)!);
+  expect([opened.messages[0].text, other.messages[0].text]).toEqual([drawn!.text, picture]);
 });
 
 test('a long history is decoded in several tasks, and takes in what changes meanwhile', async () => {

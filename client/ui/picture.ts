@@ -20,25 +20,30 @@ function waitForEnd(target: EventTarget, failure: string, begin: () => void): Pr
   });
 }
 
-/**
- * Draws a picture by `paint` and returns it as a data URL. The ground is white, since transparent parts of a JPEG would
- * turn black.
- */
-export function paintJpeg(
+/** Draws a picture by `paint`. The ground is white, since transparent parts of a JPEG would turn black. */
+export function paintOnWhite(
   width: number,
   height: number,
-  quality: number,
   paint: (context: CanvasRenderingContext2D) => void,
-): string {
+  settings?: CanvasRenderingContext2DSettings,
+): CanvasRenderingContext2D {
   const canvas = document.createElement('canvas');
   Object.assign(canvas, { width, height });
-  const context = canvas.getContext('2d')!;
+  const context = canvas.getContext('2d', settings)!;
   context.fillStyle = 'white';
   context.fillRect(0, 0, width, height);
   context.imageSmoothingQuality = 'high';
   paint(context);
-  return canvas.toDataURL('image/jpeg', quality);
+  return context;
 }
+
+/** Draws a picture by `paint` and returns it as a data URL. */
+export const paintJpeg = (
+  width: number,
+  height: number,
+  quality: number,
+  paint: (context: CanvasRenderingContext2D) => void,
+): string => paintOnWhite(width, height, paint).canvas.toDataURL('image/jpeg', quality);
 
 const AVATAR_SIDE = 128;
 const AVATAR_MAX_FILE_BYTES = 8 * 1024 * 1024;

@@ -9,7 +9,7 @@ import {
   type ToolCallPart,
 } from './tool-calls.ts';
 
-/** A piece of the visible reply or of the model's reasoning. */
+/** A piece of the visible reply or of the model's reasoning. An empty one only shows that more is arriving. */
 export interface TextChunk {
   kind: 'text' | 'reasoning';
   text: string;
@@ -134,7 +134,7 @@ export async function consumeStream(
     reply[kind] += kept;
     if (kept) onDelta?.({ kind, text: kept });
     // At the limit the reply is complete. Reasoning at its limit may still be followed by a reply.
-    else if (kind === 'text') reader.cancel().catch(() => {});
+    else if (kind === 'text' && text) reader.cancel().catch(() => {});
   }
 
   const reader = response.body.getReader();

@@ -166,6 +166,16 @@ test.each<[string, ChatMessage[], string[]]>([
   expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
 });
 
+test('the letters of a picture that the user has pasted as text aren’t sent, now or later', () => {
+  const pasted = (letters: string) => `![图](data:image/png;base64,${letters}) 我的笔记`;
+  const text = pasted('iVBO'.repeat(50_000));
+  const inputs = { images: [], conversation: { id: '', messages: [stored('user', text)] }, now: at(10, 9) };
+  expect(dialogueMessages({ ...inputs, text: `${text}二` }).map(({ content }) => content)).toEqual([
+    pasted('…'),
+    `${pasted('…')}二`,
+  ]);
+});
+
 test('a picture without words gets a default text', () => {
   const picture = 'data:image/png;base64,AAAA';
   expect(buildRoleplayUserContent(' look ', [])).toBe('look');

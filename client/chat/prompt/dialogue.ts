@@ -1,5 +1,6 @@
+import { withShortPictures } from '../../base/pictures-in-text.ts';
 import { cutText } from '../../base/text.ts';
-import { asObservation, imagePart } from '../../providers/chat/messages.ts';
+import { asObservation, pictureParts } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
@@ -185,9 +186,10 @@ export const PICTURE_SHOWS = '随这句话发来的图片里是：';
 
 /** What the user said, with what is left of a picture that isn't shown any more. */
 export function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
-  if (!imageDataUrl) return text;
+  const words = withShortPictures(text);
+  if (!imageDataUrl) return words;
   const picture = imageDescription ? PICTURE_SHOWS + imageDescription : '随这句话发来的图片已经不在眼前。';
-  return `${text}\n（${picture}）`.trim();
+  return `${words}\n（${picture}）`.trim();
 }
 
 /** The user's words with the vision model's answer to them and their picture, if there is any. */
@@ -204,7 +206,7 @@ function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall 
 
 /** The user's words, with the parts of the attached picture. */
 export function buildRoleplayUserContent(text: string, images: readonly string[]): string | ContentPart[] {
-  const words = text.trim();
+  const words = withShortPictures(text.trim());
   if (images.length === 0) return words;
-  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...images.map(imagePart)];
+  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...pictureParts(images)];
 }

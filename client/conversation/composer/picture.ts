@@ -1,14 +1,14 @@
 /** The picture attached to the next message. */
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
+import { inSlices } from '../../base/in-slices.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { type ComposerImage, keepUnsent, openUnsent, unsentChanged } from '../../state/unsent.ts';
 import { openPicture, paintJpeg } from '../../ui/picture.ts';
+import { type Area, longestSide, partsOf } from './picture-parts.ts';
 
 const MAX_COMPOSER_IMAGE_SOURCE_BYTES = 12 * 1024 * 1024;
+/** The parts of a picture have this room together: they are kept in the browser's storage. */
 const MAX_COMPOSER_IMAGE_DATA_URL_CHARS = 900_000;
-const FIRST_SIDE = 1280;
-const LEAST_SIDE = 720;
-const QUALITIES = [0.84, 0.76, 0.68, 0.58];
 const PREVIEW = { side: 360, quality: 0.72 };
 
 /** Reduces a picture file to the size that is sent. Rejects with a message for the user. */
@@ -16,29 +16,31 @@ async function compressComposerImage(file: File): Promise<ComposerImage> {
   if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
   if (file.size > MAX_COMPOSER_IMAGE_SOURCE_BYTES) throw new Error('图片不能超过 12 MB');
   const image = await openPicture(file, { unreadable: '图片读取失败', undecodable: '无法解析这张图片' });
-  let side = FIRST_SIDE;
-  for (const quality of QUALITIES) {
-    const dataUrl = scaled(image, side, quality);
-    if (dataUrl.length <= MAX_COMPOSER_IMAGE_DATA_URL_CHARS) {
-      return {
-        dataUrls: [dataUrl],
-        previewDataUrl: scaled(image, PREVIEW.side, PREVIEW.quality),
-        name: file.name || 'image.jpg',
-      };
-    }
-    side = Math.max(LEAST_SIDE, Math.round(side * 0.82));
+  const { source, areas, sizes } = partsOf(image);
+  for (const { side, quality } of sizes) {
+    const dataUrls = await scaled(source, areas, side, quality);
+    if (!dataUrls) continue;
+    // Of a long picture, the conversation shows the beginning. As a whole it would be a thin line.
+    const [previewDataUrl] = (await scaled(source, areas.slice(0, 1), PREVIEW.side, PREVIEW.quality))!;
+    return { dataUrls, previewDataUrl: previewDataUrl!, name: file.name || 'image.jpg' };
   }
   throw new Error('图片压缩后仍然过大，请选择尺寸更小的图片');
 }
 
-function scaled(image: HTMLImageElement, side: number, quality: number): string {
-  const { naturalWidth, naturalHeight } = image;
-  const scale = Math.min(1, side / Math.max(naturalWidth, naturalHeight));
-  const [width, height] = [naturalWidth, naturalHeight].map((length) => Math.max(1, Math.round(length * scale))) as [
-    number,
-    number,
-  ];
-  return paintJpeg(width, height, quality, (context) => context.drawImage(image, 0, 0, width, height));
+/** Areas of a picture in one scale, so that none is longer than `side`; null if there is no room for them. */
+async function scaled(source: CanvasImageSource, areas: readonly Area[], side: number, quality: number) {
+  const scale = Math.min(1, side / longestSide(areas));
+  const dataUrls: string[] = [];
+  let room = MAX_COMPOSER_IMAGE_DATA_URL_CHARS;
+  for await (const { x, y, width, height } of inSlices(areas)) {
+    const [w, h] = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
+    const paint = (context: CanvasRenderingContext2D) => context.drawImage(source, x, y, width, height, 0, 0, w, h);
+    const dataUrl = paintJpeg(w, h, quality, paint);
+    room -= dataUrl.length;
+    if (room < 0) return null;
+    dataUrls.push(dataUrl);
+  }
+  return dataUrls;
 }
 
 export const pendingComposerImage = () => openUnsent().picture;

@@ -1,5 +1,6 @@
 /** The user's favourites: messages and quotes of the day. */
 import { generateId } from '../../base/ids.ts';
+import { withPictureNotes } from '../../base/pictures-in-text.ts';
 import { state } from '../../state/app-state.ts';
 import { saveFavorites } from '../../state/conversations.ts';
 import type { ChatMessage, Favorite } from '../../state/records.ts';
@@ -60,4 +61,4 @@ export function getNotesData(tab: Favorite['type'], search = ''): Favorite[] {
 export const favoriteSpeaker = ({ type, role }: Favorite) =>
   type === 'quote' ? 'quote' : role === 'user' ? 'user' : 'ai';
 
-export const favoriteText = ({ text }: Favorite) => messageDisplayText(String(text ?? ''));
+export const favoriteText = ({ text }: Favorite) => messageDisplayText(withPictureNotes(String(text ?? '')));

@@ -19,7 +19,7 @@ import {
   openAiToolCalls,
   systemText,
 } from './messages.ts';
-import { extractTextContent } from './reply.ts';
+import { extractTextContent, noteFor } from './reply.ts';
 import { stripThinkTags } from './thoughts.ts';
 import type { WireFormat } from './wire-format.ts';
 import { wish, type Way } from './wishes.ts';
@@ -60,7 +60,7 @@ export const anthropic: WireFormat = {
 
   readReply({ content, stop_reason, stop_details }) {
     return {
-      content: joinTexts(entriesOf(content, 'text')),
+      content: entriesOf(content).filter(({ type }) => type === 'text' || type === 'image'),
       reasoning: joinTexts(entriesOf(content, 'thinking'), 'thinking'),
       refusal: whyDeclined(stop_details),
       toolCalls: anthropicToolCalls(content),
@@ -82,7 +82,7 @@ export const anthropic: WireFormat = {
       case 'content_block_start':
         // Anthropic begins with empty blocks, while some gateways put the first piece in there, or all.
         if (block?.type !== 'tool_use')
-          return [...textChunk('reasoning', block?.thinking), ...textChunk('text', block?.text)];
+          return [...textChunk('reasoning', block?.thinking), ...textChunk('text', block?.text ?? noteFor(block))];
         return [
           {
             kind: 'toolcall',

@@ -171,6 +171,27 @@ test.each([
   expect(provider.requests.at(-1)!.json.messages.map(({ content }: any) => content)).toEqual(contents);
 });
 
+test.each([
+  [5, 'Too many images provided. This model supports up to 5 images'],
+  [1, 'At most 1 image(s) may be provided in one prompt.'],
+  [1, 'vision model only supports a single image per message'],
+])('of a long picture, a model that takes %i parts reads that there are more: %s', async (most, words) => {
+  const part = (at: number) => ({ type: 'image_url', image_url: { url: `data:image/jpeg;base64,AAA${at}` } }) as const;
+  const picture: RequestMessage = {
+    role: 'user',
+    content: [{ type: 'text', text: '写了什么？' }, ...[0, 1, 2, 3, 4, 5, 6].map(part)],
+  };
+  const partsOf = ({ json }: { json: any }) => json.messages[0].content.filter(({ type }: any) => type === 'image_url');
+  provider.answer((request, response) =>
+    (partsOf(request).length > most ? refusal(words) : speaks({ text: '好。' }))(request, response),
+  );
+  expect(await askPlainly(words, [picture])).toBe('好。');
+  const sent = provider.requests.at(-1)!;
+  expect(partsOf(sent)).toEqual([0, 1, 2, 3, 4].slice(0, most).map(part));
+  const texts = sent.json.messages[0].content.flatMap(({ text }: any) => text ?? []);
+  expect(texts).toEqual(['写了什么？', expect.stringContaining('后面还有几段')]);
+});
+
 test.each(['System role not supported', 'Only user and assistant roles are supported!'])(
   'what a service demands is done in the same order, whichever it names first: %s',
   async (words) => {

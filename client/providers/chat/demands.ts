@@ -17,6 +17,9 @@ export interface Demand {
 const ALTERNATION =
   /(roles must|requests|should) alternate|successive user or assistant|(first|last) message\b.{0,30}\brole|(start|ends?) with a user|角色需交替出现/;
 
+const TOO_MANY_PICTURES =
+  /(at most|up to|maximum( of)?|only supports?) (\d+|a single|one) (image|picture)|too many (image|picture)|图片(数量|张数).{0,12}(超|最多)|(最多|只)(支持|能).{0,8}张图/;
+
 /**
  * All demands, in the order in which they are met, whichever a service names first: thoughts are looked at before any is
  * taken away, and the last one needs the roles that the messages end up with.
@@ -40,6 +43,9 @@ const DEMANDS: readonly Demand[] = [
       /(unsupported|unknown|unrecognized|extra inputs).{0,40}reasoning_content|reasoning_content.{0,40}(unsupported|extra inputs)/,
     meet: (messages) => messages.map((message) => ({ ...message, thoughts: undefined })),
   },
+  // Those of a long picture. Groq takes five, and many models on the user's own machines one.
+  { complaint: TOO_MANY_PICTURES, meet: (messages) => withFewerPictures(messages, 5) },
+  { complaint: TOO_MANY_PICTURES, meet: (messages) => withFewerPictures(messages, 1) },
   // Prompt templates of local models, and Google's Gemma.
   {
     complaint: /system role not supported|developer instruction is not enabled|only user and assistant roles/,
@@ -77,6 +83,20 @@ function withPlainIds(messages: Messages): RequestMessage[] {
     return answered < 0 ? message : { ...message, tool_call_id: open.splice(answered, 1)[0]!.id };
   });
 }
+
+const MORE_PICTURES: ContentPart = {
+  type: 'text',
+  text: '（这张长图后面还有几段放不下，你看不到。要紧的话，请用户分开发。）',
+};
+
+/** Leaves out the parts for which a message has no room, and says so: the model would take the rest for the whole. */
+const withFewerPictures = (messages: Messages, most: number): RequestMessage[] =>
+  messages.map((message) => {
+    if (typeof message.content === 'string') return message;
+    const left = new Set([...message.content.filter(({ type }) => type === 'image_url').slice(most), MORE_PICTURES]);
+    if (left.size === 1) return message;
+    return { ...message, content: [...message.content.filter((part) => !left.has(part)), MORE_PICTURES] };
+  });
 
 /** Goes between a result and the user's next message where a service expects the model's words there. */
 const SEEN: RequestMessage = { role: 'assistant', content: '嗯，看到了。' };

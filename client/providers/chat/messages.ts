@@ -33,7 +33,14 @@ export function contentParts<Part>(
   });
 }
 
-export const imagePart = (url: string): ContentPart => ({ type: 'image_url', image_url: { url } });
+const imagePart = (url: string): ContentPart => ({ type: 'image_url', image_url: { url } });
+
+/** A picture as parts of a message. Where it comes in several, the model would take them for as many pictures. */
+export function pictureParts(urls: readonly string[]): ContentPart[] {
+  const pictures = urls.map(imagePart);
+  if (urls.length < 2) return pictures;
+  return [{ type: 'text', text: `（下面 ${urls.length} 张图是同一张长图，按顺序切开的。）` }, ...pictures];
+}
 
 const OBSERVATION = '【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】';
 

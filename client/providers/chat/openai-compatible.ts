@@ -10,7 +10,7 @@ import { renewedName } from '../models/closest-model.ts';
 import type { ChatTarget, RequestMessage } from '../types.ts';
 import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from './limits.ts';
 import { entriesOf, openAiToolCalls } from './messages.ts';
-import { extractTextContent } from './reply.ts';
+import { replyText } from './reply.ts';
 import { isDeepSeekOfficial, thinkingWishes } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
 import { wish, type Way, type Wish } from './wishes.ts';
@@ -39,7 +39,7 @@ export const openAICompatible: WireFormat = {
     const [choice] = entriesOf(payload.choices);
     const message = choice?.message;
     return {
-      content: message?.content,
+      content: withPictures(message),
       reasoning: String(message?.reasoning_content || message?.reasoning || ''),
       refusal: String(message?.refusal || ''),
       toolCalls: openAiToolCalls(message),
@@ -55,11 +55,12 @@ export const openAICompatible: WireFormat = {
     const promptTokens = Number(payload?.usage?.prompt_tokens) || 0;
     if (!choice) return promptTokens ? [{ kind: 'usage', promptTokens }] : [];
     // Gateways that can't stream send the whole message as one event.
-    const { reasoning_content, reasoning, content, refusal, tool_calls } = choice.delta ?? choice.message ?? {};
+    const message = choice.delta ?? choice.message ?? {};
+    const { reasoning_content, reasoning, refusal, tool_calls } = message;
     const chunks: StreamChunk[] = [
       ...textChunk('reasoning', reasoning_content || reasoning),
       // Mistral sends parts while it thinks, and plain text after that.
-      ...textChunk('text', extractTextContent(content)),
+      ...textChunk('text', replyText(withPictures(message))),
       ...textChunk('refusal', refusal),
     ];
     if (Array.isArray(tool_calls)) for (const part of tool_calls) chunks.push({ kind: 'toolcall', part });
@@ -89,6 +90,9 @@ export const openAICompatible: WireFormat = {
   listModels: (endpoint, key) => [{ url: endpoint, headers: bearerHeaders(key) }],
   detect: (baseUrl, key) => [{ url: `${baseUrl}/models`, headers: bearerHeaders(key) }],
 };
+
+/** The parts of a message's content. Some gateways put the model's pictures beside it. */
+const withPictures = (message: any): unknown[] => [message?.content, message?.images].flat();
 
 /** Where there is no limit, OpenRouter wants an account to hold the price of the longest possible reply. */
 const AFFORDABLE: Way = { fields: { max_tokens: EMPTY_OUTPUT_RETRY_TOKEN_LIMIT }, advisedAs: 'fewer max_tokens' };

@@ -19,7 +19,7 @@ import {
   openAiToolCalls,
   systemText,
 } from './messages.ts';
-import { extractTextContent } from './reply.ts';
+import { extractTextContent, noteFor } from './reply.ts';
 import { levelWishes } from './thinking.ts';
 import type { WireFormat } from './wire-format.ts';
 import { wish } from './wishes.ts';
@@ -54,8 +54,9 @@ export const openAIResponses: WireFormat = {
 
   readReply({ output_text, output, status, incomplete_details }) {
     const parts = (type: string) => entriesOf(output, 'message').flatMap((item) => entriesOf(item.content, type));
+    const text = typeof output_text === 'string' && output_text.trim() ? output_text : joinTexts(parts('output_text'));
     return {
-      content: typeof output_text === 'string' && output_text.trim() ? output_text : joinTexts(parts('output_text')),
+      content: [text, ...entriesOf(output, 'image_generation_call')],
       reasoning: joinTexts(entriesOf(output, 'reasoning').flatMap((item) => entriesOf(item.summary))),
       refusal: joinTexts(parts('refusal'), 'refusal'),
       toolCalls: toResponsesToolCalls(output),
@@ -80,7 +81,7 @@ export const openAIResponses: WireFormat = {
         return textChunk('refusal', payload.refusal).map((chunk) => ({ ...chunk, isWhole: true }));
       case 'response.output_item.done':
         // The finished item holds the whole call, so the fragments before it are not needed.
-        if (item?.type !== 'function_call') return [];
+        if (item?.type !== 'function_call') return textChunk('text', noteFor(item));
         return [
           {
             kind: 'toolcall',

@@ -1,5 +1,6 @@
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { MAX_REPLY_CHARACTERS } from '../../base/stream/consume.ts';
+import { PICTURE_NOTE, PictureFilter, withPictureNotes, withPictureNotesSoFar } from '../../base/pictures-in-text.ts';
+import { MAX_REPLY_CHARACTERS, type StreamFormat } from '../../base/stream/consume.ts';
 import { cutText } from '../../base/text.ts';
 import type { FunctionTool, ReplyInfo } from '../types.ts';
 import { understoodCalls } from './calls.ts';
@@ -15,6 +16,39 @@ export function extractTextContent(content: unknown): string {
 function partText(part: any): string {
   const text = typeof part === 'object' ? (part?.text ?? part?.content ?? part?.transcript) : part;
   return String(text ?? '');
+}
+
+/** The text of a reply's content, with a note for each picture among its parts. */
+export const replyText = (content: unknown): string =>
+  [content]
+    .flat()
+    .map((part) => partText(part) || noteFor(part))
+    .join('');
+
+/** The note in place of a part of a reply, if that is a picture. */
+export const noteFor = (part: any): string => (/image/.test(part?.type) ? PICTURE_NOTE : '');
+
+/**
+ * Reads a stream without the letters of long pictures: they would slow down whoever shows the reply, and fill the room that
+ * it has.
+ */
+export function withoutPictureLetters({ id, readEvent, composeReply }: StreamFormat): StreamFormat {
+  const filters = { text: new PictureFilter(), reasoning: new PictureFilter() };
+  return {
+    id,
+    readEvent: (event) =>
+      readEvent(event).map((chunk) =>
+        chunk.kind === 'text' || chunk.kind === 'reasoning'
+          ? { ...chunk, text: filters[chunk.kind].take(chunk.text) }
+          : chunk,
+      ),
+    composeReply: (reply) =>
+      composeReply({
+        ...reply,
+        text: reply.text + filters.text.finish(),
+        reasoning: reply.reasoning + filters.reasoning.finish(),
+      }),
+  };
 }
 
 // Finish reasons of incomplete replies, in all formats and their gateways.
@@ -56,8 +90,9 @@ export function declinedError({ refusal, finishReason }: ReplyInfo): ClientApiEr
 export function normalizeChatReply(content: unknown, info: ReplyInfo, tools: readonly FunctionTool[] = []): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
   const { words, calls } = separateCalls(stripThinkTags(written), tools);
+  const noted = withPictureNotes(words);
   const isUnfinished = isCutOff(info.finishReason);
-  const text = withoutMarks(isUnfinished ? withoutUnfinishedMark(words) : words);
+  const text = withoutMarks(isUnfinished ? withoutUnfinishedMark(noted) : noted);
   // Some models call a tool before they have closed their thoughts, and then wait for its result.
   if (!text && info.toolCalls.length + calls.length === 0 && !isUnfinished)
     calls.push(...callsAtEnd(info.reasoning || written, tools));
@@ -73,4 +108,4 @@ export function normalizeChatReply(content: unknown, info: ReplyInfo, tools: rea
 
 /** The visible text of a reply that is still arriving. */
 export const visibleSoFar = (written: string): string =>
-  withoutMarks(withoutWrittenCalls(stripThinkTags(withoutUnfinishedMark(written))));
+  withoutMarks(withoutWrittenCalls(stripThinkTags(withoutUnfinishedMark(withPictureNotesSoFar(written)))));

@@ -4,10 +4,10 @@
  */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { leadingJson } from '../../base/model-json.ts';
+import { CODE, meantIn } from '../../base/quoted.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { FunctionTool } from '../types.ts';
 import { offeredTool, toToolCall } from './calls.ts';
-import { CODE } from './marks.ts';
 import { WITHIN_SENTENCE } from './thoughts.ts';
 
 /** What may precede an element's name, as in <minimax:tool_call> and <｜DSML｜invoke>. */
@@ -39,21 +39,13 @@ interface Section {
   isBare: boolean;
 }
 
-/**
- * The parts of a text that look like calls. Those in code, in quotation marks and in brackets, as in a file that a tag
- * saves, are only text.
- */
+/** The parts of a text that look like calls. */
 function* sectionsIn(text: string): Generator<Section> {
   let from = 0;
-  let read = 0;
-  let openBrackets = 0;
-  for (const { 0: section, index, groups } of text.matchAll(MARKUP)) {
-    for (const [bracket] of text.slice(read, index).matchAll(/[[\]［］【】]/g))
-      openBrackets = Math.max(0, openBrackets + ('[［【'.includes(bracket) ? 1 : -1));
-    read = index + section.length;
-    if (groups!.code || openBrackets > 0 || /["'“‘「『]/.test(text[index - 1] ?? '')) continue;
-    yield { before: text.slice(from, index), text: section, end: read, isBare: Boolean(groups!.bare) };
-    from = read;
+  for (const { 0: section, index, groups } of meantIn(text, MARKUP)) {
+    const end = index + section.length;
+    yield { before: text.slice(from, index), text: section, end, isBare: Boolean(groups!.bare) };
+    from = end;
   }
 }
 
