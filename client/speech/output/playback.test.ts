@@ -28,9 +28,6 @@ class Speakers {
   state = 'running';
   currentTime = 0;
   onstatechange = () => {};
-  constructor() {
-    speakers = this;
-  }
   async resume() {
     areSpeakersOn = true;
   }
@@ -42,8 +39,8 @@ class Speakers {
   }
 }
 
-/** Those of the page, which has them for as long as it lives. */
-let speakers: Speakers;
+/** Those of the page. */
+const speakers = new Speakers();
 
 class Sound extends EventTarget {
   readonly context: Speakers;
@@ -61,7 +58,9 @@ class Sound extends EventTarget {
 }
 
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('AudioContext', Speakers);
+vi.stubGlobal('AudioContext', function () {
+  return speakers;
+});
 vi.stubGlobal('AudioBufferSourceNode', Sound);
 for (const method of ['info', 'log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
 const vendors = fakeVendors();
