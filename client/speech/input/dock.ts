@@ -32,11 +32,16 @@ let phase: DockPhase = 'opening';
 
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
-/** The dock as a layer. Escape leaves it only from the composer, since the key has other meanings elsewhere. */
+/**
+ * The dock as a layer, which going back cancels. Escape leaves it only from the composer, since the key has other meanings
+ * elsewhere.
+ */
 const layer: Layer = {
   element: dock,
   hearsEscape: (target) => target === document.body || covered!.contains(target as Node),
 };
+/** What the user has said and not sent is no layer any more: only its cross drops it, and going back leads past it. */
+const isLayer = () => phase === 'opening' || phase === 'listening';
 let focusedBefore: Element | null = null;
 let toldState = '';
 
@@ -55,6 +60,7 @@ export function showRecording(next: DockPhase) {
   phase = next;
   // The dock moves only while the microphone hears the user.
   dock.classList.toggle('is-listening', phase === 'listening');
+  if (!isLayer()) closeLayer(layer);
   if (covered) writeTexts(PHASES[phase]);
 }
 
@@ -79,7 +85,7 @@ function placeDock() {
 function showOn(composer: HTMLElement) {
   composer.append(dock);
   dock.classList.remove('hidden');
-  openLayer(layer);
+  if (isLayer()) openLayer(layer);
   // Screen readers only read what is written into a status that is already there.
   requestAnimationFrame(() => covered && writeTexts(PHASES[phase]));
 
