@@ -75,7 +75,12 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
 
   test('what was said outlives a microphone that is taken back, a busy service and a refused key', async () => {
     const asr = { id: 'a', name: '', apiFormat: 'aliyun', baseUrl: `${provider.url}/generation`, model: '' };
-    const settings = { announcementAgreed: true, asrProviders: [asr], defaultAsrProviderId: 'a', baseUrl: provider.url };
+    const settings = {
+      announcementAgreed: true,
+      asrProviders: [asr],
+      defaultAsrProviderId: 'a',
+      baseUrl: provider.url,
+    };
     await shared.server.write({
       ostrel_open_settings: JSON.stringify(settings),
       didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { a: 'old' } }),

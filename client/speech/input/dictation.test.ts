@@ -9,10 +9,10 @@ import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { enterPage, showInitialState } from '../../state/view.ts';
+import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
-import { startDictation } from './dictation.ts';
+import { hasUnsentSpeech, startDictation } from './dictation.ts';
 
 vi.mock('../../chat/turn/answer.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
 const composer = vi.hoisted(() => ({ preparesPicture: false }));
@@ -313,6 +313,68 @@ test.each([
   state.currentConversationId = null;
   showInitialState();
   expect([said(), control('initialTextInput').value]).toEqual([[], expect.stringMatching(/^看这张图 ./)]);
+});
+
+test.each([
+  ['the memory', () => enterPage('memory'), leavePage],
+  ['the settings', () => openOverlay('settings'), closeOverlay],
+])('whoever opens %s finds what they have said, once they are back', async (name, leave, comeBack) => {
+  vendors.answer(speaks({ text: name, key: 'sk' }));
+  await beginRecording();
+  leave();
+  await expect.poll(openMicrophones).toBe(0);
+  expect(toast()).toContain('麦克风已关闭');
+  comeBack();
+  await expect.poll(dockTitle).toBe('麦克风已关闭');
+  expect([isDockShown(), vendors.requests]).toEqual([true, []]);
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([name]);
+});
+
+test('each conversation keeps what was said there, while the user speaks in another', async () => {
+  const open = (id: string | null) => {
+    state.currentConversationId = id;
+    showInitialState();
+  };
+  await beginRecording();
+  open('other');
+  await expect.poll(openMicrophones).toBe(0);
+  expect([isDockShown(), state.voiceState, hasUnsentSpeech()]).toEqual([false, 'idle', true]);
+  const leaving = new Event('beforeunload', { cancelable: true });
+  dispatchEvent(leaving);
+  expect(leaving.defaultPrevented).toBe(true);
+
+  await beginRecording();
+  control('floatingCancelBtn').click();
+  await over();
+  open(null);
+  await expect.poll(dockTitle).toBe('麦克风已关闭');
+  vendors.answer(speaks({ text: '说到海边', key: 'sk' }));
+  handleMicClick();
+  await over();
+  expect([said(), hasUnsentSpeech()]).toEqual([['说到海边'], false]);
+});
+
+test('the same recording is tried again, with the service that is then set up', async () => {
+  const alertSays = (words: string) => expect.poll(() => control('customModalMessage').textContent).toContain(words);
+  vendors.answer(json({ message: 'busy' }, 503), json({ message: 'still busy' }, 503));
+  await beginRecording();
+  handleMicClick();
+  await alertSays('busy');
+  control('customModalConfirmBtn').click();
+  await alertSays('still busy');
+  // The next try fails for want of a service.
+  state.settings.defaultAsrProviderId = '';
+  control('customModalConfirmBtn').click();
+  await alertSays('语音识别需要先配置云端服务');
+  await alert();
+  expect([isDockShown(), dockTitle()]).toEqual([true, '还没有识别成功']);
+  use('mimo', 'new');
+  vendors.answer(speaks({ text: '终于', key: 'new' }));
+  handleMicClick();
+  await over();
+  expect([said(), recorders.length]).toEqual([['终于'], 1]);
 });
 
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {

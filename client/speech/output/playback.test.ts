@@ -241,9 +241,8 @@ test.each(['（低头不语）……', '😊', '♪'])('%s is nothing to say: no
   drawHistory();
   await replayAIMessage('a');
   expect([vendors.requests, messageVoiceError('a').text]).toEqual([[], '']);
-  const isHidden = (id: string) =>
-    document.querySelector(`.ai-voice-card:has(#voice-player-${id})`)!.matches('.hidden');
-  await expect.poll(() => ['a', 'b'].map(isHidden)).toEqual([true, false]);
+  const hasPlayer = (id: string) => document.getElementById(`voice-player-${id}`) !== null;
+  await expect.poll(() => ['a', 'b'].map(hasPlayer)).toEqual([false, true]);
 });
 
 const minimax = [{ id: 'p', name: '', apiFormat: 'minimax', baseUrl: '', model: '', voice: 'mine' }];

@@ -28,8 +28,8 @@ export async function replayAIMessage(messageId: string) {
 /** See `SpeechService`. */
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
-  // Nothing is missing, so there is no failure to show either.
-  if (!sanitizeTtsText(text)) return;
+  // Such a message has no player, and nothing has failed.
+  if (!sanitizeTtsText(message.voiceJp || text)) return;
   if (isTurnedDown()) return setMessageVoiceError(id, '音量是 0，所以没有声音。', { setting: 'ttsVolume' });
   const isJapanese = state.settings.ttsLang === 'japanese';
   const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);

@@ -2,7 +2,6 @@
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { gapAction } from '../../base/gap.ts';
 import { safeAttrId } from '../../base/html.ts';
-import { sanitizeTtsText } from '../../chat/spoken-text.ts';
 import { messageRowShown } from '../../conversation/history/message-list.ts';
 import { activeTtsProvider, isTtsConfigured, isTurnedDown, ttsGap } from '../../providers/speech/output-settings.ts';
 import { state } from '../../state/app-state.ts';
@@ -20,11 +19,7 @@ const LABELS: Readonly<Record<VoiceStatus, string>> = {
 };
 
 export function startVoiceCards() {
-  messageRowShown.add((row, { id, text }) => {
-    drawPlayer(row.querySelector('.ai-voice-player'), id);
-    // With nothing to say, as in "……", there is nothing to play.
-    row.querySelector('.ai-voice-card')?.classList.toggle('hidden', !sanitizeTtsText(text));
-  });
+  messageRowShown.add((row, { id }) => drawPlayer(row.querySelector('.ai-voice-player'), id));
   const canSpeak = () => isTtsConfigured() && !isTurnedDown();
   let [could, language] = [canSpeak(), state.settings.ttsLang];
   changes.settings.add(() => {
