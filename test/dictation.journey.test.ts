@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
-import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
+import { json, startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 import { VOICE_FILE, writeVoice } from './voice-file.ts';
@@ -27,7 +27,6 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
   const shared = stage(
     undefined,
     '--use-fake-device-for-media-stream',
-    '--use-fake-ui-for-media-stream',
     `--use-file-for-fake-audio-capture=${VOICE_FILE}`,
   );
 
@@ -51,7 +50,7 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
     });
 
     const baseURL = `https://127.0.0.1:${shared.server.httpsPort}`;
-    const page = await shared.open({ baseURL, ignoreHTTPSErrors: true });
+    const page = await shared.open({ baseURL, ignoreHTTPSErrors: true, permissions: ['microphone'] });
     await page.evaluate(watchSound);
     await page.locator('#initialTextInput').click();
     await page.keyboard.type('没写完');
@@ -72,6 +71,41 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
     const [recognition] = provider.requests;
     const [, recording] = recognition!.json.input.messages[0].content[0].audio.split(',');
     expect(Math.abs(pitch(Buffer.from(recording, 'base64')) - HERTZ)).toBeLessThan(HERTZ / 10);
+  });
+
+  test('what was said outlives a microphone that is taken back, a busy service and a refused key', async () => {
+    const asr = { id: 'a', name: '', apiFormat: 'aliyun', baseUrl: `${provider.url}/generation`, model: '' };
+    const settings = {
+      announcementAgreed: true,
+      asrProviders: [asr],
+      defaultAsrProviderId: 'a',
+      baseUrl: provider.url,
+    };
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify(settings),
+      didevurude_open_api_secrets: JSON.stringify({ chatProviderKeys: { a: 'old' } }),
+    });
+    provider.requests.length = 0;
+    const page = await shared.open({ permissions: ['microphone'] });
+    await page.locator('.mic-btn:visible').click();
+    await page.locator('.mic-dock.is-listening').waitFor();
+    await page.waitForTimeout(1000);
+    await page.context().clearPermissions();
+    await page.locator('.mic-dock', { hasText: '麦克风断开了' }).waitFor();
+
+    provider.answer(json({ message: 'busy' }, 503), speaks({ key: 'new', text: '明天还去吗' }));
+    await page.click('#floatingMicBtn');
+    await page.getByRole('button', { name: '再试一次' }).click();
+    await page.getByRole('button', { name: '去填 Key' }).click();
+    await page.locator('input:focus').fill('new');
+    // Out of the key's field and of the settings, and once more out of habit.
+    for (let press = 0; press < 4; press += 1) await page.keyboard.press('Escape');
+    await page.click('#floatingMicBtn');
+    await page.locator('.message-item-user', { hasText: '明天还去吗' }).waitFor();
+    const sounds = provider.requests
+      .filter(({ path }) => path === '/generation')
+      .map(({ json: { input } }) => input.messages[0].content[0].audio);
+    expect([sounds.length, new Set(sounds).size]).toEqual([3, 1]);
   });
 });
 

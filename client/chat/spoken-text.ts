@@ -1,17 +1,24 @@
 /** The part of a reply that is spoken, in Chinese or Japanese, and how long that takes. */
+import { hasKana, isJapanese } from '../base/japanese.ts';
+import { readAloud } from '../base/markdown/aloud.ts';
 import { withoutEnd } from '../base/text.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
 import { state } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { stripReplyTags } from './roleplay/reply-tags.ts';
+import { withoutTagsAndScenes } from './roleplay/reply-tags.ts';
 
 /** Stage directions in brackets. Nested ones are removed one layer at a time. */
 const DIRECTIONS = /（[^（）]*）|\([^()]*\)|【[^【】]*】|\[[^[\]]*\]/g;
 const DIRECTION_LAYERS = 4;
 
+/** Smileys, notes of music, stars and the like, with what gives them a colour or joins them. */
+const PICTOGRAMS =
+  /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}\u2600-\u27bf]|\u200d|\u20e3|\ufe0f)+/gu;
+
+/** The part of a text that is spoken; empty when there is nothing to say, as with "……" or a mere smiley. */
 export function sanitizeTtsText(text: string, stripKana = false): string {
-  let spoken = stripReplyTags(String(text ?? ''));
+  let spoken = readAloud(withoutTagsAndScenes(String(text ?? ''))).replace(PICTOGRAMS, ' ');
   for (let layer = 0; layer < DIRECTION_LAYERS; layer++) spoken = spoken.replace(DIRECTIONS, ' ');
   if (stripKana) spoken = spoken.replace(/[\u3040-\u30ff]/g, '');
   const joined = spoken
@@ -19,7 +26,7 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
     .replace(/(?<![，、])[，、]+(?=[。！？；：,.!?;:])/g, '')
     .replace(/([。！？；：,.!?;:])\1+/g, '$1')
     .replace(/^[—―〜～~，、。！？；：,.!?;:\s]+/, '');
-  return withoutEnd(joined, /[—―〜～~，、。！？；：,.!?;:\s]/);
+  return /[\p{L}\p{N}]/u.test(joined) ? withoutEnd(joined, /[—―〜～~，、。！？；：,.!?;:\s]/) : '';
 }
 
 /** How long the spoken part of a text takes, in whole seconds; 0 when there is nothing to speak. */
@@ -48,11 +55,9 @@ export function formatVoiceDuration(seconds: number): string {
  */
 const VOICE_SCRIPTS = /<voice_jp>([\s\S]*?)(?:<\/voice_jp>|$)/gi;
 
-const KANA = /[\u3040-\u30ff]/;
-
 /**
  * Splits a reply into the visible text and the Japanese script. `voiceJp` is empty when there is no script or when it
- * isn't Japanese.
+ * has no kana: then the model may have written Chinese.
  */
 export function splitVoiceReply(rawText: string): { displayText: string; voiceJp: string } {
   const scripts = [...rawText.matchAll(VOICE_SCRIPTS)].map(([, script = '']) => script.trim());
@@ -60,7 +65,7 @@ export function splitVoiceReply(rawText: string): { displayText: string; voiceJp
   return {
     // A reply that is nothing but a script shows the script.
     displayText: rawText.replace(VOICE_SCRIPTS, '').trim() || script,
-    voiceJp: KANA.test(script) ? script : '',
+    voiceJp: hasKana(script) ? script : '',
   };
 }
 
@@ -79,7 +84,7 @@ const pendingJapaneseVoiceTextTasks = new WeakMap<ChatMessage, Promise<string>>(
  */
 export function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
   const written = message.voiceJp?.trim() ?? '';
-  if (KANA.test(written)) return Promise.resolve(written);
+  if (isScriptFor(message, written)) return Promise.resolve(written);
   let task = pendingJapaneseVoiceTextTasks.get(message);
   if (!task) {
     task = translate(message).finally(() => pendingJapaneseVoiceTextTasks.delete(message));
@@ -91,11 +96,20 @@ export function ensureJapaneseVoiceText(message: ChatMessage): Promise<string> {
 async function translate(message: ChatMessage): Promise<string> {
   const dialogue = sanitizeTtsText(message.text);
   const script = dialogue && (await translateToJapanese(dialogue)).trim();
-  if (!KANA.test(script)) return '';
+  if (!isScriptFor(message, script)) return '';
   message.voiceJp = script;
   saveConversations();
   return script;
 }
+
+/**
+ * Whether a text may be spoken as the message's script. A translator that has failed answers in Chinese or English, but
+ * an "OK" stays one in Japanese.
+ */
+const isScriptFor = ({ text }: ChatMessage, script: string) =>
+  isJapanese(script) || (script !== '' && !/\p{Script=Han}/u.test(script) && wordsOf(script) === wordsOf(text));
+
+const wordsOf = (text: string) => sanitizeTtsText(text).replace(/[^\p{L}\p{N}]+/gu, '');
 
 const TRANSLATOR = `你是专业的配音文本译者。请把用户给出的中文台词译成自然的日语口语，假名与汉字混写，适合语音合成朗读。
 规则：

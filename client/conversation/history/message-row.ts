@@ -94,8 +94,13 @@ function cutOffNote(message: ChatMessage): TemplateResult {
 
 const waveform = Array.from({ length: 15 }, () => html`<span class="voice-wave-bar"></span>`);
 
-/** The player of a reply, with its duration. The speech subsystem marks what plays and what failed. */
+/**
+ * The player of a reply, with its duration; nothing for one without words, such as "……". The speech subsystem marks what
+ * plays and what failed.
+ */
 const voiceCard = ({ id, voiceJp, text }: ChatMessage) => {
+  const seconds = estimateVoiceDurationSeconds(voiceJp || text);
+  if (seconds === 0) return nothing;
   const player = `voice-player-${safeAttrId(id)}`;
   // The player's name is what a press does, which changes, and the duration.
   return html`<div class="ai-voice-card">
@@ -109,7 +114,7 @@ const voiceCard = ({ id, voiceJp, text }: ChatMessage) => {
       <span class="voice-play-box"
         >${icon('play', 'icon voice-icon-play')}${icon('pause', 'icon voice-icon-pause')}</span
       >
-      <span id="${player}-duration" class="voice-duration">${formatVoiceDuration(estimateVoiceDurationSeconds(voiceJp || text))}</span>
+      <span id="${player}-duration" class="voice-duration">${formatVoiceDuration(seconds)}</span>
       <span class="voice-waveform">${waveform}</span>
     </button>
     <div class="ai-voice-error hidden" role="status" aria-live="polite"></div>

@@ -1,8 +1,8 @@
 /** The visible text of a message, and its markup with formulas. */
 import { escapeHtml } from '../../base/html.ts';
-import { BACKQUOTED_CODE, renderBlocks, TILDED_CODE } from '../../base/markdown/blocks.ts';
+import { BACKQUOTED_CODE, renderBlocks } from '../../base/markdown/blocks.ts';
+import { FORMULA } from '../../base/markdown/formulas.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
-import { WEB_ADDRESS } from '../../base/markdown/inline.ts';
 import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
 
@@ -78,16 +78,6 @@ interface Formula {
   display: boolean;
 }
 
-// Text whose dollars begin no formula: code and addresses.
-const KEPT = `(?<kept>${BACKQUOTED_CODE}|${TILDED_CODE}|\`[^\`\\n]+\`|${WEB_ADDRESS})`;
-const DISPLAY = String.raw`\$\$(?<display>[\s\S]+?)\$\$`;
-/**
- * The rest of a price behind its dollar. Before the next dollar come Chinese words, which a formula has only in
- * commands, or that dollar belongs to another price.
- */
-const PRICE = String.raw`\d(?:[^$\n\\]{0,200}[\u3001-\u9fff\uff01-\uff5e]|[^$\n]{0,200}\$\d)`;
-const INLINE = String.raw`(?<![\\$])\$(?!${PRICE})(?<inline>[^$\s](?:[^$\n]{0,198}[^$\s])?| [^$\n]{1,198} )\$`;
-const FORMULA = new RegExp(`${KEPT}|${DISPLAY}|${INLINE}`, 'g');
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**

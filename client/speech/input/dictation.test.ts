@@ -9,10 +9,10 @@ import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { enterPage, showInitialState } from '../../state/view.ts';
+import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
-import { startDictation } from './dictation.ts';
+import { hasUnsentSpeech, startDictation } from './dictation.ts';
 
 vi.mock('../../chat/turn/answer.ts', async (original) => ({ ...(await original<object>()), handleUserInput: vi.fn() }));
 const composer = vi.hoisted(() => ({ preparesPicture: false }));
@@ -118,6 +118,13 @@ async function beginRecording() {
   await expect.poll(dockTitle).toBe('正在聆听');
 }
 
+/** Drops a recording that waits. */
+async function drop() {
+  expect([isDockShown(), openMicrophones()]).toEqual([true, 0]);
+  control('floatingCancelBtn').click();
+  await over();
+}
+
 const over = () => expect.poll(() => state.voiceState).not.toMatch(/listening|thinking/);
 
 /** The title and the text of the alert, which is then closed. */
@@ -152,18 +159,22 @@ test.each([
   ['a web page in place of an answer', 'aliyun', stream(['<html>']), /^请求失败: 阿里百炼语音识别失败/],
   ['a refusal', 'mimo', json(MIMO_REFUSAL, 400), /^请求内容有误: .*服务商返回：录音格式不对/s],
   ['a refusal with the status 200', 'mimo', json(MIMO_REFUSAL), /^请求失败: 录音格式不对/],
-] as const)('%s by %s is shown, and the next press records', async (name, format, answer, shown) => {
-  use(format);
-  vendors.answer(answer, speaks({ text: name, key: 'sk' }));
-  await beginRecording();
-  handleMicClick();
-  expect(await alert()).toMatch(shown);
-  expect([said(), state.voiceState]).toEqual([[], 'idle']);
-  await beginRecording();
-  handleMicClick();
-  await over();
-  expect(said()).toEqual([name]);
-});
+] as const)(
+  '%s by %s is shown, and once the recording is dropped, the next press records',
+  async (name, format, answer, shown) => {
+    use(format);
+    vendors.answer(answer, speaks({ text: name, key: 'sk' }));
+    await beginRecording();
+    handleMicClick();
+    expect(await alert()).toMatch(shown);
+    await drop();
+    expect([said(), state.voiceState]).toEqual([[], 'idle']);
+    await beginRecording();
+    handleMicClick();
+    await over();
+    expect(said()).toEqual([name]);
+  },
+);
 
 test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 20 seconds', async (format) => {
   use(format);
@@ -177,6 +188,7 @@ test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 2
   expect([recorders.length, state.voiceState]).toEqual([1, 'thinking']);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await alert()).toMatch(/^模型响应超时/);
+  await drop();
   vendors.answer(speaks({ text: `${format} 又听见了`, key: 'sk' }));
   await beginRecording();
   handleMicClick();
@@ -238,7 +250,7 @@ test('without the permission the user reads so, and may try again', async () => 
   await over();
 });
 
-test('a minute is the limit; a device that is gone ends the recording', async () => {
+test('after a minute, or when the device is gone, the microphone is off and the recording waits for a press', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
   await beginRecording();
   await vi.advanceTimersByTimeAsync(60_000);
@@ -251,6 +263,9 @@ test('a minute is the limit; a device that is gone ends the recording', async ()
   await beginRecording();
   vendors.answer(speaks({ text: '耳机掉了', key: 'sk' }));
   recorders.at(-1)!.stop();
+  await expect.poll(dockTitle).toBe('麦克风断开了');
+  expect([toast(), openMicrophones(), said().length]).toEqual([expect.stringContaining('麦克风断开了'), 0, 1]);
+  handleMicClick();
   await over();
   expect(said()).toContain('耳机掉了');
 });
@@ -298,6 +313,68 @@ test.each([
   state.currentConversationId = null;
   showInitialState();
   expect([said(), control('initialTextInput').value]).toEqual([[], expect.stringMatching(/^看这张图 ./)]);
+});
+
+test.each([
+  ['the memory', () => enterPage('memory'), leavePage],
+  ['the settings', () => openOverlay('settings'), closeOverlay],
+])('whoever opens %s finds what they have said, once they are back', async (name, leave, comeBack) => {
+  vendors.answer(speaks({ text: name, key: 'sk' }));
+  await beginRecording();
+  leave();
+  await expect.poll(openMicrophones).toBe(0);
+  expect(toast()).toContain('麦克风已关闭');
+  comeBack();
+  await expect.poll(dockTitle).toBe('麦克风已关闭');
+  expect([isDockShown(), vendors.requests]).toEqual([true, []]);
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([name]);
+});
+
+test('each conversation keeps what was said there, while the user speaks in another', async () => {
+  const open = (id: string | null) => {
+    state.currentConversationId = id;
+    showInitialState();
+  };
+  await beginRecording();
+  open('other');
+  await expect.poll(openMicrophones).toBe(0);
+  expect([isDockShown(), state.voiceState, hasUnsentSpeech()]).toEqual([false, 'idle', true]);
+  const leaving = new Event('beforeunload', { cancelable: true });
+  dispatchEvent(leaving);
+  expect(leaving.defaultPrevented).toBe(true);
+
+  await beginRecording();
+  control('floatingCancelBtn').click();
+  await over();
+  open(null);
+  await expect.poll(dockTitle).toBe('麦克风已关闭');
+  vendors.answer(speaks({ text: '说到海边', key: 'sk' }));
+  handleMicClick();
+  await over();
+  expect([said(), hasUnsentSpeech()]).toEqual([['说到海边'], false]);
+});
+
+test('the same recording is tried again, with the service that is then set up', async () => {
+  const alertSays = (words: string) => expect.poll(() => control('customModalMessage').textContent).toContain(words);
+  vendors.answer(json({ message: 'busy' }, 503), json({ message: 'still busy' }, 503));
+  await beginRecording();
+  handleMicClick();
+  await alertSays('busy');
+  control('customModalConfirmBtn').click();
+  await alertSays('still busy');
+  // The next try fails for want of a service.
+  state.settings.defaultAsrProviderId = '';
+  control('customModalConfirmBtn').click();
+  await alertSays('语音识别需要先配置云端服务');
+  await alert();
+  expect([isDockShown(), dockTitle()]).toEqual([true, '还没有识别成功']);
+  use('mimo', 'new');
+  vendors.answer(speaks({ text: '终于', key: 'new' }));
+  handleMicClick();
+  await over();
+  expect([said(), recorders.length]).toEqual([['终于'], 1]);
 });
 
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {

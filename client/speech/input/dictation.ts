@@ -11,98 +11,141 @@ import {
   holdsSpeech,
   transcribeRecordedAudioWithCloud,
 } from '../../providers/speech/input.ts';
-import { setVoiceState } from '../../state/app-state.ts';
-import { openUnsent } from '../../state/unsent.ts';
+import { setVoiceState, state } from '../../state/app-state.ts';
+import { changes } from '../../state/changes.ts';
+import { openUnsent, type Unsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
 import { stopActiveVoicePlayback } from '../output/playback.ts';
-import { showRecording, startDock } from './dock.ts';
+import { type DockPhase, showRecording, startDock } from './dock.ts';
 import { offerHttpsSwitch } from './https-offer.ts';
-import { decodeRecording, recordSpeech } from './recording.ts';
+import { aborted, decodeRecording, type OffReason, recordSpeech } from './recording.ts';
 
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';
-const FULL = '已录满 60 秒，后面说的不会录进去了。点击麦克风发送';
-const FULL_TOAST_MS = 10_000;
+/** Why the microphone is off, for users who don't see the dock. */
+const OFF: Readonly<Record<OffReason, string>> = {
+  full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
+  lost: '麦克风断开了，后面说的不会录进去。前面的话还在，点击麦克风发送',
+  left: '麦克风已关闭。说过的话还在原来的对话里，回去后点击麦克风发送',
+};
+const OFF_TOAST_MS = 10_000;
 /** How long the toast shows at most. Recognition takes less time, and hides it at its end. */
 const RECOGNITION_TOAST_MS = 60_000;
 
-/** The running recording. Aborting it ends the recording, which is then sent unless the reason is `CANCELLED`. */
-let recording: AbortController | null = null;
+/** What the user says, from the press on the microphone until its words are written. */
+interface Recording {
+  phase: DockPhase | 'recognising';
+  /** The user's next press: it ends the recording, or tries again after a failure. With `CANCELLED`, they drop it all. */
+  press: AbortController;
+  /** Aborted when the user leaves while the microphone is on. */
+  leave: AbortController;
+}
+
 const CANCELLED = 'cancelled';
-let isRecognising = false;
+
+/** By the place to which the words belong. There is one at each place at most, and only one microphone is on. */
+const recordings = new Map<Unsent, Recording>();
+const recordingHere = () => recordings.get(openUnsent());
+
+/** Whether something that the user has said would be lost with the page. */
+export const hasUnsentSpeech = () => [...recordings.values()].some(({ phase }) => phase !== 'opening');
 
 export function startDictation() {
   controls.microphone.provide(handleMicClick);
   startDock(endListening, cancelListening);
+  changes.view.add(followUser);
+  addEventListener('beforeunload', (event) => hasUnsentSpeech() && event.preventDefault());
 }
 
 /** Begins a recording or ends it. */
 export function handleMicClick() {
-  if (view.page || isRecognising) return;
-  if (recording) endListening();
+  if (view.page || recordingHere()?.phase === 'recognising') return;
+  if (recordingHere()) endListening();
   else void startListening();
 }
 
-const endListening = () => recording?.abort();
-const cancelListening = () => recording?.abort(CANCELLED);
+const endListening = () => recordingHere()?.press.abort();
+const cancelListening = () => recordingHere()?.press.abort(CANCELLED);
+
+/** Switches the microphone off when the user leaves the composer, and shows what waits where they come to. */
+function followUser() {
+  for (const [place, { phase, press, leave }] of recordings) {
+    if (place === openUnsent() && !view.page && !view.cover) continue;
+    if (phase === 'opening') press.abort(CANCELLED);
+    if (phase === 'listening') leave.abort();
+  }
+  if (recordingHere() || state.voiceState === 'listening') showHere();
+}
+
+/** Shows the recording in the open conversation, or without one, how its turns go. */
+function showHere(otherwise: 'idle' | 'error' = 'idle') {
+  const phase = recordingHere()?.phase;
+  if (phase && phase !== 'recognising') {
+    showRecording(phase);
+    setVoiceState('listening');
+  } else setVoiceState(phase || activeReplyAborts.size > 0 ? 'thinking' : otherwise);
+}
+
+function enter(recording: Recording, phase: Recording['phase']) {
+  recording.phase = phase;
+  if (recording === recordingHere()) showHere();
+}
 
 async function startListening() {
   // Some web views don't say whether they are secure.
   if (globalThis.isSecureContext === false) return offerHttpsSwitch();
-  const provider = activeAsrProvider();
-  const target = provider && asrTarget(provider);
-  if (!target?.key) return leadToService(provider?.id ?? '');
+  if (!readyService()) return;
 
-  const { signal } = (recording = new AbortController());
+  const place = openUnsent();
+  const recording: Recording = { phase: 'opening', press: new AbortController(), leave: new AbortController() };
+  recordings.set(place, recording);
   // The persona stops speaking, since the microphone would hear her.
   stopActiveVoicePlayback();
-  showRecording('opening');
-  setVoiceState('listening');
+  showHere();
   let sound: Blob;
   try {
-    sound = await recordSpeech(signal, {
-      onStart: () => showRecording('listening'),
-      onFull() {
-        showRecording('full');
-        showToast(FULL, { duration: FULL_TOAST_MS });
+    sound = await recordSpeech(recording.press.signal, recording.leave.signal, {
+      onStart: () => enter(recording, 'listening'),
+      onOff(reason) {
+        enter(recording, reason);
+        showToast(OFF[reason], { duration: OFF_TOAST_MS });
       },
     });
   } catch (error) {
-    recording = null;
+    recordings.delete(place);
     console.error('[ASR] 录音启动失败', error);
-    showTurnState('error');
+    showHere('error');
     await showCustomAlert(`语音识别启动失败: ${(error as Error).message}`, '语音识别错误', { plain: true });
     return;
   }
-  recording = null;
-  if (signal.reason === CANCELLED) showTurnState('idle');
-  else await submit(sound, target);
+  const words = await wordsOf(sound, recording);
+  recordings.delete(place);
+  if (words) takeSpokenWords(words, place);
+  showHere();
+  if (words === '') showToast(NOTHING_HEARD);
 }
 
-/** Lets the voice state tell of the turns again, now that no recording is under way. */
-function showTurnState(otherwise: 'idle' | 'error') {
-  setVoiceState(activeReplyAborts.size > 0 ? 'thinking' : otherwise);
-}
-
-async function submit(sound: Blob, target: AsrTarget) {
-  const spokenIn = openUnsent();
-  isRecognising = true;
-  setVoiceState('thinking');
-  let words = '';
-  let failure: unknown;
-  try {
-    words = await recognise(sound, target);
-  } catch (error) {
-    failure = error;
-    if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
+/** Has a recording recognised, as often as the user wants to try. Null when they have dropped it. */
+async function wordsOf(sound: Blob, recording: Recording): Promise<string | null> {
+  while (recording.press.signal.reason !== CANCELLED) {
+    // The user may have chosen another service since the last try.
+    const target = readyService();
+    if (target) {
+      enter(recording, 'recognising');
+      try {
+        return await recognise(sound, target);
+      } catch (error) {
+        if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
+        showClientApiError(error, { kind: 'asr', id: activeAsrProvider()?.id ?? '' }, () => recording.press.abort());
+      }
+    }
+    recording.press = new AbortController();
+    enter(recording, 'failed');
+    await aborted(recording.press.signal);
   }
-  isRecognising = false;
-  if (words) takeSpokenWords(words, spokenIn);
-  showTurnState('idle');
-  if (failure) showClientApiError(failure, { kind: 'asr', id: activeAsrProvider()?.id ?? '' });
-  else if (!words) showToast(NOTHING_HEARD);
+  return null;
 }
 
 async function recognise(sound: Blob, target: AsrTarget): Promise<string> {
@@ -116,11 +159,15 @@ async function recognise(sound: Blob, target: AsrTarget): Promise<string> {
   return transcribeRecordedAudioWithCloud(samples, target).finally(hide);
 }
 
-/** Leads to where the user chooses a service, or fills in its key. */
-function leadToService(id: string) {
+/** The service in use. If there is none, or its key is missing, the user is led to where they enter it. */
+function readyService(): AsrTarget | null {
+  const provider = activeAsrProvider();
+  const target = provider && asrTarget(provider);
+  if (target?.key) return target;
   const message = `语音识别需要先配置云端服务：
 
 设置 → 模型 → 语音转文字，选「阿里百炼」或「小米 MiMo」，填入 API Key。`;
-  const provider = { kind: 'asr', id } as const;
-  return alertWithAction(message, '语音识别不可用', gapAction('key', provider), () => gapField.call(provider));
+  const place = { kind: 'asr', id: provider?.id ?? '' } as const;
+  void alertWithAction(message, '语音识别不可用', gapAction('key', place), () => gapField.call(place));
+  return null;
 }

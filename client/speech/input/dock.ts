@@ -18,21 +18,30 @@ const STATUS = {
   error: '发生错误',
 };
 
-/** What the user reads while a recording goes on: a title, and what to do. */
+/** What the user reads while a recording goes on or waits: a title, and what to do. */
 const PHASES = {
   opening: { title: '正在打开麦克风', hint: '浏览器询问时点「允许」' },
   listening: { title: '正在聆听', hint: '说完后点击麦克风发送' },
   full: { title: '已录满 60 秒', hint: '点击麦克风发送' },
+  lost: { title: '麦克风断开了', hint: '点击麦克风，发送说过的话' },
+  left: { title: '麦克风已关闭', hint: '点击麦克风，发送说过的话' },
+  failed: { title: '还没有识别成功', hint: '话还在，点击麦克风再试一次' },
 };
-let phase: keyof typeof PHASES = 'opening';
+export type DockPhase = keyof typeof PHASES;
+let phase: DockPhase = 'opening';
 
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
-/** The dock as a layer. Escape leaves it only from the composer, since the key has other meanings elsewhere. */
+/**
+ * The dock as a layer, which going back cancels. Escape leaves it only from the composer, since the key has other meanings
+ * elsewhere.
+ */
 const layer: Layer = {
   element: dock,
   hearsEscape: (target) => target === document.body || covered!.contains(target as Node),
 };
+/** What the user has said and not sent is no layer any more: only its cross drops it, and going back leads past it. */
+const isLayer = () => phase === 'opening' || phase === 'listening';
 let focusedBefore: Element | null = null;
 let toldState = '';
 
@@ -47,10 +56,11 @@ export function startDock(end: () => void, cancel: () => void) {
   showVoiceState();
 }
 
-export function showRecording(next: keyof typeof PHASES) {
+export function showRecording(next: DockPhase) {
   phase = next;
   // The dock moves only while the microphone hears the user.
   dock.classList.toggle('is-listening', phase === 'listening');
+  if (!isLayer()) closeLayer(layer);
   if (covered) writeTexts(PHASES[phase]);
 }
 
@@ -75,7 +85,7 @@ function placeDock() {
 function showOn(composer: HTMLElement) {
   composer.append(dock);
   dock.classList.remove('hidden');
-  openLayer(layer);
+  if (isLayer()) openLayer(layer);
   // Screen readers only read what is written into a status that is already there.
   requestAnimationFrame(() => covered && writeTexts(PHASES[phase]));
 

@@ -16,42 +16,59 @@ const SPEECH: MediaTrackConstraints = {
 /** The bit rate is twice what speech needs, so that recognisers lose nothing by the compression. */
 const BITS_PER_SECOND = 64_000;
 
+/** How long a track may be silenced before its microphone counts as lost. Wireless ones begin that way. */
+const LONGEST_MUTE_MS = 2000;
+
+/**
+ * Why the microphone is off before the end: a minute has passed, the device or its permission is gone, or the user has
+ * left.
+ */
+export type OffReason = 'full' | 'lost' | 'left';
+
 interface RecordingNews {
   /** Called when the microphone begins to hear the user. */
   onStart: () => void;
-  /** Called after a minute: the microphone is off, and the recording waits for its end. */
-  onFull: () => void;
+  /** Called when the microphone is off, and the recording waits for its end. */
+  onOff: (reason: OffReason) => void;
 }
 
 /**
- * Records until `end` is aborted, or until the device is gone. Returns an empty recording when the end comes before the
- * permission.
+ * Records until `end` is aborted; `leave` only switches the microphone off. Returns an empty recording when the end
+ * comes before the permission.
  */
-export async function recordSpeech(end: AbortSignal, { onStart, onFull }: RecordingNews): Promise<Blob> {
+export async function recordSpeech(
+  end: AbortSignal,
+  leave: AbortSignal,
+  { onStart, onOff }: RecordingNews,
+): Promise<Blob> {
   if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new Error('当前浏览器不支持语音采集');
   const microphone = await openMicrophone(end);
   if (!microphone) return new Blob();
   const pieces: Blob[] = [];
-  let isFull = false;
+  // A recorder that stops by itself has lost its microphone.
+  let reason: OffReason = 'lost';
   try {
     const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: BITS_PER_SECOND });
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
     const stopped = new Promise((resolve) => recorder.addEventListener('stop', resolve, { once: true }));
     const stop = () => recorder.state !== 'inactive' && recorder.stop();
+    const stopFor = (why: OffReason) => {
+      reason = why;
+      stop();
+    };
     recorder.addEventListener('start', onStart, { once: true });
     recorder.start();
     end.addEventListener('abort', stop, { once: true });
-    const limit = setTimeout(() => {
-      isFull = true;
-      stop();
-    }, ASR_MAX_RECORD_SECONDS * 1000);
+    leave.addEventListener('abort', () => stopFor('left'), { once: true });
+    whenLost(microphone, stop);
+    const limit = setTimeout(() => stopFor('full'), ASR_MAX_RECORD_SECONDS * 1000);
     await stopped;
     clearTimeout(limit);
   } finally {
     close(microphone);
   }
-  if (isFull && !end.aborted) {
-    onFull();
+  if (!end.aborted) {
+    onOff(reason);
     await aborted(end);
   }
   return new Blob(pieces);
@@ -77,7 +94,17 @@ function openMicrophone(end: AbortSignal): Promise<MediaStream | null> {
   return Promise.race([opening, aborted(end).then(() => null)]);
 }
 
-const aborted = (signal: AbortSignal) =>
+/** Calls `lost` when the microphone hears nothing any more: unplugged, forbidden, or taken by a phone call. */
+function whenLost(microphone: MediaStream, lost: () => void) {
+  for (const track of microphone.getTracks()) {
+    const checkMute = () => void setTimeout(() => track.muted && lost(), LONGEST_MUTE_MS);
+    track.onended = lost;
+    track.onmute = checkMute;
+    checkMute();
+  }
+}
+
+export const aborted = (signal: AbortSignal) =>
   new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }));
 
 function close(microphone: MediaStream) {

@@ -5,11 +5,15 @@
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pluginHost } from '../../chat/services.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
+import { watchSound } from './standstill.ts';
 
 /** The longest delay between a sound's end and the moment when the user hears it, as with wireless headphones. */
 const LATENCY_MS = 1000;
 
 let context: AudioContext | null = null;
+/** Nobody plays along with her voice, so there is time for a buffer that a busy computer doesn't drain. */
+const openContext = () => new AudioContext({ latencyHint: 'playback' });
+
 /** The number of voices to be heard: one, or for a moment none or two while one takes the other's place. */
 let voices = 0;
 let isPaused = false;
@@ -24,8 +28,9 @@ function runOrRest() {
 export function startLoudspeaker() {
   let isUnlocked = false;
   const unlock = () => {
-    if (isUnlocked || !activeTtsProvider()) return;
-    context ??= new AudioContext();
+    // A voice that has been paused isn't heard by accident.
+    if (isUnlocked || (isPaused && voices > 0) || !activeTtsProvider()) return;
+    context ??= openContext();
     // A refused start, for instance during a phone call, is tried again with the next touch.
     const unlocked = () => {
       isUnlocked = true;
@@ -41,12 +46,16 @@ export function pauseSound(pause: boolean) {
   runOrRest();
 }
 
-/**
- * Plays a sound. Resolves when it has ended, and rejects as soon as it is stopped. `onStart` is called just before it
- * is heard.
- */
-export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart: () => void): Promise<void> {
-  const output = (context ??= new AudioContext());
+export interface SoundNews {
+  /** Called just before the sound is heard. */
+  onStart: () => void;
+  /** Called when it can't be heard any more, as during a phone call. It is then paused. */
+  onLost: () => void;
+}
+
+/** Plays a sound. Resolves when it has ended, and rejects as soon as it is stopped. */
+export async function playSound(file: ArrayBuffer, signal: AbortSignal, { onStart, onLost }: SoundNews): Promise<void> {
+  const output = (context ??= openContext());
   voices += 1;
   pauseSound(false);
   try {
@@ -54,6 +63,11 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
     const source = new AudioBufferSourceNode(output, { buffer: decoded });
     source.connect(output.destination);
     const endEnergy = tellVoiceEnergy(source);
+    const lose = () => {
+      pauseSound(true);
+      onLost();
+    };
+    const endWatch = watchSound(output, () => isPaused, lose);
     try {
       onStart();
       await unlessStopped(signal, () => {
@@ -64,6 +78,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, onStart:
         return ended;
       });
     } finally {
+      endWatch();
       endEnergy();
     }
   } finally {
@@ -96,7 +111,8 @@ function tellVoiceEnergy(source: AudioNode): () => void {
   let frame = 0;
   const tell = () => {
     analyser.getByteFrequencyData(loudness);
-    const sum = loudness.reduce((total, level) => total + level, 0);
+    // While the sound is paused, the analyser repeats its last levels.
+    const sum = isPaused ? 0 : loudness.reduce((total, level) => total + level, 0);
     bus.emit(ENERGY, sum / loudness.length / 128);
     frame = requestAnimationFrame(tell);
   };

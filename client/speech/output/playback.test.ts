@@ -25,6 +25,9 @@ const heard = new Set<Sound>();
 let areSpeakersOn = false;
 
 class Speakers {
+  state = 'running';
+  currentTime = 0;
+  onstatechange = () => {};
   async resume() {
     areSpeakersOn = true;
   }
@@ -35,6 +38,9 @@ class Speakers {
     return {};
   }
 }
+
+/** Those of the page. */
+const speakers = new Speakers();
 
 class Sound extends EventTarget {
   readonly context: Speakers;
@@ -52,7 +58,9 @@ class Sound extends EventTarget {
 }
 
 vi.stubGlobal('location', new URL('file:///index.html'));
-vi.stubGlobal('AudioContext', Speakers);
+vi.stubGlobal('AudioContext', function () {
+  return speakers;
+});
 vi.stubGlobal('AudioBufferSourceNode', Sound);
 for (const method of ['info', 'log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
 const vendors = fakeVendors();
@@ -163,6 +171,45 @@ test('with its conversation, a voice falls silent, but not with another', async 
   expect(voiceStatus('a')).toBe('idle');
 });
 
+const devices = Object.assign(new EventTarget(), { enumerateDevices: async () => [{ kind: 'audiooutput' }] });
+Object.assign(navigator, { mediaDevices: devices });
+
+test.each([
+  ['a phone call', () => (Object.assign(speakers, { state: 'interrupted' }), speakers.onstatechange())],
+  ['a computer that has slept', () => vi.setSystemTime(Date.now() + 600_000)],
+  [
+    'headphones that are gone',
+    () => ((devices.enumerateDevices = async () => []), devices.dispatchEvent(new Event('devicechange'))),
+  ],
+])('%s pauses her voice, which goes on only with a press', async (_, happens) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  const playsOn = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      speakers.currentTime += 1;
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  try {
+    await play('a');
+    await playsOn(10);
+    expect(voiceStatus('a')).toBe('playing');
+    happens();
+    await playsOn(10);
+    expect([voiceStatus('a'), areSpeakersOn]).toEqual(['paused', false]);
+    void replayAIMessage('a');
+    await playsOn(10);
+    expect([voiceStatus('a'), areSpeakersOn, heard.size]).toEqual(['playing', true, 1]);
+
+    // Nobody could let a plug-in's words go on.
+    const spoken = startVoicePlaybackOnce('mod', async () => '你好');
+    await until(() => voiceStatus('mod') === 'playing');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([await spoken, voiceStatus('mod'), heard.size]).toEqual([true, 'idle', 0]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('a Japanese script is translated once and kept with its message', async () => {
   state.settings.ttsLang = 'japanese';
   await play('a');
@@ -172,6 +219,30 @@ test('a Japanese script is translated once and kept with its message', async () 
   await play('a');
   expect([asked(TRANSLATION), asked(VOICE)]).toEqual([1, 2]);
   expect(vendors.requests.at(-2)!.json.input.text).toBe(script.slice(0, -1));
+});
+
+test.each(['大丈夫。', '了解。'])(
+  'a translation without kana, %s, is spoken and kept, also after a reload',
+  async (words) => {
+    state.settings.ttsLang = 'japanese';
+    vendors.answer(speaks({ text: words }));
+    await play('a');
+    await end('a');
+    state.conversations = JSON.parse(values.get('ostrel_open_conversations')!);
+    state.settings.ttsSpeed = 2;
+    await play('a');
+    expect([asked(TRANSLATION), asked(VOICE)]).toEqual([1, 2]);
+  },
+);
+
+test.each(['（低头不语）……', '😊', '♪'])('%s is nothing to say: no player, no request, no failure', async (text) => {
+  state.settings.ttsLang = 'japanese';
+  state.conversations[0]!.messages[0]!.text = text;
+  drawHistory();
+  await replayAIMessage('a');
+  expect([vendors.requests, messageVoiceError('a').text]).toEqual([[], '']);
+  const hasPlayer = (id: string) => document.getElementById(`voice-player-${id}`) !== null;
+  await expect.poll(() => ['a', 'b'].map(hasPlayer)).toEqual([false, true]);
 });
 
 const minimax = [{ id: 'p', name: '', apiFormat: 'minimax', baseUrl: '', model: '', voice: 'mine' }];

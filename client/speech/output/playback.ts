@@ -15,7 +15,7 @@ import { changes } from '../../state/changes.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, ProviderProfile } from '../../state/records.ts';
 import type { PlaybackSetting } from '../../ui/error-alert.ts';
-import { pauseSound, playSound } from './loudspeaker.ts';
+import { pauseSound, playSound, type SoundNews } from './loudspeaker.ts';
 
 /** Plays a message, pauses it, or goes on: what the button on the message does. */
 export async function replayAIMessage(messageId: string) {
@@ -28,6 +28,8 @@ export async function replayAIMessage(messageId: string) {
 /** See `SpeechService`. */
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
+  // Such a message has no player, and nothing has failed.
+  if (!sanitizeTtsText(message.voiceJp || text)) return;
   if (isTurnedDown()) return setMessageVoiceError(id, '音量是 0，所以没有声音。', { setting: 'ttsVolume' });
   const isJapanese = state.settings.ttsLang === 'japanese';
   const findWords = async () => (isJapanese ? ensureJapaneseVoiceText(message) : text);
@@ -37,7 +39,7 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
   });
   try {
     if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
-    if (isJapanese && sanitizeTtsText(text)) setMessageVoiceError(id, NO_SCRIPT, { setting: 'ttsLang' });
+    if (isJapanese) setMessageVoiceError(id, NO_SCRIPT, { setting: 'ttsLang' });
     else setMessageVoiceError(id, '本次回复没有可播放的语音，已保留文字回复。');
   } catch (error) {
     console.error('[TTS] 语音播放失败:', error);
@@ -147,10 +149,18 @@ async function play(
   const { messageId, stop } = session;
   const { signal } = stop;
   try {
-    const hasSpoken = await speakText(findWords, signal, () => {
-      session.status = 'playing';
-      voiceChanged.call(messageId);
-      onStart?.();
+    const hasSpoken = await speakText(findWords, signal, {
+      onStart() {
+        session.status = 'playing';
+        voiceChanged.call(messageId);
+        onStart?.();
+      },
+      onLost() {
+        // What a plug-in says has no player by which the user could let it go on.
+        if (!isMessage(messageId)) return stopActiveVoicePlayback();
+        session.status = 'paused';
+        voiceChanged.call(messageId);
+      },
     });
     onEnd?.();
     return hasSpoken;
@@ -164,6 +174,9 @@ async function play(
     }
   }
 }
+
+const isMessage = (messageId: string) =>
+  state.conversations.some(({ messages }) => messages.some(({ id }) => id === messageId));
 
 export function stopActiveVoicePlayback() {
   // Plug-ins may speak with the browser's own voice.
@@ -192,7 +205,7 @@ function toggleVoicePlayback(messageId: string): boolean {
  * Speaks a text with a kept sound, or else with a new one from the provider. Resolves at the end of the sound, with
  * false if there was nothing to say. `signal` ends every wait.
  */
-async function speakText(findWords: () => Promise<string>, signal: AbortSignal, onStart: () => void): Promise<boolean> {
+async function speakText(findWords: () => Promise<string>, signal: AbortSignal, news: SoundNews): Promise<boolean> {
   // The provider is checked first, since finding the words may mean to pay for a translation.
   const provider = await unlessStopped(signal, readyTtsProvider);
   if (isTurnedDown()) return true;
@@ -202,10 +215,13 @@ async function speakText(findWords: () => Promise<string>, signal: AbortSignal, 
   const key = cacheKey(spoken, provider);
   const audio =
     ttsMemoryCache.get(key) ?? (await unlessStopped(signal, () => generateTtsAudio(spoken, provider, signal)));
-  await playSound(audio, signal, () => {
-    // The sound is kept only now: one that can't be decoded has to be made anew.
-    keepSound(key, audio);
-    onStart();
+  await playSound(audio, signal, {
+    ...news,
+    onStart() {
+      // The sound is kept only now: one that can't be decoded has to be made anew.
+      keepSound(key, audio);
+      news.onStart();
+    },
   });
   return true;
 }

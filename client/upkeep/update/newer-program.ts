@@ -9,6 +9,7 @@ import { activeReplyAborts } from '../../chat/turn/turn.ts';
 import { isReadingEnd } from '../../conversation/history/history-scroll.ts';
 import { BUILD, loadBuild } from '../../head/build.ts';
 import { signOfLife } from '../../platform/server/contact.ts';
+import { hasUnsentSpeech } from '../../speech/input/dictation.ts';
 import { isSpeaking } from '../../speech/output/playback.ts';
 import { state } from '../../state/app-state.ts';
 import { openUnsent } from '../../state/unsent.ts';
@@ -45,7 +46,11 @@ function isInUse(): boolean {
   const { text, picture, isReadingPicture } = openUnsent();
   const isWriting = Boolean(text.trim() || picture || isReadingPicture || focusedText());
   const isBusy =
-    activeReplyAborts.size > 0 || workingRuns().length > 0 || isSpeaking() || state.voiceState === 'listening';
+    activeReplyAborts.size > 0 ||
+    workingRuns().length > 0 ||
+    isSpeaking() ||
+    state.voiceState === 'listening' ||
+    hasUnsentSpeech();
   return isWriting || isBusy || view.page !== null || openLayers().length > 0 || !isReadingEnd();
 }
 
