@@ -12,6 +12,7 @@ import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { forgetTyping } from '../../ui/field-history.ts';
 import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
@@ -36,16 +37,18 @@ const home = {
   input: elements.initialTextInput as HTMLTextAreaElement,
   button: elements.initialSendBtn as HTMLButtonElement,
   microphone: elements.initialState!.querySelector<HTMLElement>('.mic-btn')!,
+  /** The text that the field was last given, or that was last read there. */
+  known: '',
 };
 const conversation = {
   input: elements.textInput as HTMLTextAreaElement,
   button: elements.conversationSendBtn as HTMLButtonElement,
   microphone: elements.inputBar!.querySelector<HTMLElement>('.mic-btn')!,
+  known: '',
 };
 
-/** What waits in the composer that shows, and the text that both fields were last given. */
+/** What waits in the composer that shows. */
 let unsent = openUnsent();
-let filledWith = '';
 
 export function startComposer() {
   for (const { input, button, microphone } of [home, conversation]) {
@@ -108,20 +111,29 @@ export function focusComposer() {
 
 /** Takes what the fields hold. Plug-ins may write into them without an event. */
 function readFields() {
-  const changed = [shown(), home, conversation].find(({ input }) => input.value !== filledWith);
-  if (changed) unsent.text = filledWith = changed.input.value;
+  const changed = [shown(), home, conversation].find(({ input, known }) => input.value !== known);
+  if (!changed) return;
+  unsent.text = changed.input.value;
+  for (const composer of [home, conversation]) composer.known = composer.input.value;
 }
 
-function fillFields() {
-  filledWith = unsent.text;
-  for (const { input } of [home, conversation]) if (input.value !== filledWith) input.value = filledWith;
+/**
+ * Fills the field that shows; the other one gets its text when it does. In Chromium, Ctrl+Z takes back what was typed
+ * since the page last wrote a text anywhere, so nothing may be written with each letter.
+ */
+function fillField() {
+  const composer = shown();
+  composer.known = unsent.text;
+  if (composer.input.value !== unsent.text) composer.input.value = unsent.text;
 }
 
-/** Shows what is unsent in the open conversation, in both fields. */
+/** Shows what is unsent in the open conversation. */
 function showUnsent() {
   readFields();
+  const before = unsent;
   unsent = openUnsent();
-  fillFields();
+  if (unsent !== before) forgetTyping(home.input, conversation.input);
+  fillField();
   updateComposerSendVisibility();
 }
 
@@ -140,7 +152,7 @@ function submit() {
   const written = unsent;
   const { text } = written;
   written.text = '';
-  fillFields();
+  fillField();
   if (!submitText(text)) written.text = text;
   else if (isWriting) conversation.input.focus();
   showUnsent();
@@ -242,13 +254,17 @@ function updateComposerSendVisibility() {
     button.ariaBusy = String(isProcessingPicture());
     button.ariaHidden = String(!isVisible);
     button.tabIndex = isVisible ? 0 : -1;
-    button.title = label;
-    button.ariaLabel = label;
-    button.querySelector('use')!.setAttribute('href', isStopping ? '#i-pause' : '#i-arrow-r');
-    const words = button.querySelector('.send-label');
-    if (words) words.textContent = isStopping ? '停止' : '发送';
+    if (button.title !== label) labelButton(button, label, isStopping);
     fitHeight(input);
   }
+}
+
+function labelButton(button: HTMLElement, label: string, isStopping: boolean) {
+  button.title = label;
+  button.ariaLabel = label;
+  button.querySelector('use')!.setAttribute('href', isStopping ? '#i-pause' : '#i-arrow-r');
+  const words = button.querySelector('.send-label');
+  if (words) words.textContent = isStopping ? '停止' : '发送';
 }
 
 /** Grows a field with its text in browsers whose style sheets can't. */
