@@ -53,8 +53,11 @@ let unsent = openUnsent();
 export function startComposer() {
   for (const { input, button, microphone } of [home, conversation]) {
     input.addEventListener('input', () => {
-      showUnsent();
+      // The other field gets its text when the view changes. In Chromium, Ctrl+Z takes back what was typed since the page
+      // last replaced a text, wherever that was.
+      readFields();
       keepUnsent();
+      updateComposerSendVisibility();
     });
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
@@ -117,23 +120,20 @@ function readFields() {
   for (const composer of [home, conversation]) composer.known = composer.input.value;
 }
 
-/**
- * Fills the field that shows; the other one gets its text when it does. In Chromium, Ctrl+Z takes back what was typed
- * since the page last wrote a text anywhere, so nothing may be written with each letter.
- */
-function fillField() {
-  const composer = shown();
-  composer.known = unsent.text;
-  if (composer.input.value !== unsent.text) composer.input.value = unsent.text;
+function fillFields() {
+  for (const composer of [home, conversation]) {
+    composer.known = unsent.text;
+    if (composer.input.value !== unsent.text) composer.input.value = unsent.text;
+  }
 }
 
-/** Shows what is unsent in the open conversation. */
+/** Shows what is unsent in the open conversation, in both fields. */
 function showUnsent() {
   readFields();
   const before = unsent;
   unsent = openUnsent();
   if (unsent !== before) forgetTyping(home.input, conversation.input);
-  fillField();
+  fillFields();
   updateComposerSendVisibility();
 }
 
@@ -152,7 +152,7 @@ function submit() {
   const written = unsent;
   const { text } = written;
   written.text = '';
-  fillField();
+  fillFields();
   if (!submitText(text)) written.text = text;
   else if (isWriting) conversation.input.focus();
   showUnsent();
