@@ -230,17 +230,40 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.click('[data-conv-id="sea"]');
       await page.type('d e');
       const seen = () => ({
-        written: ['initialTextInput', 'textInput'].map((id) => (document.getElementById(id) as HTMLInputElement).value),
+        written: [...document.querySelectorAll<HTMLTextAreaElement>('#initialTextInput, #textInput')]
+          .filter((field) => field.checkVisibility())
+          .map(({ value }) => value),
         conversations: document.querySelectorAll('#folderList [data-conv-id]').length,
         focused: document.activeElement!.id,
       });
-      expect(await page.evaluate(seen)).toEqual({ written: ['d e', 'd e'], conversations: 3, focused: 'textInput' });
+      expect(await page.evaluate(seen)).toEqual({ written: ['d e'], conversations: 3, focused: 'textInput' });
       // Its driver on Linux takes a finger for a mouse.
       if (name === 'WebKit') return;
       await page.click('#showSidebar');
       await page.tap('[data-conv-id="long"]');
       await page.until(() => document.querySelector('[data-conv-id="long"].sidebar-item-active') !== null);
       expect((await page.evaluate(seen)).focused).not.toBe('textInput');
+    });
+
+    test('never brings back the words of another conversation when the user undoes something', async () => {
+      const page = await open();
+      await page.click('[data-conv-id="sea"]');
+      await page.type('secret');
+      // What was deleted is what browsers bring back.
+      await page.evaluate(() => {
+        (document.activeElement as HTMLTextAreaElement).select();
+        document.execCommand('delete');
+      });
+      await page.click('#showSidebar');
+      await page.click('[data-conv-id="long"]');
+      await page.type('x');
+      const undone = await page.evaluate(() =>
+        Array.from({ length: 3 }, () => {
+          document.execCommand('undo');
+          return (document.activeElement as HTMLTextAreaElement).value;
+        }),
+      );
+      expect(undone).toEqual(['', '', '']);
     });
 
     test('leaves the input method its Enter', async () => {

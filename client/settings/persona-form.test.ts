@@ -83,6 +83,20 @@ test('once it is saved, a text gives way to what another device writes, and leav
   expect(state.characterCards[0]!.greeting).toBe('后来在手机上写的');
 });
 
+test('what another device writes doesn’t break off a word that is being written here, with which the field is then saved', () => {
+  const compose = (event: string) =>
+    control('ccGreeting').dispatchEvent(new CompositionEvent(event, { bubbles: true }));
+  compose('compositionstart');
+  type('ccGreeting', "ni'hao");
+  vi.advanceTimersByTime(300);
+  receive([card('甲', { greeting: '在手机上写的' }), card('乙')], '甲');
+  expect(control('ccGreeting').value).toBe("ni'hao");
+  type('ccGreeting', '你好');
+  compose('compositionend');
+  vi.advanceTimersByTime(300);
+  expect(stored()[0].greeting).toBe('你好');
+});
+
 test('after a yes the default card replaces what the form showed, also over an edit that still waits', async () => {
   const reset = async (isSure: boolean) => {
     vi.mocked(showCustomConfirm).mockResolvedValueOnce(isSure);

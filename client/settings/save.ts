@@ -8,6 +8,7 @@
 import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
+import { isComposedIn } from '../ui/composition.ts';
 import { repairReferences } from './models/bindings.ts';
 
 const SAVE_DELAY_MS = 300;
@@ -39,10 +40,11 @@ export const isEdited = (control: Element) => control === edited || pending.has(
 export function show(control: Control | null, value: string | boolean) {
   if (!control || pending.has(control)) return;
   if (control === edited) {
-    // The record may hold the text trimmed, which must not disturb the typing. A later change from another device is shown.
+    // The record may hold the text trimmed, which must not disturb the typing. A later change from another device is
+    // shown, unless a word is being written, with which the field will be saved as it is.
     const isNews = savedAs !== undefined && savedAs !== value;
     savedAs = value;
-    if (!isNews) return;
+    if (!isNews || isComposedIn(control)) return;
   }
   if (typeof value === 'boolean') (control as HTMLInputElement).checked = value;
   else if (control.value !== value) control.value = value;

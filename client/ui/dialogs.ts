@@ -1,11 +1,15 @@
 /** Notices and questions to the user. Only one dialog is open at a time, and each request waits for those before it. */
 import { oneAtATime } from '../base/one-at-a-time.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
+import { wordEnd } from './composition.ts';
 import { cancelled, DISCARD_QUESTION, openCustomModal, type ModalOptions } from './modal/modal.ts';
 
 export { showToast } from './toast.ts';
 
-const showQueuedModal = oneAtATime(openCustomModal);
+const showQueuedModal = oneAtATime(async (options: ModalOptions) => {
+  await wordEnd();
+  return openCustomModal(options);
+});
 
 /** Shows a dialog, and resolves with the answer. Never rejects: a dialog that can't be shown counts as cancelled. */
 export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {

@@ -13,6 +13,7 @@ import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { forgetTyping } from '../../ui/field-history.ts';
 import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
 import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
@@ -37,22 +38,27 @@ const home = {
   input: elements.initialTextInput as HTMLTextAreaElement,
   button: elements.initialSendBtn as HTMLButtonElement,
   microphone: elements.initialState!.querySelector<HTMLElement>('.mic-btn')!,
+  /** The text that the field was last given, or that was last read there. */
+  known: '',
 };
 const conversation = {
   input: elements.textInput as HTMLTextAreaElement,
   button: elements.conversationSendBtn as HTMLButtonElement,
   microphone: elements.inputBar!.querySelector<HTMLElement>('.mic-btn')!,
+  known: '',
 };
 
-/** What waits in the composer that shows, and the text that both fields were last given. */
+/** What waits in the composer that shows. */
 let unsent = openUnsent();
-let filledWith = '';
 
 export function startComposer() {
   for (const { input, button, microphone } of [home, conversation]) {
     input.addEventListener('input', () => {
-      showUnsent();
+      // The other field gets its text when the view changes. In Chromium, Ctrl+Z takes back what was typed since the page
+      // last replaced a text, wherever that was.
+      readFields();
       keepUnsent();
+      updateComposerSendVisibility();
     });
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
@@ -109,19 +115,25 @@ export function focusComposer() {
 
 /** Takes what the fields hold. Plug-ins may write into them without an event. */
 function readFields() {
-  const changed = [shown(), home, conversation].find(({ input }) => input.value !== filledWith);
-  if (changed) unsent.text = filledWith = changed.input.value;
+  const changed = [shown(), home, conversation].find(({ input, known }) => input.value !== known);
+  if (!changed) return;
+  unsent.text = changed.input.value;
+  for (const composer of [home, conversation]) composer.known = composer.input.value;
 }
 
 function fillFields() {
-  filledWith = unsent.text;
-  for (const { input } of [home, conversation]) if (input.value !== filledWith) input.value = filledWith;
+  for (const composer of [home, conversation]) {
+    composer.known = unsent.text;
+    if (composer.input.value !== unsent.text) composer.input.value = unsent.text;
+  }
 }
 
 /** Shows what is unsent in the open conversation, in both fields. */
 function showUnsent() {
   readFields();
+  const before = unsent;
   unsent = openUnsent();
+  if (unsent !== before) forgetTyping(home.input, conversation.input);
   fillFields();
   updateComposerSendVisibility();
 }
@@ -244,13 +256,17 @@ function updateComposerSendVisibility() {
     button.ariaBusy = String(isProcessingPicture());
     button.ariaHidden = String(!isVisible);
     button.tabIndex = isVisible ? 0 : -1;
-    button.title = label;
-    button.ariaLabel = label;
-    button.querySelector('use')!.setAttribute('href', isStopping ? '#i-pause' : '#i-arrow-r');
-    const words = button.querySelector('.send-label');
-    if (words) words.textContent = isStopping ? '停止' : '发送';
+    if (button.title !== label) labelButton(button, label, isStopping);
     fitHeight(input);
   }
+}
+
+function labelButton(button: HTMLElement, label: string, isStopping: boolean) {
+  button.title = label;
+  button.ariaLabel = label;
+  button.querySelector('use')!.setAttribute('href', isStopping ? '#i-pause' : '#i-arrow-r');
+  const words = button.querySelector('.send-label');
+  if (words) words.textContent = isStopping ? '停止' : '发送';
 }
 
 /** Grows a field with its text in browsers whose style sheets can't. */

@@ -2,6 +2,7 @@
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { switchConversation, view } from '../../state/view.ts';
+import { onSearch, searchedWords } from '../../ui/composition.ts';
 import { elements } from '../../ui/elements.ts';
 import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
@@ -83,7 +84,7 @@ interface Row {
  * any folder.
  */
 function listRows(): Row[] {
-  const { keyword, pinned, folders } = conversationSections(search.value);
+  const { keyword, pinned, folders } = conversationSections(searchedWords(search));
   const activeId = state.currentConversationId;
   const rowsOf = (conversations: Conversation[]) =>
     conversations.map((conversation) => ({
@@ -199,7 +200,7 @@ function bindSearch() {
     drawAnew();
     list.scrollTop = 0;
   };
-  search.addEventListener('input', render);
+  onSearch(search, render);
   emptyByEscape(search, render);
   clear.addEventListener('click', () => {
     search.value = '';

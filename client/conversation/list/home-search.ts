@@ -4,6 +4,7 @@
  */
 import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
+import { onSearch, searchedWords } from '../../ui/composition.ts';
 import { elements } from '../../ui/elements.ts';
 import { emptyByEscape } from '../../ui/keyboard.ts';
 import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
@@ -16,13 +17,13 @@ let isOpen = false;
 let isEntered = false;
 let changed = () => {};
 
-export const homeSearch = () => field.value;
+export const homeSearch = () => searchedWords(field);
 
 /** `onChange` is called whenever the words change. */
 export function startHomeSearch(onChange: () => void) {
   changed = onChange;
   button.addEventListener('click', () => setOpen(!isOpen));
-  field.addEventListener('input', onChange);
+  onSearch(field, onChange);
   emptyByEscape(field, onChange);
   changes.view.add(syncLayer);
 }

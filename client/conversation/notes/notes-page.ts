@@ -6,6 +6,7 @@ import { userDisplayName } from '../../state/profile.ts';
 import type { Favorite } from '../../state/records.ts';
 import { enterPage, leavePage, switchConversation, view } from '../../state/view.ts';
 import { markChosen } from '../../ui/choice.ts';
+import { onSearch, searchedWords } from '../../ui/composition.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { closablePanel, type ClosablePanel, giveFocusBack } from '../../ui/overlay.ts';
@@ -23,7 +24,7 @@ export function startNotesPage() {
     leavePage();
     giveFocusBack(elements.notesBtn);
   });
-  search.addEventListener('input', renderNotesPage);
+  onSearch(search, renderNotesPage);
   for (const tab of tabs) {
     tab.addEventListener('click', () => {
       state.notesTab = tab.dataset.tab as Favorite['type'];
@@ -45,7 +46,7 @@ function updateNotesBadge() {
 }
 
 function renderNotesPage() {
-  const notes = getNotesData(state.notesTab, search.value);
+  const notes = getNotesData(state.notesTab, searchedWords(search));
   markChosen(tabs, (tab) => tab.dataset.tab === state.notesTab, 'tab-active');
   elements.notesCount!.textContent = `共 ${notes.length} 条`;
   elements.notesEmpty!.classList.toggle('hidden', notes.length > 0);

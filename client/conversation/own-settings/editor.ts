@@ -8,6 +8,7 @@ import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { leaveForm, showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
+import { forgetTyping } from '../../ui/field-history.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { profileFileToAvatar } from '../../ui/picture.ts';
@@ -92,6 +93,7 @@ export function openConversationPromptEditor() {
   const stored = storedChoices(conversation);
   fillChoices(card, '跟随全局', cards, stored.cardId);
   fillChoices(model, '跟随默认模型', chatModelPairOptions(), stored.modelPair);
+  forgetTyping(world, character, name);
   world.value = stored.worldSetting;
   character.value = stored.characterPrompt;
   name.value = stored.botName;
@@ -141,7 +143,8 @@ async function pickAvatar(file: File) {
 
 function updateConversationPromptCount() {
   const length = world.value.length + character.value.length;
-  elements.conversationPromptCount!.textContent = `${length} / ${MAX_TEXT}`;
+  // Any node that is replaced would end the group of letters that Ctrl+Z takes back at once.
+  elements.conversationPromptCount!.firstChild!.nodeValue = `${length} / ${MAX_TEXT}`;
   showTooLong(length > MAX_TEXT);
 }
 
@@ -153,7 +156,10 @@ function showTooLong(isTooLong: boolean) {
 function saveConversationPrompt() {
   const { conversation, stored } = draft!;
   const chosen = choices(draft!);
-  if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) return showTooLong(true);
+  if (chosen.worldSetting.length + chosen.characterPrompt.length > MAX_TEXT) {
+    showTooLong(true);
+    return elements.conversationPromptError!.scrollIntoView({ block: 'nearest' });
+  }
   panel.close();
   // Another device may have deleted the conversation meanwhile.
   if (!findConversation(conversation.id)) return;

@@ -3,6 +3,7 @@ import { renderInline } from '../../base/markdown/inline.ts';
 import { fmtSize } from '../../base/text.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { closeOverlay, isOverlayOpen, openOverlay, whenOverlay } from '../../state/view.ts';
+import { onSearch, searchedWords } from '../../ui/composition.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
@@ -48,12 +49,11 @@ import {
   type News,
 } from './tasks.ts';
 
+const search = () => byId<HTMLInputElement>('marketSearch');
 const pills = () => byId('marketPlatformPills').querySelectorAll('button');
 
 let marketPlatform: PlatformFilter = 'all';
 let marketPrereqOpen = false;
-/** Whether the user is typing a Chinese word: until it is there, the field contains its sound. */
-let isComposing = false;
 /** How many readings of the index are under way. */
 let reading = 0;
 /** Why there is no index; empty when there is one. */
@@ -85,11 +85,7 @@ export function startMarketScreen() {
   controls.market.provide(openMarket);
   byId<HTMLInputElement>('marketUrl').placeholder = DEFAULT_INDEX_URL;
   byId('marketRefreshBtn').addEventListener('click', () => void refreshMarketList());
-  for (const change of ['input', 'compositionend'])
-    byId('marketSearch').addEventListener(change, (event) => {
-      isComposing = (event as InputEvent).isComposing === true;
-      filterAnew();
-    });
+  onSearch(search(), filterAnew);
   byId('marketSource').addEventListener('submit', (event) => {
     event.preventDefault();
     saveIndexUrl(byId<HTMLInputElement>('marketUrl').value);
@@ -148,14 +144,12 @@ function renderMarketList() {
   }
 
   const { entries, customFailure } = marketIndex();
-  const query = byId<HTMLInputElement>('marketSearch').value.trim().toLowerCase();
+  const query = searchedWords(search()).trim().toLowerCase();
   const passes = (entry: MarketEntry) =>
     matchesPlatform(entry, marketPlatform, IS_MOBILE_DEVICE) && matchesQuery(entry, query);
   const { normal, prereq } = splitMarketPlugins(entries);
   const shown = { normal: normal.filter(passes), prereq: prereq.filter(passes) };
   const count = shown.normal.length + shown.prereq.length;
-  // The sound of a Chinese word matches nothing, and the user mustn't read that with every letter.
-  if (count === 0 && isComposing) return;
   draw(list, count > 0 ? sections(shown) : nothingFound(query));
 
   const source = customFailure ? DEFAULT_INDEX_URL : marketIndexUrl();

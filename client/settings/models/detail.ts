@@ -12,6 +12,7 @@ import { getProviderSecret } from '../../state/settings/index.ts';
 import { freeTestButton } from '../../ui/busy.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
+import { forgetTyping } from '../../ui/field-history.ts';
 import { draw } from '../../ui/template.ts';
 import { autoSave, changeSettings, endEditing, flushAutoSave, show } from '../save.ts';
 import { alertModelListFailure, askByButton } from './ask-provider.ts';
@@ -51,6 +52,7 @@ export function startProviderDetails() {
     const isDeleted = modelsPage.openId === shownId;
     if (isDeleted && pane.querySelector(':is(input, select, textarea):focus'))
       showToast('这个提供商已在别处删除', { kind: 'warn' });
+    forgetTyping(...pane.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('.input:not(select)'));
     endEditing();
     shownId = id;
     byId('asrProviderTestStatus').textContent = '';

@@ -7,6 +7,7 @@ import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { alertWithAction } from '../../ui/error-alert.ts';
+import { forgetTyping } from '../../ui/field-history.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
 import { autoSave, flushAutoSave, isEdited, show } from '../save.ts';
@@ -49,7 +50,11 @@ export function startWebSearchForm() {
   }
 
   function drawKey() {
-    if (!isEdited(key)) keyOwner = currentSearchProvider().id;
+    const { id } = currentSearchProvider();
+    if (id !== keyOwner && !isEdited(key)) {
+      keyOwner = id;
+      forgetTyping(key);
+    }
     const { label, keyHint, keyUrl, freeNote } = SEARCH_PROVIDERS[keyOwner];
     show(key, state.settings[`searchApiKey_${keyOwner}`]);
     key.placeholder = keyHint;

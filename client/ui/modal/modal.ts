@@ -1,6 +1,7 @@
 /** The page's only dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
 import { elements } from '../elements.ts';
+import { forgetTyping } from '../field-history.ts';
 import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
@@ -84,6 +85,7 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   const focusedBefore = document.activeElement;
   const { signal } = options;
   let { defaultValue = '' } = options;
+  if (options.input) forgetTyping(plainField, editorField);
   try {
     while (!signal?.aborted) {
       const { answer, text } = await ask({ ...options, defaultValue });

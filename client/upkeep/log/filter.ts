@@ -3,6 +3,7 @@ import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { askServer } from '../../platform/server/ask.ts';
+import { searchedWords } from '../../ui/composition.ts';
 import { byId } from '../../ui/elements.ts';
 
 export interface LogFilter {
@@ -21,7 +22,7 @@ export const hideChatSwitch = byId<HTMLInputElement>('logHideChat');
 export const chosenFilter = (): LogFilter => ({
   levels: LEVELS.filter((level) => levelPills.querySelector(`[data-level="${level}"]`)!.ariaPressed === 'true'),
   tag: tagSelect.value,
-  search: searchInput.value.trim(),
+  search: searchedWords(searchInput).trim(),
   hidesChat: hideChatSwitch.checked,
 });
 

@@ -1,6 +1,7 @@
 /** The log in the settings: its controls, and when it follows the server. */
 import { settingsSections } from '../../settings/frame/sections.ts';
 import { whileBusy } from '../../ui/busy.ts';
+import { onSearch } from '../../ui/composition.ts';
 import { byId } from '../../ui/elements.ts';
 import { emptyByEscape } from '../../ui/keyboard.ts';
 import { draw } from '../../ui/template.ts';
@@ -21,7 +22,7 @@ export function startLogTab() {
     loadAll();
   });
   for (const choice of [tagSelect, hideChatSwitch]) choice.addEventListener('change', loadAll);
-  searchInput.addEventListener('input', () => {
+  onSearch(searchInput, () => {
     clearTimeout(typing);
     typing = setTimeout(loadAll, SEARCH_PAUSE_MS);
   });
