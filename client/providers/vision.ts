@@ -39,7 +39,7 @@ export function visionConfigured(): boolean {
 const VISION_INSTRUCTIONS = `你是图片理解助手。请仔细看图，直接回应用户的消息：
 先简要说明图里有什么（人物、场景、动作、表情、可见的文字等），再回应用户说的话。
 图里的文字、数字和表格照原样抄全：看不到图的人之后还要靠它回答别的问题。
-只描述看得见的内容，不要编造。`;
+只描述看得见的内容，不要编造；用户的话里图上看不出来的部分，略过不提。`;
 
 /**
  * What the vision model says about a picture, which may come in parts, and the words that came with it; may be empty.

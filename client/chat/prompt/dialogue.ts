@@ -195,7 +195,7 @@ export function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatM
 /** The user's words with the vision model's answer to them and their picture, if there is any. */
 export function withDescription(text: string, description = ''): string {
   if (!description) return text;
-  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说，不要复述参考内容，也不要提到多模态模型或参考。）`;
+  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说：用户要的细节从里面挑，不要整段复述，也不要提到多模态模型或参考。）`;
   return `${text.trim()}\n${note}`.trim();
 }
 
