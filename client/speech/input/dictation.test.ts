@@ -9,6 +9,7 @@ import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
+import { forgetUnsent } from '../../state/unsent.ts';
 import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
@@ -332,11 +333,22 @@ test.each([
   expect(said()).toEqual([name]);
 });
 
+function open(conversationId: string | null) {
+  state.currentConversationId = conversationId;
+  showInitialState();
+}
+
+test('what was said in a conversation that is then deleted holds nobody back from leaving', async () => {
+  open('gone');
+  await beginRecording();
+  open(null);
+  await expect.poll(openMicrophones).toBe(0);
+  expect(hasUnsentSpeech()).toBe(true);
+  forgetUnsent((id) => id === 'gone');
+  expect(hasUnsentSpeech()).toBe(false);
+});
+
 test('each conversation keeps what was said there, while the user speaks in another', async () => {
-  const open = (id: string | null) => {
-    state.currentConversationId = id;
-    showInitialState();
-  };
   await beginRecording();
   open('other');
   await expect.poll(openMicrophones).toBe(0);
@@ -344,6 +356,8 @@ test('each conversation keeps what was said there, while the user speaks in anot
   const leaving = new Event('beforeunload', { cancelable: true });
   dispatchEvent(leaving);
   expect(leaving.defaultPrevented).toBe(true);
+  // The user stays, and nothing that they press waits for the page's end.
+  dispatchEvent(new Event('pointerdown'));
 
   await beginRecording();
   control('floatingCancelBtn').click();
