@@ -62,10 +62,9 @@ export async function describePicture(
 export async function picturesInSight({ id }: Conversation, answered?: ChatMessage): Promise<Map<string, SentPicture>> {
   const sent = sentPicturesIn(id);
   await Promise.allSettled([...descriptions].flatMap(([messageId, text]) => (sent.has(messageId) ? [text] : [])));
-  // Who has pictures described mostly talks with a model that takes none.
-  const isShown = ({ description }: SentPicture) => description !== undefined || !visionConfigured();
   const others = [...sentPicturesIn(id)].filter(([messageId]) => messageId !== answered?.id);
-  return new Map(others.filter(([, picture]) => isShown(picture)));
+  // Who has pictures described mostly talks with a model that takes none, also where the description has failed.
+  return new Map(others.filter(([, { description }]) => description !== undefined || !visionConfigured()));
 }
 
 async function askVisionModel(
