@@ -83,8 +83,9 @@ export function withPictureNotes(text: string): string {
   return noted + short.slice(from);
 }
 
-/** What may turn out to be a picture with the next characters: its markup, or a word that could be its address. */
-const UNFINISHED = /(?:!(?:\[[^[\]\n]{0,300}(?:\](?:\([^()\n]{0,14})?)?)?|<img\b[^<>]*|d[\w:/.+;,=-]{0,250})$/i;
+/** What may turn out to be a picture with the next characters: its markup, or the beginning of its address. */
+const UNFINISHED =
+  /(?:!(?:\[[^[\]\n]{0,300}(?:\](?:\([^()\n]{0,14})?)?)?|<img\b[^<>]*|d(?:at?|ata(?::[\w/.+;,=-]{0,250})?)?)$/i;
 
 /** Like `withPictureNotes`, for words that are still arriving: nothing of a picture shows before its note. */
 export const withPictureNotesSoFar = (text: string): string => withPictureNotes(text).replace(UNFINISHED, '');
