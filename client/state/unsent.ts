@@ -66,9 +66,6 @@ export function unsentIn(conversationId: string | null): Unsent {
   return unsent;
 }
 
-/** Whether the conversation of what was unsent has been deleted. */
-export const isForgotten = (unsent: Unsent) => ![...known.values()].includes(unsent);
-
 /** What waits in the open conversation. */
 export const openUnsent = () => unsentIn(state.currentConversationId);
 

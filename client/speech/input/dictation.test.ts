@@ -9,7 +9,6 @@ import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
-import { forgetUnsent } from '../../state/unsent.ts';
 import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
@@ -333,22 +332,11 @@ test.each([
   expect(said()).toEqual([name]);
 });
 
-function open(conversationId: string | null) {
-  state.currentConversationId = conversationId;
-  showInitialState();
-}
-
-test('what was said in a conversation that is then deleted holds nobody back from leaving', async () => {
-  open('gone');
-  await beginRecording();
-  open(null);
-  await expect.poll(openMicrophones).toBe(0);
-  expect(hasUnsentSpeech()).toBe(true);
-  forgetUnsent((id) => id === 'gone');
-  expect(hasUnsentSpeech()).toBe(false);
-});
-
 test('each conversation keeps what was said there, while the user speaks in another', async () => {
+  const open = (id: string | null) => {
+    state.currentConversationId = id;
+    showInitialState();
+  };
   await beginRecording();
   open('other');
   await expect.poll(openMicrophones).toBe(0);

@@ -13,7 +13,7 @@ import {
 } from '../../providers/speech/input.ts';
 import { setVoiceState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { isForgotten, openUnsent, type Unsent } from '../../state/unsent.ts';
+import { openUnsent, type Unsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
@@ -50,8 +50,7 @@ const recordings = new Map<Unsent, Recording>();
 const recordingHere = () => recordings.get(openUnsent());
 
 /** Whether something that the user has said would be lost with the page. */
-export const hasUnsentSpeech = () =>
-  [...recordings].some(([place, { phase }]) => phase !== 'opening' && !isForgotten(place));
+export const hasUnsentSpeech = () => [...recordings.values()].some(({ phase }) => phase !== 'opening');
 
 export function startDictation() {
   controls.microphone.provide(handleMicClick);
