@@ -1,7 +1,7 @@
 /** Asks the persona's model while she does something: for her next step, or for words on how it went. */
 import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { withDescription } from '../chat/prompt/dialogue.ts';
+import { withDescription } from '../chat/prompt/pictures.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
 import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';

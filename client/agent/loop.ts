@@ -59,9 +59,12 @@ async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
   } catch (error) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
-  const isWaiting = run.progress.hasAsked && !run.over.aborted && (run.step > 0 || isAskedToAct(run));
-  if (isWaiting) keepPicturesForAnswer(run.conversationId);
+  if (waitsForAnswer(run)) keepPicturesForAnswer(run.conversationId);
 }
+
+/** Whether the persona has asked something that a task depends on, and not in mere talk. */
+const waitsForAnswer = (run: AgentRun) =>
+  run.progress.hasAsked && !run.over.aborted && (run.step > 0 || isAskedToAct(run));
 
 function settle(run: AgentRun) {
   // A reply's tool results must follow it directly, so the note about the user's stop comes last.

@@ -3,7 +3,10 @@
 const KANA = /[\u3040-\u30ff]/;
 const IDEOGRAPHS = /[\u3400-\u9fff]/g;
 
-/** Words such as 我, 很, 的 and 了, which make a sentence Chinese though Japanese has their characters. */
+/**
+ * Words such as 我, 很, 的 and 了, which make a sentence Chinese though Japanese has their characters. They aren't meant in
+ * Japanese words such as 我慢, 良好, 目的地, 完了, 不在 and 是非.
+ */
 const CHINESE_WORDS =
   /[很也吃气]|我(?!慢)|(?<!良)好(?!\p{L})|的(?!\p{L})|(?<![完終])了(?!解|承)|(?<!\p{L})在|就在|是(?!非)/u;
 

@@ -83,19 +83,9 @@ export function withPictureNotes(text: string): string {
   return noted + short.slice(from);
 }
 
-/** The beginnings of a word, the empty one among them. */
-const beginningsOf = (word: string) => [...word].reduceRight((rest, letter) => `(?:${letter}${rest})?`, '');
-
-/** What may turn out to be a picture with the next characters. */
-const UNFINISHED = new RegExp(
-  `(?:${[
-    String.raw`!(?:\[[^[\]\n]{0,300}(?:\](?:\(\s*<?${beginningsOf('data:image/')})?)?)?`,
-    String.raw`<img\b[^<>]*`,
-    `d${beginningsOf('ata:image/')}`,
-    String.raw`data:image\/[\w.+-]{0,20}(?:;${beginningsOf('base64,')}[a-z\d+/]{0,${FEWEST_LETTERS}})?`,
-  ].join('|')})$`,
-  'i',
-);
+/** What may turn out to be a picture with the next characters: its markup, or the beginning of its address. */
+const UNFINISHED =
+  /(?:!(?:\[[^[\]\n]{0,300}(?:\](?:\([^()\n]{0,14})?)?)?|<img\b[^<>]*|d(?:at?|ata(?::[\w/.+;,=-]{0,250})?)?)$/i;
 
 /** Like `withPictureNotes`, for words that are still arriving: nothing of a picture shows before its note. */
 export const withPictureNotesSoFar = (text: string): string => withPictureNotes(text).replace(UNFINISHED, '');

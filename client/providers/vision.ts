@@ -6,7 +6,6 @@ import { state } from '../state/app-state.ts';
 import { getProviderSecret } from '../state/settings/index.ts';
 import { stripChatFunctionSuffix, withVersion } from './base-url.ts';
 import { callChatAPI } from './call-chat.ts';
-import { EMPTY_OUTPUT_RETRY_TOKEN_LIMIT } from './chat/limits.ts';
 import { pictureParts } from './chat/messages.ts';
 import { chatProviderById } from './models/pairs.ts';
 import type { RequestMessage } from './types.ts';
@@ -68,8 +67,8 @@ export async function describeImageWithVision(
     // Some gateways refuse an empty header even where no key is needed.
     apiKey: apiKey || 'not-a-key',
   };
-  // A long picture mostly has more to tell.
-  const maxTokens = imageDataUrls.length > 1 ? EMPTY_OUTPUT_RETRY_TOKEN_LIMIT : 2048;
+  // In a long picture, there is more to read.
+  const maxTokens = imageDataUrls.length > 1 ? 4096 : 2048;
   const options = { maxTokens, thinking: false, stream: false, timeoutMs: VISION_DESCRIBE_TIMEOUT_MS, signal };
   try {
     return await callChatAPI(messages, options, target);

@@ -46,12 +46,12 @@ export function loadConversations() {
   const lastOpen = findConversation(Store.getItem(OPEN_CONVERSATION_KEY));
   if (lastOpen) state.currentConversationId = lastOpen.id;
   // The phone app's cache may lack the newest.
-  if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(forgetUnsentElsewhere);
+  if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(forgetDeletedElsewhere);
   changes.conversations.call();
 }
 
-/** Forgets what was written in conversations that other devices have deleted while no page was open. */
-function forgetUnsentElsewhere() {
+/** Forgets what only this browser has of conversations that other devices have deleted while no page was open. */
+function forgetDeletedElsewhere() {
   const newest = Date.now() - BEGUN_ELSEWHERE_MS;
   forgetInBrowser((id) => !findConversation(id) && timeOfId(id) < newest);
 }

@@ -2,8 +2,7 @@
  * What the model is shown with a message of the user, as long as that may be needed again: for the next step of a task, or
  * when no reply has come. It stays in this browser, since the message itself keeps only a small picture.
  */
-import { keep, readKept } from '../platform/store/local.ts';
-import { dropOldest } from './unsent.ts';
+import { dropOldest, keep, readKept } from '../platform/store/local.ts';
 
 export interface SentPicture {
   conversationId: string;
@@ -22,7 +21,7 @@ const KEY = 'ostrel_sent_pictures';
 /** The most characters that they may take of the browser's storage: one large picture, or several usual ones. */
 const ROOM = 1_000_000;
 
-/** Those that this page has used, by message. The storage may have no room for them. */
+/** Those that this page has kept, by message. The storage may have no room for them. */
 const known = new Map<string, SentPicture>();
 
 const stored = (): Record<string, SentPicture> => readKept(KEY);

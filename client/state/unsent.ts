@@ -4,7 +4,7 @@
  */
 import { isRecord } from '../base/json.ts';
 import { port } from '../base/port.ts';
-import { keep, readKept } from '../platform/store/local.ts';
+import { dropOldest, keep, readKept } from '../platform/store/local.ts';
 import { state } from './app-state.ts';
 
 export interface ComposerImage {
@@ -106,19 +106,6 @@ function keepChanged(kept: Kept) {
   }
   const written = new Set([...changed.map(([id]) => id), ...dropOldest(all, ROOM[kept])]);
   if (keep(KEYS[kept], all)) for (const id of written) seen[kept][id] = all[id];
-}
-
-/** Removes what there is no room for, and returns the ids. */
-export function dropOldest(all: Record<string, unknown>, room: number): string[] {
-  const lengths = Object.entries(all).map(([id, value]) => ({ id, length: JSON.stringify(value).length }));
-  let left = room;
-  const dropped: string[] = [];
-  for (const { id, length } of lengths.toReversed()) {
-    if (length <= left) left -= length;
-    else dropped.push(id);
-  }
-  for (const id of dropped) delete all[id];
-  return dropped;
 }
 
 /** Takes what other tabs have changed. */

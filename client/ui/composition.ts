@@ -10,26 +10,21 @@ const LONGEST_REST_MS = 5000;
 const touchScreen = matchMedia('(pointer: coarse)');
 
 let composedIn: EventTarget | null = null;
-/** What its field held before. */
+/** What that field held before the word. */
 let textBefore = '';
 let ended = Promise.withResolvers<void>();
 let resting: ReturnType<typeof setTimeout> | undefined;
 
-addEventListener('compositionstart', ({ target }) => (textBefore = (target as HTMLInputElement).value), {
-  capture: true,
-});
-for (const type of ['compositionstart', 'compositionupdate'])
-  addEventListener(
-    type,
-    ({ target }) => {
-      composedIn = target;
-      clearTimeout(resting);
-      resting = setTimeout(endWord, LONGEST_REST_MS);
-    },
-    { capture: true },
-  );
+for (const type of ['compositionstart', 'compositionupdate']) addEventListener(type, noteWord, { capture: true });
 // Whoever presses something has turned away from the word, and may be waiting for a dialog.
 for (const type of ['compositionend', 'focusout', 'pointerdown']) addEventListener(type, endWord, { capture: true });
+
+function noteWord({ type, target }: Event) {
+  if (type === 'compositionstart') textBefore = (target as HTMLInputElement).value;
+  composedIn = target;
+  clearTimeout(resting);
+  resting = setTimeout(endWord, LONGEST_REST_MS);
+}
 
 function endWord() {
   if (!composedIn) return;

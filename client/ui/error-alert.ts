@@ -60,19 +60,12 @@ export async function alertWithAction(
   lead: () => void,
   retry?: () => void,
 ) {
-  const extraAction = {
-    text: RETRY,
-    onClick(_: string, { close }: { close(): void }) {
-      close();
-      retry!();
-    },
-  };
   const wantsTo = await showCustomAlert(message, title, {
     plain: true,
     showCancel: true,
     cancelText: '关闭',
     confirmText: action,
-    ...(retry && { extraAction }),
+    ...(retry && { extraAction: { text: RETRY, onClick: (_, { close }) => (close(), retry()) } }),
   });
   if (wantsTo) lead();
 }

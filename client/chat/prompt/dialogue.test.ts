@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import type { ChatMessage, ToolCall } from '../../state/records.ts';
-import { buildRoleplayUserContent, dialogueMessages, getRecentHistoryMessages } from './dialogue.ts';
+import { dialogueMessages, getRecentHistoryMessages } from './dialogue.ts';
+import { buildRoleplayUserContent } from './pictures.ts';
 
 const stored = (role: ChatMessage['role'], text: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
   id: '',
@@ -162,14 +163,21 @@ test.each<[string, ChatMessage[], string[]]>([
   ],
   ['messages of an unknown time', [stored('user', 'hi', { id: 'msg_3f2a9c1d_0' })], ['hi', 'now']],
 ])('days: %s', (_, messages, sent) => {
-  const inputs = { text: 'now', images: [], conversation: { id: '', messages }, now: at(10, 9) };
+  const inputs = {
+    text: 'now',
+    images: [],
+    earlierPictures: new Map(),
+    conversation: { id: '', messages },
+    now: at(10, 9),
+  };
   expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
 });
 
 test('the letters of a picture that the user has pasted as text aren’t sent, now or later', () => {
   const pasted = (letters: string) => `![图](data:image/png;base64,${letters}) 我的笔记`;
   const text = pasted('iVBO'.repeat(50_000));
-  const inputs = { images: [], conversation: { id: '', messages: [stored('user', text)] }, now: at(10, 9) };
+  const conversation = { id: '', messages: [stored('user', text)] };
+  const inputs = { images: [], earlierPictures: new Map(), conversation, now: at(10, 9) };
   expect(dialogueMessages({ ...inputs, text: `${text}二` }).map(({ content }) => content)).toEqual([
     pasted('…'),
     `${pasted('…')}二`,

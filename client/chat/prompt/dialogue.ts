@@ -1,14 +1,14 @@
-import { withShortPictures } from '../../base/pictures-in-text.ts';
 import { cutText } from '../../base/text.ts';
-import { asObservation, pictureParts } from '../../providers/chat/messages.ts';
+import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
-import type { ContentPart, RequestMessage, RequestToolCall } from '../../providers/types.ts';
+import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays } from './day-marks.ts';
-import type { EarlierPictures, PromptInputs } from './inputs.ts';
+import type { PromptInputs } from './inputs.ts';
+import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';
 
 const HISTORY_LENGTH = 12;
 /** How many characters the results of operations may have together, the newest first. Some results are whole files. */
@@ -156,7 +156,7 @@ function historyMessage(
   pictures: EarlierPictures,
 ): RequestMessage {
   const { role, text, toolCalls = [], toolCallId, thoughts } = message;
-  if (role === 'user') return { role, content: userContent(message, pictures) || NO_WORDS };
+  if (role === 'user') return { role, content: contentWithPicture(message, pictures) || NO_WORDS };
   if (paired.has(message)) return { role: 'tool', tool_call_id: toolCallId, content: text };
   if (isObservation(message)) return asObservation(extractTextContent(text));
 
@@ -170,43 +170,7 @@ function historyMessage(
   };
 }
 
-/**
- * What the user said, with their picture as long as it is shown: in the same words as when it was new, so that providers
- * can reuse what they have read.
- */
-function userContent(message: ChatMessage, pictures: EarlierPictures): string | ContentPart[] {
-  const picture = pictures.get(message.id);
-  if (!picture) return wordsWithPicture(message);
-  const { dataUrls, description } = picture;
-  return buildRoleplayUserContent(withDescription(message.text, description), description ? [] : dataUrls);
-}
-
-/** Begins what is known of a picture, in brackets behind the user's words. */
-export const PICTURE_SHOWS = '随这句话发来的图片里是：';
-
-/** What the user said, with what is left of a picture that isn't shown any more. */
-export function wordsWithPicture({ text, imageDataUrl, imageDescription }: ChatMessage): string {
-  const words = withShortPictures(text);
-  if (!imageDataUrl) return words;
-  const picture = imageDescription ? PICTURE_SHOWS + imageDescription : '随这句话发来的图片已经不在眼前。';
-  return `${words}\n（${picture}）`.trim();
-}
-
-/** The user's words with the vision model's answer to them and their picture, if there is any. */
-export function withDescription(text: string, description = ''): string {
-  if (!description) return text;
-  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说：用户要的细节从里面挑，不要整段复述，也不要提到多模态模型或参考。）`;
-  return `${text.trim()}\n${note}`.trim();
-}
-
 /** A past call as it is sent again. Some providers parse its arguments and refuse the request when they are invalid. */
 function requestToolCall({ id, name, raw, badArgs }: ToolCall): RequestToolCall {
   return { id, type: 'function', function: { name, arguments: (!badArgs && raw) || '{}' } };
-}
-
-/** The user's words, with the parts of the attached picture. */
-export function buildRoleplayUserContent(text: string, images: readonly string[]): string | ContentPart[] {
-  const words = withShortPictures(text.trim());
-  if (images.length === 0) return words;
-  return [{ type: 'text', text: words || '请观察这张图片，并以欧丝翠的身份自然回应。' }, ...pictureParts(images)];
 }

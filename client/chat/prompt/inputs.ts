@@ -9,15 +9,13 @@ import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import type { CharacterCard, ChatMessage, Conversation, Refusal } from '../../state/records.ts';
-import type { SentPicture } from '../../state/sent-pictures.ts';
 import { type LeftOut, refusalOf } from '../refused-messages.ts';
 import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
+import type { EarlierPictures } from './pictures.ts';
 import { hostActionTagGuide, type SearchWay } from './texts.ts';
 import { buildUserProfileSystemMessage, userName } from './user-texts.ts';
 
 type PromptPlace = AgentPromptPlace | 'pluginHints';
-
-export type EarlierPictures = ReadonlyMap<string, Pick<SentPicture, 'dataUrls' | 'description'>>;
 
 export interface PromptOptions {
   /** The model that is asked; by default the one that answers in the conversation. */
@@ -34,10 +32,8 @@ export interface PromptOptions {
   leftOut?: LeftOut;
   /** The picture to show with the text; a long one in parts. */
   imageDataUrls?: readonly string[];
-  /** The pictures that are still shown with earlier messages, by message. */
+  /** The user's pictures that are still in sight from earlier messages. */
   earlierPictures?: EarlierPictures;
-  /** Whether the model only reads what is known of those. */
-  hidesEarlier?: boolean;
   /** Whether the reply should contain a Japanese script to be spoken. */
   includeVoiceJp?: boolean;
   /** Whether the reply is the narration that a two-stage reply begins with. */
@@ -61,8 +57,7 @@ export interface PromptInputs {
   user: string;
   /** The picture's parts as data URLs; none without a picture. */
   images: readonly string[];
-  /** The pictures that earlier messages have in the dialogue, or what the vision model has said of them. */
-  earlierPictures?: EarlierPictures;
+  earlierPictures: EarlierPictures;
   thinking: boolean;
   includeVoiceJp: boolean;
   thirdPerson: boolean;
@@ -91,7 +86,6 @@ export function gatherInputs(
     leftOut,
     imageDataUrls = [],
     earlierPictures = new Map(),
-    hidesEarlier = false,
     includeVoiceJp = false,
     thirdPerson = false,
     now = new Date(),
@@ -108,7 +102,7 @@ export function gatherInputs(
     profile: buildUserProfileSystemMessage(),
     user: userName(),
     images: imageDataUrls.filter(isSafeComposerImageDataUrl),
-    earlierPictures: hidesEarlier ? withoutUndescribed(earlierPictures) : earlierPictures,
+    earlierPictures,
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
@@ -121,13 +115,6 @@ export function gatherInputs(
     ask: (place) => askPlace(place, { text: request, conversation, model: target, canCallTools: hasTools }),
   };
 }
-
-const withoutUndescribed = (pictures: EarlierPictures): EarlierPictures =>
-  new Map([...pictures].filter(([, { description }]) => description));
-
-/** Whether the model sees any of these pictures itself. */
-export const hasUndescribed = (pictures: EarlierPictures = new Map()): boolean =>
-  [...pictures.values()].some(({ description }) => !description);
 
 function searchWay(canCallTools: boolean): SearchWay {
   if (!agent.current?.hasOperation('recall_search')) return 'none';

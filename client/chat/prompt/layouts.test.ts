@@ -11,6 +11,7 @@ const BARE: PromptInputs = {
   profile: '',
   user: '小林',
   images: [],
+  earlierPictures: new Map(),
   thinking: false,
   includeVoiceJp: false,
   thirdPerson: false,

@@ -3,7 +3,8 @@ import type { RequestMessage } from '../../providers/types.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
 import { dialogueMessages } from './dialogue.ts';
-import { actionGuide, gatherInputs, hasUndescribed, type PromptInputs, type PromptOptions } from './inputs.ts';
+import { actionGuide, gatherInputs, type PromptInputs, type PromptOptions } from './inputs.ts';
+import { showsAny } from './pictures.ts';
 import {
   ROLEPLAY_CORE_PROTOCOL,
   ROLEPLAY_PROMPT_STRUCTURE_MODE,
@@ -140,8 +141,7 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
   return [{ role: 'system', content: blocks.join('\n\n') }, ...dialogueMessages(inputs)];
 }
 
-const showsPicture = ({ images, earlierPictures }: PromptInputs) =>
-  images.length > 0 || hasUndescribed(earlierPictures);
+const showsPicture = ({ images, earlierPictures }: PromptInputs) => images.length > 0 || showsAny(earlierPictures);
 
 /** The rank of a text in the prompt: when instructions conflict, the lower number wins. */
 type PromptTier = 1 | 2 | 3 | 4 | 5;

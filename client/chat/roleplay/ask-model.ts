@@ -26,13 +26,15 @@ import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
 import { withoutDayMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
-import { type EarlierPictures, hasUndescribed, type PromptOptions } from '../prompt/inputs.ts';
+import type { PromptOptions } from '../prompt/inputs.ts';
+import { type EarlierPictures, onlyDescribed, showsAny } from '../prompt/pictures.ts';
 import { askWithLess, isUnexplained, noteRefused, noteTaken, refusedFor, refusalOf } from '../refused-messages.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
 import { notePictureRefused, refusesPictures } from './image-verdict.ts';
 import { findReplyTags } from './reply-tags.ts';
+import { picturesInSight } from './vision.ts';
 
 /** A piece of the reply. In a two-stage reply, `phase` is its stage. */
 export type ReplyChunk = TextChunk & { phase?: number };
@@ -69,7 +71,7 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
 
 /** What a prompt has to go by that only the answers to earlier requests have shown. */
-export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'hidesEarlier'>;
+export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'earlierPictures'>;
 
 /**
  * Requests one reply in a dialogue. What the service refuses of the earlier messages, it no longer gets; if it refuses
@@ -81,15 +83,16 @@ export async function askInDialogue(
   options: RoleplayCallOptions,
   model: ChatTarget,
 ): Promise<string> {
-  const { conversation = null, answered, earlierPictures, onNotice } = options;
+  const { conversation = null, answered, seesEarlierPictures, onNotice } = options;
   const service = serviceOf(model);
-  const recent = recentMessages(text, conversation, answered, earlierPictures);
+  const pictures = seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : new Map();
+  const recent = recentMessages(text, conversation, answered, pictures);
   const earlier = recent.filter((message) => !refusalOf(message, service));
   try {
     const { answer, leftOut } = await askWithLess(earlier, (without) => {
       if (without.size > 0) onNotice?.('前面有些话服务商不接受，正在去掉一些再试…', null);
-      return askWithPictures(earlierPictures, model, (hidesEarlier) =>
-        askModel((canCallTools) => write({ canCallTools, leftOut: without, hidesEarlier }), options, model),
+      return askWithPictures(pictures, model, (earlierPictures) =>
+        askModel((canCallTools) => write({ canCallTools, leftOut: without, earlierPictures }), options, model),
       );
     });
     noteRefused(service, leftOut);
@@ -107,20 +110,20 @@ export async function askInDialogue(
  * can go on without its picture, perhaps with a fallback model that takes none.
  */
 async function askWithPictures(
-  pictures: EarlierPictures | undefined,
+  pictures: EarlierPictures,
   model: ChatTarget,
-  ask: (hidesEarlier: boolean) => Promise<string>,
+  ask: (pictures: EarlierPictures) => Promise<string>,
 ): Promise<string> {
-  if (!hasUndescribed(pictures) || refusesPictures(model)) return ask(true);
+  if (!showsAny(pictures) || refusesPictures(model)) return ask(onlyDescribed(pictures));
   try {
-    return await ask(false);
+    return await ask(pictures);
   } catch (error) {
     const isBlind = isPictureRefusal(error);
     const mayBeTheCause = isBlind || refusedFor(error) || (error as { code?: string }).code === 'BAD_REQUEST';
     if (!mayBeTheCause) throw error;
     console.warn('[Chat] 服务商不接受前面的图片，不带图片再问一次：', (error as Error).message);
     if (isBlind) notePictureRefused(model);
-    return ask(true);
+    return ask(onlyDescribed(pictures));
   }
 }
 

@@ -6,8 +6,8 @@ import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
-import { withDescription } from '../prompt/dialogue.ts';
 import { buildRoleplayMessages, systemMessages } from '../prompt/layouts.ts';
+import { withDescription } from '../prompt/pictures.ts';
 import { retellingPrompt, THINKING_LANGUAGE_PROMPT, VOICE_SCRIPT_SECTION } from '../prompt/texts.ts';
 import { personaName, userName } from '../prompt/user-texts.ts';
 import { agent, memory, type RecallQuery } from '../services.ts';
@@ -15,7 +15,7 @@ import { closeVoiceScript } from '../spoken-text.ts';
 import { askInDialogue, askModel, type PromptForm, type RoleplayCallOptions } from './ask-model.ts';
 import { notePictureRefused, notePictureTaken, refusesPictures, tellScreenNotSeen } from './image-verdict.ts';
 import { extractReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
-import { describePicture, picturesInSight } from './vision.ts';
+import { describePicture } from './vision.ts';
 
 /**
  * The persona's reply to `text`: in a turn, after the agent's operations, and for reminders. The default target is the
@@ -26,20 +26,18 @@ export async function callAI(
   options: RoleplayCallOptions = {},
   target: ChatTarget | null = null,
 ): Promise<string> {
-  const { conversation = getCurrentConversation(), answered, directImage } = options;
+  const { conversation = getCurrentConversation(), directImage } = options;
   const model = target ?? chatSettingsOf(conversation);
 
   const pictures = (options.imageDataUrls ?? []).filter(isSafeComposerImageDataUrl);
   const hasPicture = pictures.length > 0;
   const description = hasPicture && !directImage ? await describePicture(text, pictures, options) : '';
   const words = withDescription(text, description);
-  const earlierPictures =
-    options.seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : undefined;
   await prefetchForPrompt({ text: options.request ?? words, conversation });
 
   const generate = state.settings.thirdPerson ? generateThirdPersonReply : generateReply;
   const answer = (imageDataUrls: readonly string[]) =>
-    generate(words, { ...options, conversation, imageDataUrls, earlierPictures }, model);
+    generate(words, { ...options, conversation, imageDataUrls }, model);
   return hasPicture && !description ? showPicture(pictures, answer, model, directImage) : answer([]);
 }
 

@@ -9,7 +9,6 @@ import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepSentPicture, type SentPicture, sentPicture, sentPicturesIn } from '../../state/sent-pictures.ts';
 import { chatNotice, type ChatNotice } from '../services.ts';
-import type { RoleplayCallOptions } from './ask-model.ts';
 
 const NO_VISION_MODEL: ChatNotice = {
   title: '图片模式提示',
@@ -21,7 +20,12 @@ const NO_VISION_MODEL: ChatNotice = {
 /** The descriptions that are being written, by message. */
 const descriptions = new Map<string, Promise<string>>();
 
-type Described = Pick<RoleplayCallOptions, 'answered' | 'conversation' | 'signal'>;
+interface Occasion {
+  conversation?: Conversation | null;
+  /** The message that came with the picture. */
+  answered?: ChatMessage;
+  signal?: AbortSignal | null;
+}
 
 /**
  * What the vision model sees in the user's picture; empty when the persona's model has to get the picture itself. The
@@ -30,7 +34,7 @@ type Described = Pick<RoleplayCallOptions, 'answered' | 'conversation' | 'signal
 export async function describePicture(
   text: string,
   imageDataUrls: readonly string[],
-  { answered, conversation = null, signal }: Described,
+  { answered, conversation = null, signal }: Occasion,
 ): Promise<string> {
   const sent = answered && sentPicture(answered.id);
   const { model } = resolveVisionConfig();
@@ -58,10 +62,9 @@ export async function describePicture(
 export async function picturesInSight({ id }: Conversation, answered?: ChatMessage): Promise<Map<string, SentPicture>> {
   const sent = sentPicturesIn(id);
   await Promise.allSettled([...descriptions].flatMap(([messageId, text]) => (sent.has(messageId) ? [text] : [])));
-  // Who has pictures described mostly talks with a model that takes none.
-  const isShown = ({ description }: SentPicture) => description !== undefined || !visionConfigured();
   const others = [...sentPicturesIn(id)].filter(([messageId]) => messageId !== answered?.id);
-  return new Map(others.filter(([, picture]) => isShown(picture)));
+  // Who has pictures described mostly talks with a model that takes none, also where the description has failed.
+  return new Map(others.filter(([, { description }]) => description !== undefined || !visionConfigured()));
 }
 
 async function askVisionModel(

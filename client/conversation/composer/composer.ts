@@ -54,8 +54,8 @@ let unsent = openUnsent();
 export function startComposer() {
   for (const { input, button, microphone } of [home, conversation]) {
     input.addEventListener('input', () => {
-      // The other field gets its text when the view changes. In Chromium, Ctrl+Z takes back what was typed since the page
-      // last replaced a text, wherever that was.
+      // The other field gets its text only when the view changes. In Chromium, Ctrl+Z takes back what was typed since the
+      // page last replaced any text, which would otherwise be one letter.
       readFields();
       keepUnsent();
       updateComposerSendVisibility();

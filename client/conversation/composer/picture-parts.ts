@@ -27,7 +27,7 @@ interface Size {
   quality: number;
 }
 
-/** What any phone shows at once is no long picture. */
+/** How many times as long as it is wide a long picture is at least. No phone's screen is that long. */
 const LONG = 2.6;
 const USUAL_SIZES: readonly Size[] = [
   { side: 1280, quality: 0.84 },

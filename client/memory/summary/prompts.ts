@@ -1,5 +1,5 @@
 /** What the model is told when it notes down a conversation, and when it joins that with what was there. */
-import { PICTURE_SHOWS } from '../../chat/prompt/dialogue.ts';
+import { PICTURE_SHOWS } from '../../chat/prompt/pictures.ts';
 import { todayDateStr } from '../days.ts';
 
 const extractionTemplate = (today: string) =>

@@ -53,6 +53,22 @@ export function keep(key: string, record: object, storage = browserStorage): boo
   }
 }
 
+/**
+ * Removes from a record that is to be kept what has no room in that many characters, and returns its names. The newest
+ * member is the last.
+ */
+export function dropOldest(all: Record<string, unknown>, room: number): string[] {
+  const lengths = Object.entries(all).map(([id, value]) => ({ id, length: JSON.stringify(value).length }));
+  let left = room;
+  const dropped: string[] = [];
+  for (const { id, length } of lengths.toReversed()) {
+    if (length <= left) left -= length;
+    else dropped.push(id);
+  }
+  for (const id of dropped) delete all[id];
+  return dropped;
+}
+
 /** Before the page's name. Older versions kept the changes of all tabs under this key alone. */
 const STAGED = 'ostrel_store_stage/';
 const OLD_STAGED = 'ostrel_store_stage';

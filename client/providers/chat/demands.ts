@@ -84,7 +84,7 @@ function withPlainIds(messages: Messages): RequestMessage[] {
   });
 }
 
-const MORE_PICTURES: ContentPart = {
+const MORE_PARTS: ContentPart = {
   type: 'text',
   text: '（这张长图后面还有几段放不下，你看不到。要紧的话，请用户分开发。）',
 };
@@ -93,9 +93,10 @@ const MORE_PICTURES: ContentPart = {
 const withFewerPictures = (messages: Messages, most: number): RequestMessage[] =>
   messages.map((message) => {
     if (typeof message.content === 'string') return message;
-    const left = new Set([...message.content.filter(({ type }) => type === 'image_url').slice(most), MORE_PICTURES]);
-    if (left.size === 1) return message;
-    return { ...message, content: [...message.content.filter((part) => !left.has(part)), MORE_PICTURES] };
+    const surplus = message.content.filter(({ type }) => type === 'image_url').slice(most);
+    if (surplus.length === 0) return message;
+    const kept = message.content.filter((part) => !surplus.includes(part) && part !== MORE_PARTS);
+    return { ...message, content: [...kept, MORE_PARTS] };
   });
 
 /** Goes between a result and the user's next message where a service expects the model's words there. */

@@ -344,6 +344,8 @@ test('each conversation keeps what was said there, while the user speaks in anot
   const leaving = new Event('beforeunload', { cancelable: true });
   dispatchEvent(leaving);
   expect(leaving.defaultPrevented).toBe(true);
+  // The user stays, and nothing that they press waits for the page's end.
+  dispatchEvent(new Event('pointerdown'));
 
   await beginRecording();
   control('floatingCancelBtn').click();

@@ -28,7 +28,7 @@ export async function replayAIMessage(messageId: string) {
 /** See `SpeechService`. */
 export async function speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void> {
   const { id, text } = message;
-  // Such a message has no player, and nothing has failed.
+  // A message without words, such as "……", has no player, and nothing has failed.
   if (!sanitizeTtsText(message.voiceJp || text)) return;
   if (isTurnedDown()) return setMessageVoiceError(id, '音量是 0，所以没有声音。', { setting: 'ttsVolume' });
   const isJapanese = state.settings.ttsLang === 'japanese';
