@@ -163,7 +163,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
   test('begins a reply anew that broke off, and says so when it stays cut off', async () => {
     const page = await open();
     const half = { text: '灯还亮着，茶也还热着。', tokens: 1_000_000 };
-    provider.answer(speaks(half), speaks({ ...half, pauseMs: 500 }));
+    provider.answer(speaks(half), speaks({ ...half, pauseMs: 2000 }));
     await page.click('#textInput');
     await page.keyboard.type('我回来了');
     await page.keyboard.press('Enter');
