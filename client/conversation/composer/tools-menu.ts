@@ -5,6 +5,7 @@ import { controls } from '../../ui/controls.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
+import { isPicture } from '../../ui/picture.ts';
 import { closePopup, togglePopup } from '../../ui/popup.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
 import { openConversationPromptEditor } from '../own-settings/editor.ts';
@@ -44,17 +45,36 @@ export function startToolsMenu(chosen: () => void) {
     attach(file);
   });
   for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('paste', pastePicture);
+  for (const place of [elements.initialState!, elements.conversationHistory!, elements.inputBar!]) {
+    place.addEventListener('dragover', (event) => holdsFile(event) && event.preventDefault());
+    place.addEventListener('drop', takeDropped);
+  }
   for (const change of [unsentChanged, changes.view]) change.add(drawPicture);
   drawPicture();
 }
 
-/** Attaches a pasted picture. Office programs copy a text also as its picture; then the text is meant. */
+/**
+ * Attaches a pasted picture. Office programs copy a text also as its picture; then the text is meant. On a Mac, the text
+ * beside a copied file is only its name.
+ */
 function pastePicture(event: ClipboardEvent) {
-  const { files, types } = event.clipboardData!;
-  const picture = [...files].find(({ type }) => type.startsWith('image/'));
-  if (!picture || types.includes('text/plain')) return;
+  const { files } = event.clipboardData!;
+  const text = event.clipboardData!.getData('text/plain');
+  const picture = [...files].find(isPicture);
+  if (!picture || (text && text !== picture.name)) return;
   event.preventDefault();
   attach(picture);
+}
+
+const holdsFile = ({ dataTransfer }: DragEvent) => dataTransfer!.types.includes('Files');
+
+/** Attaches a dropped picture. The browser itself would open it in the place of this page. */
+function takeDropped(event: DragEvent) {
+  if (event.defaultPrevented || !holdsFile(event)) return;
+  event.preventDefault();
+  const files = [...event.dataTransfer!.files];
+  const file = files.find(isPicture) ?? files[0];
+  if (file) attach(file);
 }
 
 function attach(file: File) {
