@@ -28,8 +28,11 @@ const conversation = {
   preview: elements.composerImagePreview!,
 };
 
-/** `chosen` is called when the user has chosen a picture, which is still to be read. */
-export function startToolsMenu(chosen: () => void) {
+let write = () => {};
+
+/** `focusText` is called when the user has chosen a picture or removed it, and may go on writing. */
+export function startToolsMenu(focusText: () => void) {
+  write = focusText;
   const fileInput = elements.composerImageInput as HTMLInputElement;
   for (const { button, menu, memory, prompt, picture } of [home, conversation]) {
     button.addEventListener('click', () => togglePopup(menu, button, { align: 'left', gap: 16 }));
@@ -41,7 +44,7 @@ export function startToolsMenu(chosen: () => void) {
     });
   }
   onFileChosen(fileInput, (file) => {
-    chosen();
+    write();
     attach(file);
   });
   for (const input of [elements.initialTextInput!, elements.textInput!]) input.addEventListener('paste', pastePicture);
@@ -83,6 +86,12 @@ function attach(file: File) {
   );
 }
 
+/** The pressed button goes with the picture, and the keyboard's place would be lost with it. */
+function remove() {
+  removePicture();
+  write();
+}
+
 export function closeComposerToolsMenu() {
   for (const { menu } of [home, conversation]) closePopup(menu);
 }
@@ -95,7 +104,7 @@ function drawPicture() {
           type="button"
           class="composer-image-remove"
           aria-label="移除图片"
-          @click=${removePicture}
+          @click=${remove}
         >
           ×
         </button>`
