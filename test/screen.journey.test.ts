@@ -237,10 +237,12 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.click('#composerImagePreview .composer-image-remove');
 
     const browser = await page.context().newCDPSession(page);
-    const data = { items: [], files: [join(ROOT, 'client/public/icons/icon-192.png')], dragOperationsMask: 1 };
+    const files = ['icon-192.png', 'icon-512.png'].map((name) => join(ROOT, 'client/public/icons', name));
+    const data = { items: [], files, dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await browser.send('Input.dispatchDragEvent', { type, x: 700, y: 300, data });
-    await picture.waitFor();
+    await picture.and(page.getByAltText('icon-192.png')).waitFor();
+    await page.getByText('这次只添加了第一张').waitFor();
     expect(page.context().pages()).toHaveLength(1);
   });
 

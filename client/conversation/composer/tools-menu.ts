@@ -2,7 +2,7 @@
 import { changes } from '../../state/changes.ts';
 import { unsentChanged } from '../../state/unsent.ts';
 import { controls } from '../../ui/controls.ts';
-import { showCustomAlert } from '../../ui/dialogs.ts';
+import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { isPicture } from '../../ui/picture.ts';
@@ -61,12 +61,11 @@ export function startToolsMenu(focusText: () => void) {
  * beside a copied file is only its name.
  */
 function pastePicture(event: ClipboardEvent) {
-  const { files } = event.clipboardData!;
+  const pictures = [...event.clipboardData!.files].filter(isPicture);
   const text = event.clipboardData!.getData('text/plain');
-  const picture = [...files].find(isPicture);
-  if (!picture || (text && text !== picture.name)) return;
+  if (pictures.length === 0 || (text && !text.startsWith(pictures[0]!.name))) return;
   event.preventDefault();
-  attach(picture);
+  attachFirst(pictures);
 }
 
 const holdsFile = ({ dataTransfer }: DragEvent) => dataTransfer!.types.includes('Files');
@@ -76,8 +75,13 @@ function takeDropped(event: DragEvent) {
   if (event.defaultPrevented || !holdsFile(event)) return;
   event.preventDefault();
   const files = [...event.dataTransfer!.files];
-  const file = files.find(isPicture) ?? files[0];
-  if (file) attach(file);
+  const pictures = files.filter(isPicture);
+  attachFirst(pictures.length > 0 ? pictures : files);
+}
+
+function attachFirst([first, ...others]: readonly File[]) {
+  if (first) attach(first);
+  if (others.length > 0) showToast('一次只能发一张图片，这次只添加了第一张');
 }
 
 function attach(file: File) {
