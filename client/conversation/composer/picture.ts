@@ -44,7 +44,7 @@ async function scaled(source: CanvasImageSource, areas: readonly Area[], side: n
 }
 
 export const pendingComposerImage = () => openUnsent().picture;
-export const isProcessingPicture = () => openUnsent().isReadingPicture;
+export const isProcessingPicture = () => openUnsent().pictureFile !== null;
 
 /**
  * Attaches a picture to the next message of the open conversation, whatever is open when the picture has been read.
@@ -52,17 +52,20 @@ export const isProcessingPicture = () => openUnsent().isReadingPicture;
  */
 export async function attachPicture(file: File) {
   const unsent = openUnsent();
-  unsent.isReadingPicture = true;
+  unsent.pictureFile = file;
   unsentChanged.call();
-  try {
-    unsent.picture = await compressComposerImage(file);
-  } catch (error) {
-    unsent.picture = null;
-    throw error;
-  } finally {
-    unsent.isReadingPicture = false;
+  const attach = (picture: ComposerImage | null) => {
+    // A small picture that was chosen later is read sooner.
+    if (unsent.pictureFile !== file) return;
+    Object.assign(unsent, { picture, pictureFile: null });
     keepUnsent();
     unsentChanged.call();
+  };
+  try {
+    attach(await compressComposerImage(file));
+  } catch (error) {
+    attach(null);
+    throw error;
   }
 }
 
