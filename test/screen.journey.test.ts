@@ -1,5 +1,7 @@
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { ROOT } from '../scripts/project.mjs';
 import { CHROMIUM, allStarted } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
@@ -217,6 +219,37 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.reload();
     await allStarted(page);
     await expect.poll(widths).toBe(360);
+  });
+
+  test('a picture file can be dropped on the conversation, and pasted as a Mac copies it', async () => {
+    await page.click('[data-conv-id="sea"]');
+    const picture = page.locator('#composerImagePreview img');
+    await page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(8, 8);
+      canvas.getContext('2d')!.fillRect(0, 0, 8, 8);
+      const file = new File([await canvas.convertToBlob()], '海.png', { type: 'image/png' });
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(file);
+      clipboardData.setData('text/plain', file.name);
+      document.getElementById('textInput')!.dispatchEvent(new ClipboardEvent('paste', { clipboardData }));
+    });
+    await picture.waitFor();
+    await page.click('#composerImagePreview .composer-image-remove');
+
+    const browser = await page.context().newCDPSession(page);
+    const files = ['icon-192.png', 'icon-512.png'].map((name) => join(ROOT, 'client/public/icons', name));
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await browser.send('Input.dispatchDragEvent', { type, x: 700, y: 300, data });
+    await picture.and(page.getByAltText('icon-192.png')).waitFor();
+    await page.getByText('这次只添加了第一张').waitFor();
+    expect(page.context().pages()).toHaveLength(1);
+  });
+
+  test('a photo that browsers can’t open comes with advice', async () => {
+    const photo = { name: 'IMG_0001.HEIC', mimeType: '', buffer: Buffer.from('ftypheic') };
+    await page.setInputFiles('#composerImageInput', photo);
+    await page.getByText('请先把它另存为 JPG').waitFor();
   });
 
   test('a long picture goes to the model in parts, and no line of it is cut in two', async () => {

@@ -12,13 +12,17 @@ import { withoutTagsAndScenes } from './roleplay/reply-tags.ts';
 const DIRECTIONS = /（[^（）]*）|\([^()]*\)|【[^【】]*】|\[[^[\]]*\]/g;
 const DIRECTION_LAYERS = 4;
 
+/** Stage directions between asterisks, as in "*低头* 晚安". Whoever stresses a word has others right beside it. */
+const STARRED_DIRECTIONS = /(?<=^|[\s。！？…”」])\*(?=[^*\n]*\p{Script=Han})[^\s*][^*\n]*\*(?=$|[\s“「])/gmu;
+
 /** Smileys, notes of music, stars and the like, with what gives them a colour or joins them. */
 const PICTOGRAMS =
   /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}\p{Regional_Indicator}\u2600-\u27bf]|\u200d|\u20e3|\ufe0f)+/gu;
 
 /** The part of a text that is spoken; empty when there is nothing to say, as with "……" or a mere smiley. */
 export function sanitizeTtsText(text: string, stripKana = false): string {
-  let spoken = readAloud(withoutTagsAndScenes(String(text ?? ''))).replace(PICTOGRAMS, ' ');
+  const written = withoutTagsAndScenes(String(text ?? '')).replace(STARRED_DIRECTIONS, ' ');
+  let spoken = readAloud(written).replace(PICTOGRAMS, ' ');
   for (let layer = 0; layer < DIRECTION_LAYERS; layer++) spoken = spoken.replace(DIRECTIONS, ' ');
   if (stripKana) spoken = spoken.replace(/[\u3040-\u30ff]/g, '');
   const joined = spoken
@@ -26,7 +30,10 @@ export function sanitizeTtsText(text: string, stripKana = false): string {
     .replace(/(?<![，、])[，、]+(?=[。！？；：,.!?;:])/g, '')
     .replace(/([。！？；：,.!?;:])\1+/g, '$1')
     .replace(/^[—―〜～~，、。！？；：,.!?;:\s]+/, '');
-  return /[\p{L}\p{N}]/u.test(joined) ? withoutEnd(joined, /[—―〜～~，、。！？；：,.!?;:\s]/) : '';
+  if (!/[\p{L}\p{N}]/u.test(joined)) return '';
+  const words = withoutEnd(joined, /[—―〜～~，、。！？；：,.!?;:\s]/);
+  // "你回来了？" is another sentence without its last mark, for the voice as for the translator.
+  return /[？?]/.test(joined.slice(words.length)) ? `${words}？` : words;
 }
 
 /** How long the spoken part of a text takes, in whole seconds; 0 when there is nothing to speak. */

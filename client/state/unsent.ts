@@ -22,7 +22,8 @@ export interface ComposerImage {
 export interface Unsent {
   text: string;
   picture: ComposerImage | null;
-  isReadingPicture: boolean;
+  /** The picture file that is still being read; the last one that the user has chosen. */
+  pictureFile: File | null;
 }
 
 /** Reads a picture from the browser's storage, where earlier versions kept one data URL of it. */
@@ -46,7 +47,7 @@ const ROOM: Record<Kept, number> = { text: 300_000, picture: 1_900_000 };
 /** Stands for the conversation that begins with the next message. */
 const TO_BEGIN = '';
 
-const blank = (): Unsent => ({ text: '', picture: null, isReadingPicture: false });
+const blank = (): Unsent => ({ text: '', picture: null, pictureFile: null });
 const known = new Map<string, Unsent>();
 /** What this page has last given to the storage or taken from it: whatever differs from it in `known` was changed here. */
 const settled: Record<Kept, ByConversation> = { text: {}, picture: {} };

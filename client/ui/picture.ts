@@ -1,5 +1,11 @@
 /** Reads picture files, and draws them again at a size that is small enough to keep or to send. */
 
+/** Photos of iPhones. Few browsers open them, and some don't even know that they are pictures. */
+const HEIC = /\.hei[cf]$/i;
+const HEIC_ADVICE = '浏览器打不开 iPhone 的 HEIC 照片。请先把它另存为 JPG，再选一次';
+
+export const isPicture = ({ type, name }: File): boolean => type.startsWith('image/') || HEIC.test(name);
+
 /** Opens a picture file. `failures` are the messages of the errors, for the user. */
 export async function openPicture(
   file: File,
@@ -8,7 +14,8 @@ export async function openPicture(
   const reader = new FileReader();
   await waitForEnd(reader, failures.unreadable, () => reader.readAsDataURL(file));
   const image = new Image();
-  await waitForEnd(image, failures.undecodable, () => (image.src = reader.result as string));
+  const undecodable = HEIC.test(file.name) ? HEIC_ADVICE : failures.undecodable;
+  await waitForEnd(image, undecodable, () => (image.src = reader.result as string));
   return image;
 }
 
@@ -50,7 +57,7 @@ const AVATAR_MAX_FILE_BYTES = 8 * 1024 * 1024;
 
 /** Crops a picture to a small square and returns a data URL. Throws with a message for the user. */
 export async function profileFileToAvatar(file: File | null | undefined): Promise<string> {
-  if (!file?.type.startsWith('image/')) throw new Error('不是图片文件');
+  if (!file || !isPicture(file)) throw new Error('不是图片文件');
   if (file.size > AVATAR_MAX_FILE_BYTES) throw new Error('图片太大（超过 8MB）');
   const image = await openPicture(file, { unreadable: '读取文件失败', undecodable: '图片解码失败' });
   const scale = Math.max(AVATAR_SIDE / image.width, AVATAR_SIDE / image.height);

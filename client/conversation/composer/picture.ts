@@ -3,7 +3,7 @@ import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { type ComposerImage, keepUnsent, openUnsent, unsentChanged } from '../../state/unsent.ts';
-import { openPicture, paintJpeg } from '../../ui/picture.ts';
+import { isPicture, openPicture, paintJpeg } from '../../ui/picture.ts';
 import { type Area, longestSide, partsOf } from './picture-parts.ts';
 
 const MAX_COMPOSER_IMAGE_SOURCE_BYTES = 12 * 1024 * 1024;
@@ -13,7 +13,7 @@ const PREVIEW = { side: 360, quality: 0.72 };
 
 /** Reduces a picture file to the size that is sent. Rejects with a message for the user. */
 async function compressComposerImage(file: File): Promise<ComposerImage> {
-  if (!file.type.startsWith('image/')) throw new Error('请选择图片文件');
+  if (!isPicture(file)) throw new Error('请选择图片文件');
   if (file.size > MAX_COMPOSER_IMAGE_SOURCE_BYTES) throw new Error('图片不能超过 12 MB');
   const image = await openPicture(file, { unreadable: '图片读取失败', undecodable: '无法解析这张图片' });
   const { source, areas, sizes } = partsOf(image);
@@ -44,7 +44,7 @@ async function scaled(source: CanvasImageSource, areas: readonly Area[], side: n
 }
 
 export const pendingComposerImage = () => openUnsent().picture;
-export const isProcessingPicture = () => openUnsent().isReadingPicture;
+export const isProcessingPicture = () => openUnsent().pictureFile !== null;
 
 /**
  * Attaches a picture to the next message of the open conversation, whatever is open when the picture has been read.
@@ -52,17 +52,20 @@ export const isProcessingPicture = () => openUnsent().isReadingPicture;
  */
 export async function attachPicture(file: File) {
   const unsent = openUnsent();
-  unsent.isReadingPicture = true;
+  unsent.pictureFile = file;
   unsentChanged.call();
-  try {
-    unsent.picture = await compressComposerImage(file);
-  } catch (error) {
-    unsent.picture = null;
-    throw error;
-  } finally {
-    unsent.isReadingPicture = false;
+  const attach = (picture: ComposerImage | null) => {
+    // A small picture that was chosen later is read sooner.
+    if (unsent.pictureFile !== file) return;
+    Object.assign(unsent, { picture, pictureFile: null });
     keepUnsent();
     unsentChanged.call();
+  };
+  try {
+    attach(await compressComposerImage(file));
+  } catch (error) {
+    attach(null);
+    throw error;
   }
 }
 

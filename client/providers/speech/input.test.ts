@@ -75,6 +75,7 @@ test.each([
   ['a hum just below a voice', sound(16_000, 0.0099), false],
   ['a word in a long silence', sound(16_000, 0.1, 400), true],
   ['a bang in a long silence', sound(16_000, 0.9, 200), false],
+  ['a sentence in a minute of silence', sound(960_000, 0.1, 16_000), true],
 ])('%s: sent is %s', (_, samples, isSent) => {
   expect(holdsSpeech(samples)).toBe(isSent);
 });

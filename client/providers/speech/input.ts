@@ -50,9 +50,18 @@ const ASR_MIN_RMS = 0.006;
 const ASR_MIN_ACTIVE_RATIO = 0.02;
 const ACTIVE_LEVEL = 0.01;
 
+/** How much of a recording is judged at a time: a short sentence counts, however long the silence around it. */
+const LONGEST_STRETCH = 5 * ASR_TARGET_SAMPLE_RATE;
+
 /** Whether a recording contains speech. From noise alone, recognisers invent words. */
 export function holdsSpeech(samples: Float32Array): boolean {
   if (samples.length < MIN_SECONDS * ASR_TARGET_SAMPLE_RATE) return false;
+  const stretches = Math.ceil(samples.length / LONGEST_STRETCH);
+  const length = Math.ceil(samples.length / stretches);
+  return Array.from({ length: stretches }, (_, at) => samples.subarray(at * length, (at + 1) * length)).some(isSpeech);
+}
+
+function isSpeech(samples: Float32Array): boolean {
   let squares = 0;
   let active = 0;
   // An iterator would take ten times as long as the index for a full minute of speech.

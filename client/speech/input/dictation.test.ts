@@ -196,17 +196,19 @@ test.each(['aliyun', 'mimo'] as const)('%s never answers: it is given up after 2
   expect(said()).toEqual([`${format} 又听见了`]);
 });
 
+const NOTHING_HEARD = '没有识别到清晰语音，请重试';
 test.each([
-  ['silence', 0, speaks({ key: 'sk' }), 0],
-  ['noise without words', 0.5, json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400), 1],
-  ['a breath', 0.5, speaks({ text: '嗯', key: 'sk' }), 1],
-])('%s sends no message, and the user reads why', async (_, level, answer, requests) => {
+  ['a muted microphone', 0, speaks({ key: 'sk' }), 0, '麦克风里没有声音。请检查它有没有静音，系统里选的是不是它'],
+  ['a quiet room', 0.005, speaks({ key: 'sk' }), 0, NOTHING_HEARD],
+  ['noise without words', 0.5, json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400), 1, NOTHING_HEARD],
+  ['a breath', 0.5, speaks({ text: '嗯', key: 'sk' }), 1, NOTHING_HEARD],
+])('%s sends no message, and the user reads why', async (_, level, answer, requests, reason) => {
   loudness = level;
   vendors.answer(answer);
   await beginRecording();
   handleMicClick();
   await over();
-  expect([said(), toast(), vendors.requests.length]).toEqual([[], '没有识别到清晰语音，请重试', requests]);
+  expect([said(), toast(), vendors.requests.length]).toEqual([[], reason, requests]);
 });
 
 test('cancelled, a recording leaves nothing behind', async () => {

@@ -24,6 +24,9 @@ import { offerHttpsSwitch } from './https-offer.ts';
 import { aborted, decodeRecording, type OffReason, recordSpeech } from './recording.ts';
 
 const NOTHING_HEARD = '没有识别到清晰语音，请重试';
+const SILENT = '麦克风里没有声音。请检查它有没有静音，系统里选的是不是它';
+/** What a microphone that is muted or not the right one stays below. */
+const SILENCE_LEVEL = 0.001;
 /** Why the microphone is off, for users who don't see the dock. */
 const OFF: Readonly<Record<OffReason, string>> = {
   full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
@@ -127,7 +130,10 @@ async function startListening() {
   if (words === '') showToast(NOTHING_HEARD);
 }
 
-/** Has a recording recognised, as often as the user wants to try. Null when they have dropped it. */
+/**
+ * Has a recording recognised, as often as the user wants to try. Null when they have dropped it, or have read why there
+ * are no words in it.
+ */
 async function wordsOf(sound: Blob, recording: Recording): Promise<string | null> {
   while (recording.press.signal.reason !== CANCELLED) {
     // The user may have chosen another service since the last try.
@@ -148,11 +154,15 @@ async function wordsOf(sound: Blob, recording: Recording): Promise<string | null
   return null;
 }
 
-async function recognise(sound: Blob, target: AsrTarget): Promise<string> {
+async function recognise(sound: Blob, target: AsrTarget): Promise<string | null> {
   const samples = await decodeRecording(sound);
   // For a minute of speech, each step takes as long as the page may be busy at a time, so there is a pause between
   // them.
   await nextTask();
+  if (samples.length > 0 && samples.every((level) => Math.abs(level) < SILENCE_LEVEL)) {
+    showToast(SILENT, { duration: OFF_TOAST_MS });
+    return null;
+  }
   if (!holdsSpeech(samples)) return '';
   const hide = showToast(`正在用 ${target.name} 识别...`, { duration: RECOGNITION_TOAST_MS });
   await nextTask();

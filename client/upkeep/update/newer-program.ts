@@ -43,8 +43,8 @@ export const followProgram = (ownVersion: string) => signOfLife.add((alive) => c
 
 /** Whether the user would lose something, or their place, if the page were loaded anew. */
 function isInUse(): boolean {
-  const { text, picture, isReadingPicture } = openUnsent();
-  const isWriting = Boolean(text.trim() || picture || isReadingPicture || focusedText());
+  const { text, picture, pictureFile } = openUnsent();
+  const isWriting = Boolean(text.trim() || picture || pictureFile || focusedText());
   const isBusy =
     activeReplyAborts.size > 0 ||
     workingRuns().length > 0 ||
