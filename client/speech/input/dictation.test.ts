@@ -106,6 +106,7 @@ function use(apiFormat: 'aliyun' | 'mimo', key = 'sk') {
 
 const toast = () => document.getElementById('storeSaveAlert')?.textContent;
 const said = () => state.conversations.flatMap(({ messages }) => messages.map(({ text }) => text));
+const isToastShown = () => control('storeSaveAlert').classList.contains('is-visible');
 const isDockShown = () => !control('floatingMic').classList.contains('hidden');
 const dockTitle = () => control('floatingVoiceTitle').textContent;
 const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
@@ -326,7 +327,7 @@ test.each([
   expect(toast()).toContain('麦克风已关闭');
   comeBack();
   await expect.poll(dockTitle).toBe('麦克风已关闭');
-  expect([isDockShown(), vendors.requests]).toEqual([true, []]);
+  expect([isDockShown(), isToastShown(), vendors.requests]).toEqual([true, false, []]);
   handleMicClick();
   await over();
   expect(said()).toEqual([name]);
@@ -345,7 +346,9 @@ test('each conversation keeps what was said there, while the user speaks in anot
   dispatchEvent(leaving);
   expect(leaving.defaultPrevented).toBe(true);
 
+  expect(isToastShown()).toBe(true);
   await beginRecording();
+  expect(isToastShown()).toBe(false);
   control('floatingCancelBtn').click();
   await over();
   open(null);

@@ -31,6 +31,8 @@ const OFF: Readonly<Record<OffReason, string>> = {
   left: '麦克风已关闭。说过的话还在原来的对话里，回去后点击麦克风发送',
 };
 const OFF_TOAST_MS = 10_000;
+/** Hides that notice, once the user is back at the dock or speaks again. */
+let hideOffNotice = () => {};
 /** How long the toast shows at most. Recognition takes less time, and hides it at its end. */
 const RECOGNITION_TOAST_MS = 60_000;
 
@@ -72,7 +74,10 @@ const cancelListening = () => recordingHere()?.press.abort(CANCELLED);
 /** Switches the microphone off when the user leaves the composer, and shows what waits where they come to. */
 function followUser() {
   for (const [place, { phase, press, leave }] of recordings) {
-    if (place === openUnsent() && !view.page && !view.cover) continue;
+    if (place === openUnsent() && !view.page && !view.cover) {
+      hideOffNotice();
+      continue;
+    }
     if (phase === 'opening') press.abort(CANCELLED);
     if (phase === 'listening') leave.abort();
   }
@@ -103,6 +108,7 @@ async function startListening() {
   recordings.set(place, recording);
   // The persona stops speaking, since the microphone would hear her.
   stopActiveVoicePlayback();
+  hideOffNotice();
   showHere();
   let sound: Blob;
   try {
@@ -110,7 +116,7 @@ async function startListening() {
       onStart: () => enter(recording, 'listening'),
       onOff(reason) {
         enter(recording, reason);
-        showToast(OFF[reason], { duration: OFF_TOAST_MS });
+        hideOffNotice = showToast(OFF[reason], { duration: OFF_TOAST_MS });
       },
     });
   } catch (error) {
