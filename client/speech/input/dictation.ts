@@ -28,7 +28,7 @@ const NOTHING_HEARD = '没有识别到清晰语音，请重试';
 const OFF: Readonly<Record<OffReason, string>> = {
   full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
   lost: '麦克风断开了，后面说的不会录进去。前面的话还在，点击麦克风发送',
-  left: '麦克风已关闭。说过的话还在原来的对话里，回去后点击麦克风发送',
+  left: '麦克风已关闭。说过的话还在原处，回去后点击麦克风发送',
 };
 const OFF_TOAST_MS = 10_000;
 /** Hides that notice, once the user is back at the dock or speaks again. */
