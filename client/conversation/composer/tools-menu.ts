@@ -86,8 +86,12 @@ function pictureChip() {
       type="button"
       class="composer-image-remove"
       aria-label="移除图片"
+      @mousedown=${keepFocus}
       @click=${removePicture}
     >
       ×
     </button>`;
 }
+
+/** Whoever removes the picture goes on writing: the button would take the focus with it. */
+const keepFocus = (press: Event) => press.preventDefault();
