@@ -380,6 +380,25 @@ test('the same recording is tried again, with the service that is then set up', 
   expect([said(), recorders.length]).toEqual([['终于'], 1]);
 });
 
+test('a recognition that fails waits for the end of the word that the user is writing', async () => {
+  const write = (type: string) => control('initialTextInput').dispatchEvent(new Event(type, { bubbles: true }));
+  vendors.answer(async (...asked) => {
+    write('compositionstart');
+    write('compositionupdate');
+    await json({ message: 'busy' }, 503)(...asked);
+  });
+  await beginRecording();
+  handleMicClick();
+  await expect.poll(() => vi.mocked(console.error).mock.calls.length).toBeGreaterThan(0);
+  await new Promise((later) => setTimeout(later));
+  const isAsked = () => !control('customModal').classList.contains('hidden');
+  const seen = [isDockShown(), isAsked()];
+  write('compositionend');
+  await alert();
+  expect([...seen, dockTitle()]).toEqual([false, false, '还没有识别成功']);
+  await drop();
+});
+
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {
   await beginRecording();
   enterPage('notes');

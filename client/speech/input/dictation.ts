@@ -15,6 +15,7 @@ import { setVoiceState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { openUnsent, type Unsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
+import { wordEnd } from '../../ui/composition.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
@@ -144,6 +145,8 @@ async function wordsOf(sound: Blob, recording: Recording): Promise<string | null
         return await recognise(sound, target);
       } catch (error) {
         if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
+        // The dock is about to cover the composer, where the user may be writing by now.
+        await wordEnd();
         showClientApiError(error, { kind: 'asr', id: activeAsrProvider()?.id ?? '' }, () => recording.press.abort());
       }
     }
