@@ -132,6 +132,10 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     expect(await picture(page).count()).toBe(0);
     await paste({});
     await picture(page).waitFor();
+    // Who then takes the picture away writes on.
+    await page.locator('[aria-label="移除图片"]').locator('visible=true').click();
+    await page.keyboard.type('。');
+    expect([await composer(page).inputValue(), await picture(page).count()]).toEqual(['表格里的字。', 0]);
   });
 
   test('outlasts a page that the server gives no data', async () => {

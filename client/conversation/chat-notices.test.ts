@@ -49,3 +49,16 @@ test('what a user can mend by another model for pictures leads to its choice', a
   end('failed', new ClientApiError('BAD_REQUEST', 'no', { imageHint: true }))();
   await vi.waitFor(() => expect(led).toHaveBeenCalledTimes(2));
 });
+
+test('a failure takes the place of the notice that came before the picture was sent', () => {
+  chatNotice.call({ title: '图片模式提示', message: '…', isAboutVision: true });
+  end('replied')();
+  const signals = () =>
+    vi
+      .mocked(showCustomAlert)
+      .mock.calls.slice(-2)
+      .map(([, , options]) => options?.signal?.aborted);
+  expect(signals().at(-1)).toBe(false);
+  end('failed', new ClientApiError('BAD_REQUEST', 'no', { imageHint: true }))();
+  expect(signals()).toEqual([true, undefined]);
+});

@@ -11,10 +11,16 @@ import { findConversation } from '../state/app-state.ts';
 import { showCustomAlert } from '../ui/dialogs.ts';
 import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
 
+/** Withdraws what was said about a picture before it was sent: its failure says more, and leads to the same place. */
+let failed = new AbortController();
+
 export function startChatNotices() {
-  chatNotice.add(showNotice);
+  chatNotice.add((notice) => showNotice(notice, failed.signal));
   turnEvents.add((event) => {
-    if (event.type === 'end' && event.outcome === 'failed') showFailure(event.failure, event);
+    if (event.type !== 'end' || event.outcome !== 'failed') return;
+    failed.abort();
+    failed = new AbortController();
+    showFailure(event.failure, event);
   });
 }
 
@@ -46,7 +52,7 @@ const isAboutPicture = (failure: unknown) =>
   failure.imageHint &&
   (failure.code === 'BAD_REQUEST' || isPictureRefusal(failure));
 
-function showNotice({ title, message, isAboutVision }: ChatNotice) {
-  if (isAboutVision) void alertWithAction(message, title, '去选模型', () => visionField.call());
+function showNotice({ title, message, isAboutVision }: ChatNotice, signal?: AbortSignal) {
+  if (isAboutVision) void alertWithAction(message, title, '去选模型', () => visionField.call(), { signal });
   else void showCustomAlert(message, title);
 }

@@ -33,15 +33,11 @@ export function showClientApiError(
   const { field, code } = error instanceof ClientApiError ? error : {};
   const hasLoginLapsed = code === 'LOCAL_SERVER_UNAUTHORIZED';
   if (field && provider)
-    return void alertWithAction(
-      message,
-      title,
-      gapAction(field, provider),
-      () => gapField.call(provider, field),
+    return void alertWithAction(message, title, gapAction(field, provider), () => gapField.call(provider, field), {
       retry,
-    );
+    });
   // What is to be tried again would be lost with this page, so the login gets a tab of its own.
-  if (retry && hasLoginLapsed) return void alertWithAction(message, title, '去登录', () => open(LOGIN), retry);
+  if (retry && hasLoginLapsed) return void alertWithAction(message, title, '去登录', () => open(LOGIN), { retry });
   if (retry) return void alertWithAction(message, title, RETRY, retry);
   const closed = showCustomAlert(message, title, { plain: true });
   if (hasLoginLapsed) void closed.then(goToLogin);
@@ -51,14 +47,14 @@ const RETRY = '再试一次';
 
 /**
  * Says what the user has to do, with a button that leads to where they do it, and perhaps another that tries again
- * without that.
+ * without that. `signal` withdraws the alert.
  */
 export async function alertWithAction(
   message: string,
   title: string,
   action: string,
   lead: () => void,
-  retry?: () => void,
+  { retry, signal }: { retry?: (() => void) | undefined; signal?: AbortSignal | undefined } = {},
 ) {
   const wantsTo = await showCustomAlert(message, title, {
     plain: true,
@@ -66,6 +62,7 @@ export async function alertWithAction(
     cancelText: '关闭',
     confirmText: action,
     ...(retry && { extraAction: { text: RETRY, onClick: (_, { close }) => (close(), retry()) } }),
+    ...(signal && { signal }),
   });
   if (wantsTo) lead();
 }

@@ -7,6 +7,8 @@ import { openUnsent } from '../../state/unsent.ts';
 import { closeOverlay, openDraft, openOverlay, view } from '../../state/view.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText, takeSpokenWords } from './composer.ts';
+import { attachPicture } from './picture.ts';
+import { startToolsMenu } from './tools-menu.ts';
 
 vi.mock('../../chat/turn/answer.ts', () => ({ handleUserInput: vi.fn() }));
 vi.mock('../../chat/turn/deliver.ts', () => ({ showWaitingReplies: vi.fn() }));
@@ -66,6 +68,16 @@ test('what was said waits in its field while the user looks at something else', 
     '明天再说',
   ]);
   closeOverlay();
+});
+
+test('the composer shows that a picture is being read, until it is there or has failed', async () => {
+  startToolsMenu(() => {});
+  const chip = document.querySelector('#composerImagePreview')!;
+  const isShown = () => !chip.classList.contains('hidden');
+  const reading = attachPicture(new File([], '海.txt', { type: 'text/plain' }));
+  expect([isShown(), chip.querySelector('[aria-label="正在读取图片"]')]).toEqual([true, expect.anything()]);
+  await expect(reading).rejects.toThrow('请选择图片文件');
+  expect(isShown()).toBe(false);
 });
 
 test('the same text at once again is an accident, later it is meant', () => {

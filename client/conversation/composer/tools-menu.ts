@@ -102,20 +102,29 @@ export function closeComposerToolsMenu() {
 
 /** Shows the chosen picture in the composer until it is sent. */
 function drawPicture() {
-  const image = pendingComposerImage();
-  const chip = image
-    ? html`<img src=${image.dataUrls[0]} alt=${image.name || '待发送图片'} /><button
-          type="button"
-          class="composer-image-remove"
-          aria-label="移除图片"
-          @click=${remove}
-        >
-          ×
-        </button>`
-    : nothing;
+  const chip = pictureChip();
   for (const { picture, preview } of [home, conversation]) {
     picture.disabled = isProcessingPicture();
-    preview.classList.toggle('hidden', !image);
+    preview.classList.toggle('hidden', chip === nothing);
     draw(preview, chip);
   }
 }
+
+function pictureChip() {
+  // A long screenshot takes seconds.
+  if (isProcessingPicture()) return html`<span class="skeleton" role="img" aria-label="正在读取图片"></span>`;
+  const image = pendingComposerImage();
+  if (!image) return nothing;
+  return html`<img src=${image.dataUrls[0]} alt=${image.name || '待发送图片'} /><button
+      type="button"
+      class="composer-image-remove"
+      aria-label="移除图片"
+      @mousedown=${keepFocus}
+      @click=${remove}
+    >
+      ×
+    </button>`;
+}
+
+/** The text field keeps the focus, and a phone its keyboard. */
+const keepFocus = (press: Event) => press.preventDefault();

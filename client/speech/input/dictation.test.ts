@@ -106,6 +106,7 @@ function use(apiFormat: 'aliyun' | 'mimo', key = 'sk') {
 
 const toast = () => document.getElementById('storeSaveAlert')?.textContent;
 const said = () => state.conversations.flatMap(({ messages }) => messages.map(({ text }) => text));
+const isToastShown = () => control('storeSaveAlert').classList.contains('is-visible');
 const isDockShown = () => !control('floatingMic').classList.contains('hidden');
 const dockTitle = () => control('floatingVoiceTitle').textContent;
 const openMicrophones = () => microphones.filter(({ isOpen }) => isOpen).length;
@@ -328,7 +329,7 @@ test.each([
   expect(toast()).toContain('麦克风已关闭');
   comeBack();
   await expect.poll(dockTitle).toBe('麦克风已关闭');
-  expect([isDockShown(), vendors.requests]).toEqual([true, []]);
+  expect([isDockShown(), isToastShown(), vendors.requests]).toEqual([true, false, []]);
   handleMicClick();
   await over();
   expect(said()).toEqual([name]);
@@ -349,7 +350,9 @@ test('each conversation keeps what was said there, while the user speaks in anot
   // The user stays, and nothing that they press waits for the page's end.
   dispatchEvent(new Event('pointerdown'));
 
+  expect(isToastShown()).toBe(true);
   await beginRecording();
+  expect(isToastShown()).toBe(false);
   control('floatingCancelBtn').click();
   await over();
   open(null);
@@ -379,6 +382,25 @@ test('the same recording is tried again, with the service that is then set up', 
   handleMicClick();
   await over();
   expect([said(), recorders.length]).toEqual([['终于'], 1]);
+});
+
+test('a recognition that fails waits for the end of the word that the user is writing', async () => {
+  const write = (type: string) => control('initialTextInput').dispatchEvent(new Event(type, { bubbles: true }));
+  vendors.answer(async (...asked) => {
+    write('compositionstart');
+    write('compositionupdate');
+    await json({ message: 'busy' }, 503)(...asked);
+  });
+  await beginRecording();
+  handleMicClick();
+  await expect.poll(() => vi.mocked(console.error).mock.calls.length).toBeGreaterThan(0);
+  await new Promise((later) => setTimeout(later));
+  const isAsked = () => !control('customModal').classList.contains('hidden');
+  const seen = [isDockShown(), isAsked()];
+  write('compositionend');
+  await alert();
+  expect([...seen, dockTitle()]).toEqual([false, false, '还没有识别成功']);
+  await drop();
 });
 
 test('the dock hides on a page over the conversation, where the microphone does nothing', async () => {

@@ -15,6 +15,7 @@ import { setVoiceState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { openUnsent, type Unsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
+import { wordEnd } from '../../ui/composition.ts';
 import { controls } from '../../ui/controls.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { alertWithAction, gapField, showClientApiError } from '../../ui/error-alert.ts';
@@ -31,9 +32,11 @@ const SILENCE_LEVEL = 0.001;
 const OFF: Readonly<Record<OffReason, string>> = {
   full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
   lost: '麦克风断开了，后面说的不会录进去。前面的话还在，点击麦克风发送',
-  left: '麦克风已关闭。说过的话还在原来的对话里，回去后点击麦克风发送',
+  left: '麦克风已关闭。说过的话还在原处，回去后点击麦克风发送',
 };
 const OFF_TOAST_MS = 10_000;
+/** Hides that notice, once the user is back at the dock or speaks again. */
+let hideOffNotice = () => {};
 /** How long the toast shows at most. Recognition takes less time, and hides it at its end. */
 const RECOGNITION_TOAST_MS = 60_000;
 
@@ -75,7 +78,10 @@ const cancelListening = () => recordingHere()?.press.abort(CANCELLED);
 /** Switches the microphone off when the user leaves the composer, and shows what waits where they come to. */
 function followUser() {
   for (const [place, { phase, press, leave }] of recordings) {
-    if (place === openUnsent() && !view.page && !view.cover) continue;
+    if (place === openUnsent() && !view.page && !view.cover) {
+      hideOffNotice();
+      continue;
+    }
     if (phase === 'opening') press.abort(CANCELLED);
     if (phase === 'listening') leave.abort();
   }
@@ -106,6 +112,7 @@ async function startListening() {
   recordings.set(place, recording);
   // The persona stops speaking, since the microphone would hear her.
   stopActiveVoicePlayback();
+  hideOffNotice();
   showHere();
   let sound: Blob;
   try {
@@ -113,7 +120,7 @@ async function startListening() {
       onStart: () => enter(recording, 'listening'),
       onOff(reason) {
         enter(recording, reason);
-        showToast(OFF[reason], { duration: OFF_TOAST_MS });
+        hideOffNotice = showToast(OFF[reason], { duration: OFF_TOAST_MS });
       },
     });
   } catch (error) {
@@ -144,6 +151,8 @@ async function wordsOf(sound: Blob, recording: Recording): Promise<string | null
         return await recognise(sound, target);
       } catch (error) {
         if (!(error as ClientApiError).providerLogged) console.error('[ASR] 云端识别失败：', error);
+        // The dock is about to cover the composer, where the user may be writing by now.
+        await wordEnd();
         showClientApiError(error, { kind: 'asr', id: activeAsrProvider()?.id ?? '' }, () => recording.press.abort());
       }
     }
