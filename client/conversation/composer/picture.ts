@@ -2,7 +2,7 @@
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { type ComposerImage, keepUnsent, openUnsent, unsentChanged } from '../../state/unsent.ts';
+import { type ComposerImage, keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/unsent.ts';
 import { openPicture, paintJpeg } from '../../ui/picture.ts';
 import { type Area, longestSide, partsOf } from './picture-parts.ts';
 
@@ -46,24 +46,25 @@ async function scaled(source: CanvasImageSource, areas: readonly Area[], side: n
 export const pendingComposerImage = () => openUnsent().picture;
 export const isProcessingPicture = () => openUnsent().isReadingPicture;
 
+/** The file that the user has chosen last. A long picture takes so much longer that the next one may overtake it. */
+const chosen = new WeakMap<Unsent, File>();
+
 /**
  * Attaches a picture to the next message of the open conversation, whatever is open when the picture has been read.
  * Rejects with a message for the user; no picture is attached then.
  */
 export async function attachPicture(file: File) {
   const unsent = openUnsent();
+  chosen.set(unsent, file);
   unsent.isReadingPicture = true;
   unsentChanged.call();
-  try {
-    unsent.picture = await compressComposerImage(file);
-  } catch (error) {
-    unsent.picture = null;
-    throw error;
-  } finally {
-    unsent.isReadingPicture = false;
-    keepUnsent();
-    unsentChanged.call();
-  }
+  const [read] = await Promise.allSettled([compressComposerImage(file)]);
+  if (chosen.get(unsent) !== file) return;
+  unsent.picture = read.status === 'fulfilled' ? read.value : null;
+  unsent.isReadingPicture = false;
+  keepUnsent();
+  unsentChanged.call();
+  if (read.status === 'rejected') throw read.reason;
 }
 
 export function removePicture() {
