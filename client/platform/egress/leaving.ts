@@ -3,7 +3,7 @@
  * lost connection, and whatever is asked again then is paid for and read by nobody.
  */
 
-/** How long a page may take to leave. One that is there afterwards has stayed: no event tells that. */
+/** How long a page may take to leave. One that is there afterwards has stayed: no event of its own tells that. */
 const LEAVING_MS = 10_000;
 
 let staying: PromiseWithResolvers<void> | undefined;
@@ -24,6 +24,8 @@ function stay() {
 for (const event of ['beforeunload', 'pagehide']) addEventListener(event, leave);
 // The browser may keep a page that was left, and show it again.
 addEventListener('pageshow', stay);
+// Asked whether they want to leave, the user has stayed, and goes on.
+for (const event of ['pointerdown', 'keydown']) addEventListener(event, stay, { capture: true });
 
 /** Completes at once, or for a page that is being left, when the user stays after all. */
 export const whenStaying = async () => staying?.promise;

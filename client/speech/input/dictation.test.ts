@@ -345,6 +345,8 @@ test('each conversation keeps what was said there, while the user speaks in anot
   const leaving = new Event('beforeunload', { cancelable: true });
   dispatchEvent(leaving);
   expect(leaving.defaultPrevented).toBe(true);
+  // The browser has asked, and the user stays.
+  dispatchEvent(new Event('pointerdown'));
 
   await beginRecording();
   control('floatingCancelBtn').click();
