@@ -114,6 +114,26 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     await page.waitForFunction(() => localStorage.getItem('ostrel_sent_pictures') === null);
   });
 
+  test('has its picture described again when the server has ended meanwhile', async () => {
+    const vision = { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' };
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true, baseUrl: provider.url, model: 'm', ...vision }),
+    });
+    const restart = async () => {
+      await shared.server.kill();
+      await shared.server.start();
+    };
+    provider.answer(restart, speaks({ text: '一座灯塔' }), speaks({ text: '灯塔真高。' }));
+    const page = await open();
+    await go(page, 'sea');
+    await page.setInputFiles('#composerImageInput', PICTURE);
+    await picture(page).waitFor();
+    await page.click('#textInput');
+    await page.keyboard.type('这是什么');
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item-ai', { hasText: '灯塔真高。' }).waitFor();
+  });
+
   test('takes a picture from the clipboard, but no text as its picture', async () => {
     await profile.grantPermissions(['clipboard-read', 'clipboard-write']);
     const page = await open();

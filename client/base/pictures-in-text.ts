@@ -34,7 +34,8 @@ export class PictureFilter {
         if (begun) this.#letters = '';
       } else {
         const length = rest.search(/[^a-z\d+/=]/i);
-        this.#letters += length < 0 ? rest : rest.slice(0, length);
+        // What is too long by now needs no more letters: a service may send them by the million, each in a piece.
+        if (this.#letters.length <= MOST_LETTERS) this.#letters += length < 0 ? rest : rest.slice(0, length);
         if (length < 0) break;
         passed += this.finish();
         rest = rest.slice(length);

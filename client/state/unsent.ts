@@ -76,6 +76,9 @@ export function beginUnsent(conversationId: string) {
   known.set(TO_BEGIN, blank());
 }
 
+/** Whether the conversation that this belongs to is still there, or has yet to begin. */
+export const hasConversation = (unsent: Unsent): boolean => [...known.values()].includes(unsent);
+
 /** Forgets what was written in deleted conversations. */
 export function forgetUnsent(isGone: (conversationId: string) => boolean) {
   const ids = new Set([...known.keys(), ...Object.keys(stored('text')), ...Object.keys(stored('picture'))]);

@@ -81,7 +81,8 @@ async function askVisionModel(
   try {
     return (await describeImageWithVision(text, imageDataUrls, signal)).trim();
   } catch (error) {
-    if (isAbortError(error)) throw error;
+    // Without the page's server, no model is to blame: the turn waits for it.
+    if (isAbortError(error) || toClientApiError(error).code === 'LOCAL_SERVER_UNREACHABLE') throw error;
     console.error('[Vision] 视觉模型转述失败:', (error as Error).message, withoutLogin(baseUrl), model);
     throw new VisionFailure(error, model);
   }

@@ -1,22 +1,44 @@
 import { expect, test, vi } from 'vitest';
-import { attachPicture, isProcessingPicture, pendingComposerImage } from './picture.ts';
+import { openUnsent } from '../../state/unsent.ts';
+import { attachPicture, isProcessingPicture } from './picture.ts';
 
-const opened = vi.hoisted(() => new Map<string, (image: object) => void>());
+/** Ends the reading of a picture, by its name. */
+const read = vi.hoisted(() => new Map<string, () => void>());
 vi.mock('../../ui/picture.ts', async (original) => ({
   ...(await original<object>()),
-  openPicture: ({ name }: File) => new Promise((resolve) => opened.set(name, resolve)),
-  paintJpeg: () => 'data:image/jpeg;base64,AA',
+  openPicture: ({ name }: File) =>
+    new Promise((resolve, reject) => {
+      const end = () => (name === 'broken' ? reject(new Error('无法解析这张图片')) : resolve({}));
+      read.set(name, end);
+    }),
+  paintJpeg: () => 'data:image/jpeg;base64,AAAA',
+}));
+vi.mock('./picture-parts.ts', () => ({
+  partsOf: () => ({ areas: [{ x: 0, y: 0, width: 1, height: 1 }], sizes: [{ side: 1, quality: 1 }] }),
+  longestSide: () => 1,
 }));
 
-test('the picture that was chosen last stays, however long an earlier one takes', async () => {
-  const attached = ['large', 'small'].map((name) => attachPicture(new File(['x'], name, { type: 'image/png' })));
-  const open = async (name: string, at: number) => {
-    opened.get(name)!({ naturalWidth: 9, naturalHeight: 9 });
-    await attached[at];
-    return [pendingComposerImage()?.name, isProcessingPicture()];
-  };
-  expect([await open('small', 1), await open('large', 0)]).toEqual([
-    ['small', false],
-    ['small', false],
-  ]);
+const attach = (name: string) => attachPicture(new File([], name, { type: 'image/png' }));
+
+test.each(['long', 'broken'])(
+  'the picture chosen last is attached, though the %s one before it takes longer',
+  async (first) => {
+    const [slow, fast] = [attach(first), attach('short')];
+    read.get('short')!();
+    await fast;
+    expect([openUnsent().picture?.name, isProcessingPicture()]).toEqual(['short', false]);
+    read.get(first)!();
+    await slow;
+    expect(openUnsent().picture?.name).toBe('short');
+  },
+);
+
+test('nothing is sent before the picture chosen last has been read', async () => {
+  const [fast, slow] = [attach('short'), attach('long')];
+  read.get('short')!();
+  await fast;
+  expect(isProcessingPicture()).toBe(true);
+  read.get('long')!();
+  await slow;
+  expect([openUnsent().picture?.name, isProcessingPicture()]).toEqual(['long', false]);
 });

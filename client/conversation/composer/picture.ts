@@ -54,19 +54,14 @@ export async function attachPicture(file: File) {
   const unsent = openUnsent();
   unsent.pictureFile = file;
   unsentChanged.call();
-  const attach = (picture: ComposerImage | null) => {
-    // A small picture that was chosen later is read sooner.
-    if (unsent.pictureFile !== file) return;
-    Object.assign(unsent, { picture, pictureFile: null });
-    keepUnsent();
-    unsentChanged.call();
-  };
-  try {
-    attach(await compressComposerImage(file));
-  } catch (error) {
-    attach(null);
-    throw error;
-  }
+  const [read] = await Promise.allSettled([compressComposerImage(file)]);
+  // A long picture takes so much longer that one chosen later may overtake it.
+  if (unsent.pictureFile !== file) return;
+  unsent.picture = read.status === 'fulfilled' ? read.value : null;
+  unsent.pictureFile = null;
+  keepUnsent();
+  unsentChanged.call();
+  if (read.status === 'rejected') throw read.reason;
 }
 
 export function removePicture() {

@@ -3,7 +3,7 @@
  * lost connection, and whatever is asked again then is paid for and read by nobody.
  */
 
-/** How long a page may take to leave. One that is there afterwards has stayed: no event tells that. */
+/** How long a page may take to leave. One that is there afterwards has stayed: no event of its own tells that. */
 const LEAVING_MS = 10_000;
 
 let staying: PromiseWithResolvers<void> | undefined;

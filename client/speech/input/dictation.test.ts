@@ -7,6 +7,7 @@ import { Turn } from '../../chat/turn/turn.ts';
 import { startComposer } from '../../conversation/composer/composer.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { state } from '../../state/app-state.ts';
+import { forgetInBrowser } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
@@ -361,6 +362,18 @@ test('each conversation keeps what was said there, while the user speaks in anot
   handleMicClick();
   await over();
   expect([said(), hasUnsentSpeech()]).toEqual([['说到海边'], false]);
+});
+
+test('what was said in a conversation that is deleted then holds up nobody who leaves the page', async () => {
+  state.currentConversationId = 'gone';
+  showInitialState();
+  await beginRecording();
+  state.currentConversationId = null;
+  showInitialState();
+  await expect.poll(openMicrophones).toBe(0);
+  expect(hasUnsentSpeech()).toBe(true);
+  forgetInBrowser((id) => id === 'gone');
+  expect(hasUnsentSpeech()).toBe(false);
 });
 
 test('the same recording is tried again, with the service that is then set up', async () => {

@@ -13,7 +13,7 @@ import {
 } from '../../providers/speech/input.ts';
 import { setVoiceState, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { openUnsent, type Unsent } from '../../state/unsent.ts';
+import { hasConversation, openUnsent, type Unsent } from '../../state/unsent.ts';
 import { view } from '../../state/view.ts';
 import { wordEnd } from '../../ui/composition.ts';
 import { controls } from '../../ui/controls.ts';
@@ -56,7 +56,8 @@ const recordings = new Map<Unsent, Recording>();
 const recordingHere = () => recordings.get(openUnsent());
 
 /** Whether something that the user has said would be lost with the page. */
-export const hasUnsentSpeech = () => [...recordings.values()].some(({ phase }) => phase !== 'opening');
+export const hasUnsentSpeech = () =>
+  [...recordings].some(([place, { phase }]) => phase !== 'opening' && hasConversation(place));
 
 export function startDictation() {
   controls.microphone.provide(handleMicClick);
@@ -75,14 +76,17 @@ export function handleMicClick() {
 const endListening = () => recordingHere()?.press.abort();
 const cancelListening = () => recordingHere()?.press.abort(CANCELLED);
 
-/** Switches the microphone off when the user leaves the composer, and shows what waits where they come to. */
+/**
+ * Switches the microphone off when the user leaves the composer, and shows what waits where they come to. What was said
+ * in a deleted conversation goes with it.
+ */
 function followUser() {
   for (const [place, { phase, press, leave }] of recordings) {
     if (place === openUnsent() && !view.page && !view.cover) {
       hideOffNotice();
       continue;
     }
-    if (phase === 'opening') press.abort(CANCELLED);
+    if (phase === 'opening' || !hasConversation(place)) press.abort(CANCELLED);
     if (phase === 'listening') leave.abort();
   }
   if (recordingHere() || state.voiceState === 'listening') showHere();

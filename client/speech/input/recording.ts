@@ -119,6 +119,6 @@ export async function decodeRecording(recording: Blob): Promise<Float32Array> {
   } catch (error) {
     // Less than a second may contain no sound at all, which browsers refuse to decode.
     if (recording.size < BITS_PER_SECOND / 8) return new Float32Array();
-    throw error;
+    throw new Error('浏览器读不出这段录音。请再试一次，还不行就关掉它，重新说一遍。', { cause: error });
   }
 }
