@@ -25,6 +25,15 @@ async function go(page: Page, id: string) {
   await page.click(`#folderList [data-conv-id="${id}"]`);
 }
 
+async function askAboutPicture(page: Page, question: string) {
+  await go(page, 'sea');
+  await page.setInputFiles('#composerImageInput', PICTURE);
+  await picture(page).waitFor();
+  await page.click('#textInput');
+  await page.keyboard.type(question);
+  await page.keyboard.press('Enter');
+}
+
 /** Keeps what the page saves from the server, until the returned function is called. */
 async function holdSaves(page: Page) {
   const released = Promise.withResolvers<void>();
@@ -94,12 +103,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     provider.requests.length = 0;
     provider.answer(json({ error: { message: 'Out of credit' } }, 402));
     let page = await open();
-    await go(page, 'sea');
-    await page.setInputFiles('#composerImageInput', PICTURE);
-    await picture(page).waitFor();
-    await page.click('#textInput');
-    await page.keyboard.type('浪有多高');
-    await page.keyboard.press('Enter');
+    await askAboutPicture(page, '浪有多高');
     await page.getByRole('button', { name: '重新发送' }).waitFor();
     await page.close();
 
@@ -125,12 +129,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     };
     provider.answer(restart, speaks({ text: '一座灯塔' }), speaks({ text: '灯塔真高。' }));
     const page = await open();
-    await go(page, 'sea');
-    await page.setInputFiles('#composerImageInput', PICTURE);
-    await picture(page).waitFor();
-    await page.click('#textInput');
-    await page.keyboard.type('这是什么');
-    await page.keyboard.press('Enter');
+    await askAboutPicture(page, '这是什么');
     await page.locator('.message-item-ai', { hasText: '灯塔真高。' }).waitFor();
   });
 
