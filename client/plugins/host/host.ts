@@ -69,12 +69,8 @@ const speech = {
       onEnd?.();
       return { empty: true };
     }
-    const hasSpoken = await startVoicePlaybackOnce(
-      messageId ?? `mod-speech-${Date.now()}`,
-      async () => words,
-      onStart,
-      onEnd,
-    );
+    const id = messageId ?? `mod-speech-${Date.now()}`;
+    const hasSpoken = await startVoicePlaybackOnce(id, async () => words, { onStart, onEnd });
     return { empty: !hasSpoken };
   },
   async stop() {

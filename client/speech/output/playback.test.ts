@@ -282,7 +282,7 @@ test.each<[string, Partial<Settings>, string, string, Partial<Settings>]>([
 test('what a plug-in says at a volume of 0 ends at once, as if it had been spoken', async () => {
   Object.assign(state.settings, { ttsVolume: 0, ttsProviders: minimax });
   const onEnd = vi.fn();
-  expect(await startVoicePlaybackOnce('mod', async () => '你好', undefined, onEnd)).toBe(true);
+  expect(await startVoicePlaybackOnce('mod', async () => '你好', { onEnd })).toBe(true);
   expect([onEnd.mock.calls.length, vendors.requests]).toEqual([1, []]);
 });
 

@@ -38,7 +38,7 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
     if (!findConversation(conversationId)) stopActiveVoicePlayback();
   });
   try {
-    if (await startVoicePlaybackOnce(id, findWords, onStart)) return;
+    if (await startVoicePlaybackOnce(id, findWords, { onStart, hasPlayer: true })) return;
     if (isJapanese) setMessageVoiceError(id, NO_SCRIPT, { setting: 'ttsLang' });
     else setMessageVoiceError(id, '本次回复没有可播放的语音，已保留文字回复。');
   } catch (error) {
@@ -112,16 +112,24 @@ function setMessageVoiceError(messageId: string, text: string, remedy: Omit<Voic
   voiceChanged.call(messageId);
 }
 
+interface VoiceOptions {
+  /** Called with the first sound. */
+  onStart?: (() => void) | undefined;
+  /** Called at the end, unless the voice was stopped. */
+  onEnd?: (() => void) | undefined;
+  /** Whether the user has a player, by which they can let the voice go on. Without it, one that gets lost ends. */
+  hasPlayer?: boolean;
+}
+
 /**
- * Speaks a text, and stops any other voice. `findWords` may take time, and is part of the voice's loading. `onStart` is
- * called with the first sound, and `onEnd` at the end, unless the voice was stopped. Resolves when it is over or
- * stopped, with false if there was nothing to say. While a message's voice lasts, further calls for it join it.
+ * Speaks a text, and stops any other voice. `findWords` may take time, and is part of the voice's loading. Resolves when
+ * it is over or stopped, with false if there was nothing to say. While a message's voice lasts, further calls for it join
+ * it.
  */
 export function startVoicePlaybackOnce(
   messageId: string,
   findWords: () => Promise<string>,
-  onStart?: () => void,
-  onEnd?: () => void,
+  options: VoiceOptions = {},
 ): Promise<boolean> {
   if (activeVoiceSession?.messageId === messageId) {
     console.log('[TTS] 复用同一消息正在进行的播放任务');
@@ -136,15 +144,14 @@ export function startVoicePlaybackOnce(
   };
   activeVoiceSession = session;
   setMessageVoiceError(messageId, '');
-  session.task = play(session, findWords, onStart, onEnd);
+  session.task = play(session, findWords, options);
   return session.task;
 }
 
 async function play(
   session: VoiceSession,
   findWords: () => Promise<string>,
-  onStart?: () => void,
-  onEnd?: () => void,
+  { onStart, onEnd, hasPlayer }: VoiceOptions,
 ): Promise<boolean> {
   const { messageId, stop } = session;
   const { signal } = stop;
@@ -156,8 +163,7 @@ async function play(
         onStart?.();
       },
       onLost() {
-        // What a plug-in says has no player by which the user could let it go on.
-        if (!isMessage(messageId)) return stopActiveVoicePlayback();
+        if (!hasPlayer) return stopActiveVoicePlayback();
         session.status = 'paused';
         voiceChanged.call(messageId);
       },
@@ -174,9 +180,6 @@ async function play(
     }
   }
 }
-
-const isMessage = (messageId: string) =>
-  state.conversations.some(({ messages }) => messages.some(({ id }) => id === messageId));
 
 export function stopActiveVoicePlayback() {
   // Plug-ins may speak with the browser's own voice.
