@@ -8,7 +8,7 @@ import { closeOverlay, openDraft, openOverlay, view } from '../../state/view.ts'
 import { UNTITLED } from '../lifecycle/auto-title.ts';
 import { claimMessageSubmission, processVoiceInput, submitText, takeSpokenWords } from './composer.ts';
 import { attachPicture } from './picture.ts';
-import { startToolsMenu } from './tools-menu.ts';
+import { startPictureInput } from './picture-input.ts';
 
 vi.mock('../../chat/turn/answer.ts', () => ({ handleUserInput: vi.fn() }));
 vi.mock('../../chat/turn/deliver.ts', () => ({ showWaitingReplies: vi.fn() }));
@@ -71,7 +71,7 @@ test('what was said waits in its field while the user looks at something else', 
 });
 
 test('the composer shows that a picture is being read, until it is there or has failed', async () => {
-  startToolsMenu(() => {});
+  startPictureInput(() => {});
   const chip = document.querySelector('#composerImagePreview')!;
   const isShown = () => !chip.classList.contains('hidden');
   const reading = attachPicture(new File([], '海.txt', { type: 'text/plain' }));

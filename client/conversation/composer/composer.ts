@@ -24,6 +24,7 @@ import {
   pendingComposerImage,
   attachComposerImageToMessage,
 } from './picture.ts';
+import { startPictureInput } from './picture-input.ts';
 import { startToolsMenu } from './tools-menu.ts';
 
 /**
@@ -86,7 +87,8 @@ export function startComposer() {
     leavePage();
     shown().input.focus();
   });
-  startToolsMenu(focusComposer);
+  startToolsMenu();
+  startPictureInput(focusComposer);
   turnEvents.add((event) => {
     const { type } = event;
     // After a failure, a dialog covers the buttons, and whoever stops a reply has pressed already.
