@@ -54,6 +54,8 @@ export default {
     );
     // happy-dom lacks this property, and libraries would take that for quirks mode.
     Object.assign(window.document, { compatMode: 'CSS1Compat' });
+    // Nor does it know this element.
+    Object.assign(window, { HTMLFontElement: window.HTMLUnknownElement });
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
     Object.assign(global, kept);

@@ -1,13 +1,16 @@
 import { Directive, directive } from 'lit-html/directive.js';
 
 class GrowingText extends Directive {
-  readonly #words = document.createTextNode('');
+  #words = new Text();
 
   override render(text: string): Text {
     const words = this.#words;
-    if (text.startsWith(words.data)) words.appendData(text.slice(words.length));
+    if (text === words.data) return words;
+    // A browser that translates the page has put its own words in the place of these.
+    if (!words.parentNode) this.#words = new Text(text);
+    else if (text.startsWith(words.data)) words.appendData(text.slice(words.length));
     else words.data = text;
-    return words;
+    return this.#words;
   }
 }
 

@@ -7,6 +7,16 @@ export { repeat } from 'lit-html/directives/repeat.js';
 /** Puts markup into a template as it is. Use this only for markup of our own renderer. */
 export { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 
+/**
+ * A browser that translates the page puts a `<font>` with its own words in each text's place. lit-html takes that for its
+ * text and sets its `data`, so the new words are given the place here.
+ */
+Object.defineProperty(HTMLFontElement.prototype, 'data', {
+  set(this: HTMLFontElement, words: unknown) {
+    this.replaceWith(String(words));
+  },
+});
+
 export function draw(box: HTMLElement, view: unknown) {
   keepFocus(box, () => {
     render(view, box);

@@ -144,7 +144,7 @@ async function pickAvatar(file: File) {
 function updateConversationPromptCount() {
   const length = world.value.length + character.value.length;
   // Any node that is replaced would end the group of letters that Ctrl+Z takes back at once.
-  elements.conversationPromptCount!.firstChild!.nodeValue = `${length} / ${MAX_TEXT}`;
+  (elements.conversationPromptCount!.firstChild as Text).data = `${length} / ${MAX_TEXT}`;
   showTooLong(length > MAX_TEXT);
 }
 
