@@ -185,6 +185,33 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(await moved()).toBeLessThan(2);
     });
 
+    test('keeps words selected when the reply that they stand in ends', async () => {
+      const page = await open();
+      const written = Promise.withResolvers<void>();
+      const text = '雾散之后，“**灯塔**”亮了，高 $\\frac{1}{2}$ 里。\n\n然后[去看海](https://example.com/sea)……好吗？';
+      const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
+      provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
+      await page.click('[data-conv-id="sea"]');
+      await page.click('#textInput');
+      await page.type('haibian');
+      await page.key('Enter');
+      await page.until((end) => !!document.getElementById('streaming-reply-text')?.textContent?.endsWith(end), text);
+      // From the end to the beginning, as the mouse may have gone.
+      await page.evaluate(
+        (from, to) => {
+          const { childNodes } = document.getElementById('streaming-reply-text')!;
+          const words = [...childNodes].find((node) => node instanceof Text)!;
+          getSelection()!.setBaseAndExtent(words, to, words, from);
+        },
+        text.indexOf('“'),
+        text.indexOf('好吗'),
+      );
+      written.resolve();
+      await page.until(() => document.querySelector('.message-item-ai math') !== null);
+      const selected = () => page.evaluate(() => getSelection()!.toString().replace(/\s+/g, ''));
+      expect(await selected()).toBe('“灯塔”亮了，高12里。然后去看海……');
+    });
+
     test('leads to a kept message, and stays there', async () => {
       const page = await open();
       await page.click('#railNotesBtn');

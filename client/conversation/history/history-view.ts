@@ -20,6 +20,7 @@ import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end
 import { readOnIn, scrollToRow } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
+import { keepSelection } from './selection.ts';
 import { announce } from './turn-status.ts';
 
 /** The number of messages that are drawn first, enough to fill a tall screen. */
@@ -96,7 +97,8 @@ function drawFrame() {
   const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
   const row = reply && findRow(reply.id);
   if (row) readOnIn(row);
-  const isTyping = drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
+  const drawEnd = () => drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
+  const isTyping = row ? keepSelection(drawEnd, row.querySelector('.whitespace-pre-wrap')) : drawEnd();
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();
 }

@@ -18,6 +18,7 @@ import { turnProcess, type Folds } from '../turns/process-view.ts';
 import { keepPlace, watchList } from './history-scroll.ts';
 import { messageRow, type RowLook } from './message-row.ts';
 import { typesetterArrived } from './message-text.ts';
+import { keepSelection } from './selection.ts';
 
 /** A row comes near the screen. Plug-ins then fill their places in it, and speech shows failures. */
 export const messageRowShown = port<[row: HTMLElement, message: ChatMessage]>('[Chat] 消息行的附加内容出错:');
@@ -128,10 +129,8 @@ class Chunk {
       const process = message.role === 'user' ? turnProcess(message, this.#folds) : nothing;
       return messageRow(message, look, favorites.has(message.id), this.#complete.has(message.id), process);
     };
-    draw(
-      this.element,
-      repeat(this.messages, ({ id }) => id, row),
-    );
+    const rows = repeat(this.messages, ({ id }) => id, row);
+    keepSelection(() => draw(this.element, rows));
     for (const message of completed) {
       const element = this.rowOf(message);
       if (!element) continue;

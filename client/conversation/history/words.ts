@@ -24,17 +24,49 @@ export function wordsBelow(y: number, box: Element): Range | undefined {
 
 /** The same words once the text has its markup. */
 export function sameWords({ startContainer, startOffset }: Range, box: Element): Range | undefined {
-  const places: [text: Text, at: number][] = [];
+  // A browser that translates the page takes texts out of it.
+  if (!(startContainer instanceof Text)) return undefined;
+  const at = sameLetter(startContainer.data, startOffset, box.textContent);
+  return at === undefined ? undefined : select(new Range(), ...placeOf(at, box));
+}
+
+/**
+ * Where selected words begin or end once their text has other markup. `edge` is the index in the text as it was written,
+ * from which on, or up to which, they were selected.
+ */
+export function sameEdge(written: string, edge: number, isStart: boolean, box: Element): [Text, number] | undefined {
+  const isSelected = ({ index }: { index: number }) => (isStart ? index >= edge : index < edge);
+  const letters = lettersIn(written);
+  const letter = isStart ? letters.find(isSelected) : letters.findLast(isSelected);
+  const text = box.textContent;
+  let at = letter && sameLetter(written, letter.index, text);
+  if (at === undefined) return undefined;
+  // The signs between that letter and the edge are selected, too. Those of the markup are gone.
+  const step = isStart ? -1 : 1;
+  for (let index = letter!.index + step; isSelected({ index }) && index >= 0; index += step)
+    if (text[at + step] === written[index]) at += step;
+  const [node, offset] = placeOf(at, box);
+  return [node, isStart ? offset : offset + 1];
+}
+
+/** The index that the first letter from an index of one text on has in another text. */
+function sameLetter(written: string, from: number, text: string): number | undefined {
+  const letters = lettersIn(written);
+  const before = letters.filter(({ index }) => index < from).length;
+  const words = letters.slice(before, before + LENGTHS[0]!).join('');
+  const others = lettersIn(text);
+  return others[findNear(others.join(''), words, before)]?.index;
+}
+
+/** The node that has this letter of a box's text, and the letter's index in it. */
+function placeOf(at: number, box: Element): [Text, number] {
   const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) {
-    const text = texts.currentNode as Text;
-    for (const { index } of lettersIn(text.data)) places.push([text, index]);
+  let text = texts.nextNode() as Text;
+  while (at >= text.length) {
+    at -= text.length;
+    text = texts.nextNode() as Text;
   }
-  const written = lettersIn((startContainer as Text).data);
-  const before = written.filter(({ index }) => index < startOffset).length;
-  const words = written.slice(before, before + LENGTHS[0]!).join('');
-  const place = places[findNear(places.map(([text, at]) => text.data[at]).join(''), words, before)];
-  return place && select(new Range(), ...place);
+  return [text, at];
 }
 
 const lettersIn = (text: string) => [...text.matchAll(PARTS)].filter(([part]) => part.length === 1);
