@@ -86,3 +86,45 @@ describe.skipIf(!CHROMIUM)('whoever needs larger letters, or goes from heading t
     expect(Object.entries(found).filter(([, each]) => each.length > 0)).toEqual([]);
   });
 });
+
+describe.skipIf(!CHROMIUM)('whoever takes a conversation elsewhere', () => {
+  const shared = stage();
+  const messages = Array.from({ length: 120 }, (_, at) => ({
+    id: `m${at}`,
+    role: at % 2 ? 'ai' : 'user',
+    text: `**第${at}句**`,
+    timestamp: '2026/10/3 21:00:12',
+  }));
+  beforeAll(() =>
+    shared.server.write({
+      ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '雾港两日', messages }]),
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
+    }),
+  );
+
+  test('copies who said what, and prints all of it in dark ink', async () => {
+    const page = await shared.open({ colorScheme: 'dark' });
+    await page.click('[data-conv-id="sea"]');
+    await page.locator('#msg-m119 .ai-voice-player').waitFor();
+    const copied = await page.evaluate(() => {
+      const [from, to] = ['#msg-m118', '#msg-m119'].map((row) => document.querySelector(row)!);
+      getSelection()!.setBaseAndExtent(from!, 0, to!, to!.childNodes.length);
+      return getSelection()!.toString();
+    });
+    expect(copied.split(/\n+/).filter(Boolean)).toEqual(['旅人', '第118句', '欧丝翠', '第119句']);
+
+    const pdf = (await page.pdf({ format: 'A4' })).toString('latin1');
+    expect(pdf.match(/\/Type \/Page\b/g)!.length).toBeGreaterThan(4);
+    expect(await page.locator('.printed').count()).toBe(0);
+
+    await page.emulateMedia({ media: 'print' });
+    const { words, ink } = await page.evaluate(() => {
+      dispatchEvent(new Event('beforeprint'));
+      const { color } = getComputedStyle(document.querySelector('.printed strong')!);
+      return { words: document.body.innerText, ink: Math.max(...color.match(/\d+/g)!.map(Number)) };
+    });
+    expect(words.match(/第\d+句/g)).toHaveLength(messages.length);
+    expect(words).not.toMatch(/\*|收藏/);
+    expect(ink).toBeLessThan(80);
+  });
+});

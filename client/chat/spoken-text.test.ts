@@ -26,7 +26,7 @@ test.each([
   ['|名字|价格|\n|--|:-:|\n|茶|3|', '名字，价格\n茶，3'],
   ['看[这张地图](https://x.y/雾港_(城市))，或者 https://x.y/a?b=1。![海](a.png)走吧', '看这张地图，或者 。 走吧'],
   ['先运行：\n```sh\nnpm i\n```\n再叫我', '先运行： 再叫我'],
-  ['设 $x$ 是边长，$\\frac{x^2}{2}$ 就是面积', '设 x 是边长， 就是面积'],
+  ['设 $x$ 和 \\(y\\) 是边长，$\\frac{x^2}{2}$ 就是面积', '设 x 和 y 是边长， 就是面积'],
 ])('the spoken part of %s', (written, spoken) => {
   expect(sanitizeTtsText(written)).toBe(spoken);
 });

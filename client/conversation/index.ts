@@ -1,6 +1,7 @@
 import { startAll } from '../base/start.ts';
 import { startComposer } from './composer/composer.ts';
 import { startRowButtons } from './history/history-view.ts';
+import { startPrinting } from './history/printed.ts';
 import { startHomeComposer } from './home/draft.ts';
 import { startGreeting } from './home/greeting.ts';
 import { startQuoteView } from './home/quote-view.ts';
@@ -21,6 +22,7 @@ export const startConversation = () =>
     ['输入栏', startComposer],
     ['首页输入栏', startHomeComposer],
     ['消息按钮', startRowButtons],
+    ['打印', startPrinting],
     ['会话设定', startConversationPromptEditor],
     ['语笺', startNotesPage],
     ['分类', startCategoriesDialog],

@@ -1,4 +1,4 @@
-import { FORMULA } from './formulas.ts';
+import { replaceFormulas } from './formulas.ts';
 
 /** A link, of which the label is heard, or a picture. The address may hold brackets of its own. */
 const LINK = /(!?)\[([^[\]]*)\]\((?:[^()\s]|\([^()\s]*\))*\)/g;
@@ -12,14 +12,12 @@ const ESCAPE = /\\(?!\w)/g;
 
 /** A markdown text as one would read it out: without its marks, and without code blocks, addresses and formulas. */
 export const readAloud = (text: string): string =>
-  text
-    .replace(FORMULA, (...groups: unknown[]) => {
-      const { kept, display, inline } = groups.at(-1) as Record<string, string | undefined>;
-      if (kept) return /^(?:`{3}|~~~|http)/.test(kept) ? '' : kept.slice(1, -1);
-      const source = (display ?? inline)!;
-      // "x" and "3 + 4 = 7" can be read out; commands, powers and indices can't.
-      return /[\\^_{]/.test(source) ? ' ' : source;
-    })
+  replaceFormulas(
+    text,
+    // "x" and "3 + 4 = 7" can be read out; commands, powers and indices can't.
+    ({ source }) => (/[\\^_{]/.test(source) ? ' ' : source),
+    (kept) => (/^(?:`{3}|~~~|http)/.test(kept) ? '' : kept.slice(1, -1)),
+  )
     .replace(LINK, (_, isPicture: string, label: string) => (isPicture ? ' ' : label))
     .replace(DIVIDER, '')
     .replace(ROW, cellsOf)
@@ -35,10 +33,11 @@ const cellsOf = (row: string) =>
     .filter(Boolean)
     .join('，');
 
-/** Removes marks of emphasis, but not those of "2 * 3" and `file_name`. */
+/** Removes marks of emphasis, but not those of "2 * 3", "2**3" and `file_name`. */
 function withoutEmphasis(marks: string, at: number, text: string): string {
   const sides = [text[at - 1] ?? '\n', text[at + marks.length] ?? '\n'];
   const isOwnWord = sides.every((side) => /[ \t]/.test(side));
   const isInWord = sides.every((side) => /[a-z\d]/i.test(side));
-  return marks.length === 1 && (isOwnWord || isInWord) ? marks : '';
+  const isPower = marks === '**' && sides.every((side) => /\d/.test(side));
+  return isPower || (marks.length === 1 && (isOwnWord || isInWord)) ? marks : '';
 }

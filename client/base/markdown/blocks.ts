@@ -3,10 +3,11 @@ import { escapeMarkdownText, renderInline } from './inline.ts';
 const HEADING = /^(#{1,6})\s+(.+)$/;
 const RULE = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/;
 const QUOTE = /^\s*>/;
-const ITEM = /^\s*(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
+/** Nobody counts to a thousand: "1998. 我出生了" is a sentence. */
+const ITEM = /^\s*(?:[-*+]|(\d{1,3})[.)])\s+(.*)$/;
 const TASK = /^\[([ xX])\]\s+(.*)$/;
 /** The start of a line that ends the paragraph before it. */
-const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d+[.)])\s)/;
+const BREAKS_PARAGRAPH = /^\s*(?:#{1,6}\s|>|```|~~~|(?:[-*+]|\d{1,3}[.)])\s)/;
 
 // A code block in backquotes, for other patterns that must skip code. One that is never closed runs to the end of the
 // text.
@@ -98,13 +99,21 @@ function readRule(lines: readonly string[], at: number): Block | null {
   return RULE.test(lines[at]!) ? { markup: '<hr class="rmd-hr">', end: at + 1 } : null;
 }
 
+/** Splits a row into cells. In code, a bar is no end of a cell, with a backslash before it or not. */
 const splitRow = (line: string) =>
   line
     .trim()
+    .replace(/`[^`]+`/g, (code) => code.replace(/\\?\|/g, '\0'))
     .replace(/^\|/, '')
     .replace(/\|$/, '')
     .split('|')
-    .map((cell) => cell.trim());
+    .map((cell) => cell.replaceAll('\0', '|').trim());
+
+const TAG_OR_BREAK = /<code>[^<]*<\/code>|<[^<>]*>|&lt;br\s{0,9}\/?&gt;/gi;
+
+/** The markup of a cell, in which only `<br>` can begin a new line. */
+const cellMarkup = (cell: string) =>
+  renderInline(cell).replace(TAG_OR_BREAK, (found) => (found.startsWith('&') ? '<br>' : found));
 
 /** Whether a table's head is at this line. A dash alone below it is an empty item of a list. */
 const isTable = (lines: readonly string[], at: number) =>
@@ -123,7 +132,7 @@ function readTable(lines: readonly string[], at: number): Block | null {
     rows.push(head.map((_, column) => cells[column] ?? ''));
   }
   const row = (cells: string[], tag: string) =>
-    `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`;
+    `<tr>${cells.map((cell) => `<${tag}>${cellMarkup(cell)}</${tag}>`).join('')}</tr>`;
   const body = rows.map((cells) => row(cells, 'td')).join('');
   const table = `<table class="rmd-table"><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`;
   return { markup: `<div class="rmd-table-wrap" ${FOCUSABLE}>${table}</div>`, end };
@@ -137,8 +146,13 @@ function readQuote(lines: readonly string[], at: number): Block | null {
   return { markup: `<blockquote class="rmd-quote">${text}</blockquote>`, end: at + quoted.length };
 }
 
-/** Reads an item of a list. `number` is empty for a bullet. */
-function readItem(lines: readonly string[], at: number): { number: string; text: string } | null {
+interface Item {
+  /** Empty for a bullet. */
+  number: string;
+  text: string;
+}
+
+function readItem(lines: readonly string[], at: number): Item | null {
   const line = lines[at];
   if (line === undefined || RULE.test(line) || isTable(lines, at)) return null;
   const [, number = '', text] = ITEM.exec(line) ?? [];
@@ -149,28 +163,41 @@ function readItem(lines: readonly string[], at: number): { number: string; text:
 function readList(lines: readonly string[], at: number): Block | null {
   const first = readItem(lines, at);
   if (!first) return null;
-  const items: string[] = [];
-  let end = at;
+  const items = [first];
   for (
-    let item = readItem(lines, end);
+    let item = readItem(lines, at + 1);
     item && Boolean(item.number) === Boolean(first.number);
-    item = readItem(lines, end)
-  ) {
-    items.push(itemMarkup(item.text));
-    end += 1;
-  }
-  const tag = first.number ? 'ol' : 'ul';
-  // Models often put blank lines between items, which makes each a list of its own.
-  const start = Number(first.number) > 1 ? ` start="${Number(first.number)}"` : '';
-  return { markup: `<${tag} class="rmd-list"${start}>${items.join('')}</${tag}>`, end };
+    item = readItem(lines, at + items.length)
+  )
+    items.push(item);
+  const markup = first.number
+    ? numberedList(items)
+    : `<ul class="rmd-list">${items.map((item) => itemMarkup(item)).join('')}</ul>`;
+  return { markup, end: at + items.length };
 }
 
-function itemMarkup(text: string): string {
+/**
+ * A list with the numbers that were written: a countdown counts down, and a list whose items are apart goes on. Where
+ * all are the same, the page is to count.
+ */
+function numberedList(items: readonly Item[]): string {
+  const isUncounted = items.every(({ number }) => number === items[0]!.number);
+  const numbers = items.map(({ number }, at) => Number(number) + (isUncounted ? at : 0));
+  const start = numbers[0] === 1 ? '' : ` start="${numbers[0]}"`;
+  const markup = items.map((item, at) => {
+    const follows = at === 0 || numbers[at] === numbers[at - 1]! + 1;
+    return itemMarkup(item, follows ? '' : ` value="${numbers[at]}"`);
+  });
+  const width = numbers.some((number) => number > 99) ? ' is-long' : '';
+  return `<ol class="rmd-list${width}"${start}>${markup.join('')}</ol>`;
+}
+
+function itemMarkup({ text }: Item, value = ''): string {
   const [, tick, task] = TASK.exec(text) ?? [];
-  if (!tick) return `<li class="rmd-li">${renderInline(text)}</li>`;
+  if (!tick) return `<li class="rmd-li"${value}>${renderInline(text)}</li>`;
   const done = tick !== ' ';
   const box = `<span class="rmd-check" aria-hidden="true">${done ? '✓' : ''}</span>`;
-  return `<li class="rmd-li rmd-task${done ? ' is-done' : ''}">${box}<span>${renderInline(task)}</span></li>`;
+  return `<li class="rmd-li rmd-task${done ? ' is-done' : ''}"${value}>${box}<span>${renderInline(task)}</span></li>`;
 }
 
 function readParagraph(lines: readonly string[], at: number): Block {

@@ -7,7 +7,7 @@ import { escapeMarkdownText, renderInline } from './inline.ts';
 
 const MAX_OUTLINE = 12;
 
-const MARKED_LINE = /^[^\S\n]{0,99}(?:#{1,6}\s|[-*+]\s|>\s|```|---|\d+\.\s|\|)/m;
+const MARKED_LINE = /^[^\S\n]{0,99}(?:#{1,6}\s|[-*+]\s|>\s|```|---|\d{1,3}\.\s|\|)/m;
 const MARKED_WORDS = /\*\*[^*]+\*\*|`[^`]+`|\[[^\]]{1,500}\]\([^)\s]{1,2048}\)/;
 
 /** Whether a message contains markdown. Any other is shown as plain text. */

@@ -16,8 +16,13 @@ const LINK_PIECE = /([^\]]*)(?:\](?:\(((?:\([^()\s\0]{0,200}\)|(?!\]\()[^)\s\0])
 // Chinese text has no space after a URL, and punctuation at its end belongs to the sentence.
 const NO_ADDRESS = '\\s<>")\\]\\0，。；：！？、（）「」『』《》〈〉【】“”‘’…—';
 const BRACKETS = `\\([^(${NO_ADDRESS}]*\\)|\\[[^[${NO_ADDRESS}]*\\]`;
-export const WEB_ADDRESS = `https?:\\/\\/(?:${BRACKETS}|[^${NO_ADDRESS}])+(?<![*~.,;:!?&'])`;
-const BARE_ADDRESS = new RegExp(`(^|[\\s(（])(${WEB_ADDRESS})`, 'g');
+// Behind "www.baidu.com", a Chinese letter goes on with the sentence. A part of a host may be Chinese as a whole, as in
+// "www.例子.中国".
+const CHINESE = '\\u2e80-\\uffff';
+const HOST = `(?:\\[[^[${NO_ADDRESS}]*\\]|(?!(?<=[^/.${CHINESE}])[${CHINESE}])[^/?#(${NO_ADDRESS}])+`;
+export const WEB_ADDRESS = `https?:\\/\\/${HOST}(?:[/?#](?:${BRACKETS}|[^${NO_ADDRESS}])*)?(?<![*~.,;:!?&'])`;
+/** Chinese has no blank before an address, either. */
+const BARE_ADDRESS = new RegExp(`\\b${WEB_ADDRESS}`, 'g');
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
 
@@ -37,7 +42,7 @@ export function renderInline(text: unknown): string {
       if (!address || start < 0 || !label) return piece;
       return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? link(address, emphasise(label)) : label);
     })
-    .replace(BARE_ADDRESS, (_, before: string, address: string) => before + link(address, escapeMarkdownText(address)));
+    .replace(BARE_ADDRESS, (address) => link(address, escapeMarkdownText(address)));
   return restore(emphasise(marked), finished);
 }
 
@@ -46,10 +51,20 @@ function restore(markup: string, finished: readonly string[]): string {
   return markup.replace(/\0(\d+)\0/g, (_, index: string) => restore(finished[Number(index)]!, finished));
 }
 
+// Stars between digits multiply, as in "3*12" and "2**10".
+const PRODUCT = '(?<=\\d)\\*{1,2}(?=\\d)';
+/** Words between two marks. A mark with a blank on its inner side is none: "好呀~~ 走吧~~" is a drawn-out voice. */
+const between = (mark: string, words: string) => new RegExp(`${mark}(?!\\s)(${words}+)(?<!\\s)${mark}`, 'g');
+const STARRED = `(?:[^*]|${PRODUCT})`;
+const DOUBLE_STARS = between(`(?!${PRODUCT})\\*\\*`, STARRED);
+const SINGLE_STARS = between(`(?!${PRODUCT})(?<!\\*)\\*`, STARRED);
+const UNDERSCORES = between('__', '[^_]');
+const TILDES = between('~~', '[^~]');
+
 function emphasise(text: string): string {
   return escapeMarkdownText(text)
-    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
-    .replace(/__([^_]+)__/g, '<strong>$1</strong>')
-    .replace(/(?<!\*)\*([^*\s][^*]*)\*/g, '<em>$1</em>')
-    .replace(/~~([^~]+)~~/g, '<del>$1</del>');
+    .replace(DOUBLE_STARS, '<strong>$1</strong>')
+    .replace(UNDERSCORES, '<strong>$1</strong>')
+    .replace(SINGLE_STARS, '<em>$1</em>')
+    .replace(TILDES, '<del>$1</del>');
 }

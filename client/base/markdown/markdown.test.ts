@@ -12,6 +12,14 @@ test.each([
     '<strong>a</strong> <strong>b</strong> <em>c</em> <del>d</del> <em><strong>e</strong></em>',
   ],
   ['an asterisk that multiplies', '2 * 3 * 4', '2 * 3 * 4'],
+  ['one without blanks', '3*12=36，5*8=40，2**10，2**3', '3*12=36，5*8=40，2**10，2**3'],
+  ['one within emphasis', '**共3*12元** *和5*8*', '<strong>共3*12元</strong> <em>和5*8</em>'],
+  [
+    'a mark with a blank on its inner side',
+    '很开心~~ 真的~~ ** 是 ** __ a__ *b *',
+    '很开心~~ 真的~~ ** 是 ** __ a__ *b *',
+  ],
+  ['a mark right beside Chinese', '**注意：**内容', '<strong>注意：</strong>内容'],
   ['code that stays as it is', '`**a** <b> https://x.y`', '<code>**a** &lt;b&gt; https://x.y</code>'],
   [
     'a written link with a styled label',
@@ -30,6 +38,19 @@ test.each([
     '见 https://x.y/a。还有（https://x.y），',
     `见 ${link('https://x.y/a')}。还有（${link('https://x.y')}），`,
   ],
+  [
+    'an address that a sentence follows, and one within it',
+    'https://www.baidu.com搜索，官网：https://x.y/雾港 见https://a.b:80(这里)',
+    `${link('https://www.baidu.com')}搜索，官网：${link('https://x.y/雾港')} 见${link('https://a.b:80')}(这里)`,
+  ],
+  [
+    'hosts in other scripts',
+    'https://例子.中国/a https://www.例子.中国 https://münchen.de http://[::1]:80/a',
+    ['https://例子.中国/a', 'https://www.例子.中国', 'https://münchen.de', 'http://[::1]:80/a']
+      .map((each) => link(each))
+      .join(' '),
+  ],
+  ['an address within a word', 'xhttps://x.y', 'xhttps://x.y'],
   ...['"', '>', '<b>', '&', '& b', '」', '】', '”', '……', '——这里', ']', "'", '?"', '&。'].map(
     (rest): [string, string, string] => [
       `an address before ${rest}`,
@@ -110,6 +131,17 @@ test.each([
     '|a|\n|-|\n\na|b\n-',
     '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a</th></tr></thead><tbody></tbody></table></div>\n<p class="rmd-p">a|b<br>-</p>',
   ],
+  [
+    'breaks in cells, and bars in their code',
+    'a<br>|b\n-|-\n**1<BR/>2**<br />`<br>`|`x|y \\| z`',
+    '<div class="rmd-table-wrap" tabindex="0"><table class="rmd-table"><thead><tr><th>a<br></th><th>b</th></tr></thead><tbody><tr><td><strong>1<br>2</strong><br><code>&lt;br&gt;</code></td><td><code>x|y | z</code></td></tr></tbody></table></div>',
+  ],
+  [
+    'numbers that were written',
+    '10. a\n9. b\n10. c\n\n1. a\n1. b\n\n99. a\n100. b',
+    '<ol class="rmd-list" start="10"><li class="rmd-li">a</li><li class="rmd-li" value="9">b</li><li class="rmd-li">c</li></ol>\n<ol class="rmd-list"><li class="rmd-li">a</li><li class="rmd-li">b</li></ol>\n<ol class="rmd-list is-long" start="99"><li class="rmd-li">a</li><li class="rmd-li">b</li></ol>',
+  ],
+  ['years, which begin sentences', '1998. 出生\n1999. 搬家', '<p class="rmd-p">1998. 出生<br>1999. 搬家</p>'],
   ['a quote', '>\n> a\n>> b', '<blockquote class="rmd-quote"><br> a &gt; b</blockquote>'],
   [
     'a paragraph and what ends it',
@@ -139,7 +171,32 @@ test('malicious texts do not take long', () => {
   const start = process.cpuUsage();
   renderChat(`- ${' '.repeat(100_000)}x\u2028x`);
   renderChat(`\`\`\`${'x'.repeat(100_000)}\``);
-  for (const piece of ['[', '](', '**', '`', '# ', '>', '- ', '|', '\n', ' ', '``` ', '~', '__', '< ']) {
+  for (const piece of [
+    '[',
+    '](',
+    '**',
+    '`',
+    '# ',
+    '>',
+    '- ',
+    '|',
+    '\n',
+    ' ',
+    '``` ',
+    '~',
+    '__',
+    '< ',
+    '1*1',
+    '**1*1',
+    '*a ',
+    '~~ a',
+    'https://',
+    'https://a。',
+    '`|',
+    '&lt;br',
+    '<br ',
+    '1. ',
+  ]) {
     renderChat(`${piece.repeat(10_000)}\n--|--\n${'|\n'.repeat(10_000)}`);
     renderChat(`**a**\n- ${piece.repeat(20_000)}x!\n#  x${piece.repeat(20_000)}x`);
   }

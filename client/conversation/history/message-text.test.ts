@@ -11,7 +11,7 @@ test.each([
 });
 
 test('a formula stands as it was written until it can be typeset', async () => {
-  expect(renderMessageText('设 $a<b$。')).toBe('设 $a&lt;b$。');
+  expect(renderMessageText('设 $a<b$，\\(c\\)。')).toBe('设 $a&lt;b$，\\(c\\)。');
   await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
 });
 
@@ -26,6 +26,19 @@ test.each([
     '$$\nx\n$$',
     /^<p class="rmd-p"><span class="math-display" tabindex="0"><math/,
   ],
+  ['one between round brackets', '设 \\(a*b*c\\)，\\( x \\)', /^设 <math.*<\/math>，<math.*<\/math>$/],
+  [
+    'one between square brackets, with lines of its own',
+    '由此\n\\[\n\\begin{aligned} a &= b \\\\[2pt] &= c \\end{aligned}\n\\]\n可知',
+    /^<p class="rmd-p">由此<br><span class="math-display" tabindex="0"><math.*<\/math><\/span><br>可知<\/p>$/s,
+  ],
+  [
+    'in an item and in a cell',
+    '1. \\(a\\)\n\n|a|\n|-|\n|\\(|x|\\)|',
+    /<li class="rmd-li"><math.*<td><math.*<\/math><\/td>/s,
+  ],
+  ['brackets in code and without an end are none', '`\\(a\\)` \\[b \\(c', /<code>\\\(a\\\)<\/code> \\\[b \\\(c/],
+  ['nor are those of a text', '见 \\[1\\]，\\(笑\\)', /^见 \\\[1\\\]，\\\(笑\\\)$/],
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
   [
     'one in the address of a link stays an address',
@@ -40,6 +53,19 @@ test.each([
     'blanks stand on both sides or on none',
     '$ a $，共 $15。变量 $HOME 和 $b$',
     /^<math.*<\/math>，共 \$15。变量 \$HOME 和 <math.*<\/math>$/,
+  ],
+  ...[
+    '变量$PATH和$HOME，${PATH}:${HOME}',
+    '看好 $TSLA、$AAPL/$MSFT（$NVDA）',
+    '$TSLA今天涨了，$AAPL跌到$200',
+    '这个5$，那个6$。',
+    '从 $ 5 涨到 $ 6',
+    '$name今年$age岁',
+  ].map((text): [string, string, RegExp] => [`names and prices: ${text}`, text, /^(?!.*<math)/]),
+  [
+    'a formula behind a name, and before a word',
+    '在$HOME里有$n$个，第$n$th，$速度=路程/时间$',
+    /^在\$HOME里有<math.*<\/math>个，第<math.*<\/math>th，<math.*<\/math>$/,
   ],
   ['prices are none', '一个 $5，一个 $10。', /^一个 \$5，一个 \$10。$/],
   ['a price in Chinese words ends before a formula', '票价$10，其中$n$是人数', /^票价\$10，其中<math.*<\/math>是人数$/],

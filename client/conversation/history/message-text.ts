@@ -1,7 +1,7 @@
 /** The visible text of a message, and its markup with formulas. */
 import { escapeHtml } from '../../base/html.ts';
 import { BACKQUOTED_CODE, renderBlocks } from '../../base/markdown/blocks.ts';
-import { FORMULA } from '../../base/markdown/formulas.ts';
+import { mayHaveFormulas, replaceFormulas, type Formula } from '../../base/markdown/formulas.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
 import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
@@ -28,7 +28,7 @@ export function messageDisplayText(text: string): string {
 export function renderMessageText(text: unknown, early?: (source: string) => string): string {
   const shown = messageDisplayText(String(text ?? ''));
   // Plain text would keep the blank lines around a formula that stands on lines of its own.
-  const hasDisplayFormula = /^[^\S\n]{0,99}\$\$/m.test(shown);
+  const hasDisplayFormula = /^[^\S\n]{0,99}(?:\$\$|\\\[)/m.test(shown);
   return renderWithFormulas(
     shown,
     (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)),
@@ -44,7 +44,7 @@ export function plainText(text: string): string {
 }
 
 /** Whether a text contains markdown or formulas. */
-export const isFormatted = (text: string) => text.includes('$') || isChatMarkdown(text);
+export const isFormatted = (text: string) => mayHaveFormulas(text) || isChatMarkdown(text);
 
 /**
  * A formula in markup of a plug-in, which stays in the page as it is. If the typesetter isn't there yet, the formula is
@@ -73,11 +73,6 @@ let typesetter: typeof import('./typeset.ts') | undefined;
 /** Resolves when the requested typesetter is there or has failed to load. */
 let arriving: Promise<void> | undefined;
 
-interface Formula {
-  source: string;
-  display: boolean;
-}
-
 const PLACE = /<[^>]*>|\uE000(\d+)\uE001/g;
 
 /**
@@ -90,12 +85,7 @@ function renderWithFormulas(
   early = (source: string) => source,
 ): string {
   const formulas: Formula[] = [];
-  const marked = text.replace(FORMULA, (found: string, ...groups: unknown[]) => {
-    const { kept, display, inline } = groups.at(-1) as Record<string, string | undefined>;
-    if (kept) return found;
-    formulas.push({ source: (display ?? inline)!, display: display !== undefined });
-    return `\uE000${formulas.length - 1}\uE001`;
-  });
+  const marked = replaceFormulas(text, (formula) => `\uE000${formulas.push(formula) - 1}\uE001`);
   const markup = render(marked);
   if (formulas.length === 0) return markup;
 
@@ -103,30 +93,23 @@ function renderWithFormulas(
   return markup.replace(PLACE, (found: string, index?: string) => {
     // Inside an HTML tag, as in the address of a link, a formula stays plain text.
     if (index === undefined)
-      return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => formulaSource(at(inTag)) ?? place);
+      return found.replace(/\uE000(\d+)\uE001/g, (place, inTag: string) => escapeHtml(at(inTag)?.written ?? place));
     const formula = at(index);
     return formula ? formulaMarkup(formula, early) : found;
   });
 }
 
-function formulaSource(formula: Formula | undefined): string | undefined {
-  if (!formula) return undefined;
-  const dollars = formula.display ? '$$' : '$';
-  return escapeHtml(dollars + formula.source + dollars);
-}
-
-function formulaMarkup(formula: Formula, early: (source: string) => string): string {
-  const { source, display } = formula;
+function formulaMarkup({ source, display, written }: Formula, early: (source: string) => string): string {
   try {
     const markup = typesetter?.typeset(source, display);
     if (markup) return display ? `<span class="math-display" tabindex="0">${markup}</span>` : markup;
   } catch (error) {
     console.warn('[Math] 公式无法排版:', error);
   }
-  const written = formulaSource(formula)!;
-  if (typesetter) return written;
+  const asWritten = escapeHtml(written);
+  if (typesetter) return asWritten;
   arriving ??= fetchTypesetter();
-  return early(written);
+  return early(asWritten);
 }
 
 /**
@@ -134,8 +117,8 @@ function formulaMarkup(formula: Formula, early: (source: string) => string): str
  * push away what the user reads.
  */
 export function expectFormulas(text: string) {
-  if (arriving || !text.includes('$')) return;
-  if ([...text.matchAll(FORMULA)].some(({ groups }) => !groups!.kept)) arriving = fetchTypesetter();
+  if (arriving || !mayHaveFormulas(text)) return;
+  if (replaceFormulas(text, () => '') !== text) arriving = fetchTypesetter();
 }
 
 async function fetchTypesetter() {
