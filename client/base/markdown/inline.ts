@@ -22,16 +22,24 @@ const CHINESE = '\\u2e80-\\uffff';
 const HOST = `(?:\\[[^[${NO_ADDRESS}]*\\]|(?!(?<=[^/.${CHINESE}])[${CHINESE}])[^/?#(${NO_ADDRESS}])+`;
 export const WEB_ADDRESS = `https?:\\/\\/${HOST}(?:[/?#](?:${BRACKETS}|[^${NO_ADDRESS}])*)?(?<![*~.,;:!?&'])`;
 /** Chinese has no blank before an address, either. */
-const BARE_ADDRESS = new RegExp(`\\b${WEB_ADDRESS}`, 'g');
+const BARE_ADDRESS = new RegExp(`\\b(${WEB_ADDRESS})`, 'g');
 
 const SAFE_ADDRESS = /^(https?:|mailto:|#)/i;
+
+const link = (address: string, markup = escapeMarkdownText(address)) =>
+  `<a href="${escapeMarkdownText(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>`;
+
+/** A text without markdown, in which only addresses are links. */
+export const renderPlain = (text: string): string =>
+  text
+    .split(BARE_ADDRESS)
+    .map((piece, at) => (at % 2 ? link(piece) : escapeMarkdownText(piece)))
+    .join('');
 
 export function renderInline(text: unknown): string {
   /** Finished HTML that later steps must not change. `\0index\0` is its placeholder. */
   const finished: string[] = [];
   const protect = (markup: string) => `\0${finished.push(markup) - 1}\0`;
-  const link = (address: string, markup: string) =>
-    protect(`<a href="${escapeMarkdownText(address)}" target="_blank" rel="noopener noreferrer">${markup}</a>`);
 
   const marked = String(text ?? '')
     .replaceAll('\0', '')
@@ -40,9 +48,9 @@ export function renderInline(text: unknown): string {
       const start = before.indexOf('[');
       const label = before.slice(start + 1);
       if (!address || start < 0 || !label) return piece;
-      return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? link(address, emphasise(label)) : label);
+      return before.slice(0, start) + (SAFE_ADDRESS.test(address) ? protect(link(address, emphasise(label))) : label);
     })
-    .replace(BARE_ADDRESS, (address) => link(address, escapeMarkdownText(address)));
+    .replace(BARE_ADDRESS, (address) => protect(link(address)));
   return restore(emphasise(marked), finished);
 }
 

@@ -46,7 +46,11 @@ test.each([
     /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/,
   ],
   ['a digit may follow a formula', '取$k$3次，$n$为总数', /^取<math.*<\/math>3次，<math.*<\/math>为总数$/],
-  ['Chinese goes on right behind an address', '见 https://x.y/a，设$k$', /^见 https:\/\/x\.y\/a，设<math/],
+  [
+    'an address is a link without any markdown, too',
+    '官网：https://x.y/a，<b>设$k$\n好*吗*',
+    /^官网：<a href="https:\/\/x\.y\/a" [^<]*>https:\/\/x\.y\/a<\/a>，&lt;b&gt;设<math.*<\/math>\n好\*吗\*$/,
+  ],
   ['code between tildes has none', '~~~\n$A$B$\n~~~', /^~~~\n\$A\$B\$\n~~~$/],
   ['an address keeps its dollars', '**看** https://x.y/?a=$b$&c', /href="(https:\/\/x\.y\/\?a=\$b\$&amp;c)" [^<]*>\1</],
   [

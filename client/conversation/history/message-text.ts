@@ -3,6 +3,7 @@ import { escapeHtml } from '../../base/html.ts';
 import { BACKQUOTED_CODE, renderBlocks } from '../../base/markdown/blocks.ts';
 import { mayHaveFormulas, replaceFormulas, type Formula } from '../../base/markdown/formulas.ts';
 import { isChatMarkdown } from '../../base/markdown/index.ts';
+import { renderPlain } from '../../base/markdown/inline.ts';
 import { port } from '../../base/port.ts';
 import type { ChatMessage } from '../../state/records.ts';
 
@@ -31,7 +32,7 @@ export function renderMessageText(text: unknown, early?: (source: string) => str
   const hasDisplayFormula = /^[^\S\n]{0,99}(?:\$\$|\\\[)/m.test(shown);
   return renderWithFormulas(
     shown,
-    (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : escapeHtml(marked)),
+    (marked) => (hasDisplayFormula || isChatMarkdown(marked) ? renderBlocks(marked).join('') : renderPlain(marked)),
     early,
   );
 }
@@ -43,8 +44,8 @@ export function plainText(text: string): string {
   return [...box.childNodes].map(({ textContent }) => textContent).join('\n');
 }
 
-/** Whether a text contains markdown or formulas. */
-export const isFormatted = (text: string) => mayHaveFormulas(text) || isChatMarkdown(text);
+/** Whether a text is more than plain words: it has markdown, formulas or addresses. */
+export const isFormatted = (text: string) => mayHaveFormulas(text) || text.includes('://') || isChatMarkdown(text);
 
 /**
  * A formula in markup of a plug-in, which stays in the page as it is. If the typesetter isn't there yet, the formula is
