@@ -15,7 +15,7 @@ const TAP_MS = 400;
 let lastHeight = 0;
 
 export function followViewport() {
-  for (const type of ['focusin', 'focusout']) document.addEventListener(type, followTyping);
+  for (const type of ['focusin', 'focusout']) document.addEventListener(type, followFocus);
   addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('resize', syncViewportHeight);
   visualViewport?.addEventListener('scroll', syncViewportHeight);
@@ -24,32 +24,55 @@ export function followViewport() {
   syncViewportHeight();
 }
 
-/** Zooming in makes the visible part smaller, which must not shrink the page. */
-const visibleHeight = () => Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
+/** Whether something has the focus for which an on-screen keyboard may be open. What a frame holds is unknown. */
+const mayHaveKeyboard = () => document.activeElement?.matches(':read-write, iframe') === true;
+
+const isZoomed = () => visualViewport !== null && visualViewport.scale > 1.01;
+
+/**
+ * The part of the page that the user can see, or reach by panning when they have zoomed in.
+ *
+ * Most browsers make the page smaller when the keyboard opens. Those of iOS lay it over the page and move what is in
+ * sight. They may still tell so when it has closed, so without a field in use, all of the page counts as visible.
+ */
+function visiblePart() {
+  const whole = document.documentElement.clientHeight;
+  const visible = Math.round((visualViewport && visualViewport.height * visualViewport.scale) || innerHeight);
+  const height = mayHaveKeyboard() ? visible : Math.max(visible, whole);
+  const covered = Math.max(0, whole - height);
+  const top = isZoomed() ? 0 : Math.round(visualViewport?.offsetTop ?? 0);
+  return { height, covered, top: Math.max(0, Math.min(top, covered)) };
+}
 
 function syncViewportHeight() {
-  const { style } = document.documentElement;
-  const height = visibleHeight();
-  const top = isNarrow() ? Math.max(0, visualViewport?.offsetTop ?? 0) : 0;
+  const { style, classList } = document.documentElement;
+  const { height, covered, top } = visiblePart();
   if (height) style.setProperty('--app-height', `${height}px`);
-  style.setProperty('--viewport-offset-top', `${Math.round(top)}px`);
-  followTyping();
+  style.setProperty('--viewport-offset-top', `${top}px`);
+  classList.toggle('is-covered', covered > 0);
+  showTyping();
   // The keyboard has just opened, maybe over the field of a dialog or a page.
-  if (height < lastHeight && isTyping()) document.activeElement!.scrollIntoView({ block: 'nearest' });
+  if (height < lastHeight && (covered || isTyping())) document.activeElement!.scrollIntoView({ block: 'nearest' });
   lastHeight = height;
 }
 
-/** Makes room on a narrow page while the user types: the bottom bar goes. */
-function followTyping() {
-  if (isTyping()) showTyping();
-  else setTimeout(showTyping, TAP_MS);
+function followFocus() {
+  if (mayHaveKeyboard()) syncViewportHeight();
+  else setTimeout(endTyping, TAP_MS);
 }
 
+function endTyping() {
+  syncViewportHeight();
+  // On iOS, the page may stay where the keyboard has pushed it.
+  if (!mayHaveKeyboard() && !isZoomed()) scrollTo(0, 0);
+}
+
+/** Makes room on a narrow page while the user types: the bottom bar goes. */
 const showTyping = () => document.body.classList.toggle('is-typing', isTyping());
 
 /** The height comes last, since it may need a layout. */
 const isTyping = () =>
-  document.activeElement?.matches(':read-write') === true && isNarrow() && visibleHeight() < BESIDE_KEYBOARD;
+  document.activeElement?.matches(':read-write') === true && isNarrow() && visiblePart().height < BESIDE_KEYBOARD;
 
 function keepFocusedComposerVisible(input: HTMLElement) {
   if (!isNarrow()) return;
