@@ -102,7 +102,11 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
   });
 
   test('that taps twice hits nothing that the first tap has brought under it', async () => {
-    const rows = ['sea', 'rain'].map((id) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'ai', text: id }] }));
+    const rows = ['sea', 'rain', 'wind', 'fog', 'snow', 'ice', 'sun'].map((id) => ({
+      id,
+      title: id,
+      messages: [{ id: `${id}-1`, role: 'ai', text: id }],
+    }));
     await shared.server.write({ ostrel_open_conversations: JSON.stringify(rows) });
     const page = await shared.open({
       viewport: { width: 390, height: 800 },
@@ -125,6 +129,12 @@ describe.skipIf(!CHROMIUM)('a finger', () => {
     const { x, y } = (await page.locator('#mobileConvList [data-conv-id="sea"]').boundingBox())!;
     await touch(page, x + 90, y + 20, () => page.getByRole('menu').waitFor());
     await tapTwice('[data-conversation-action="star"]');
+    expect(await page.isVisible('#initialState')).toBe(true);
+
+    await touch(page, x + 90, y + 20, () => page.getByRole('menu').waitFor());
+    await page.tap('[data-conversation-action="delete"]');
+    await tapTwice('#customModalConfirmBtn');
+    await page.locator('#mobileConvList [data-conv-id="sea"]').waitFor({ state: 'detached' });
     expect(await page.isVisible('#initialState')).toBe(true);
 
     await page.tap('[data-mobile-nav="mine"]');

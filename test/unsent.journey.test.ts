@@ -222,6 +222,21 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     expect(await composer(other).inputValue()).toBe('先写着');
   });
 
+  test('is there for whoever goes on writing when the window has become narrow', async () => {
+    const page = await open();
+    if (await page.locator('.rd-sidebar-collapsed').count()) await page.click('#showSidebar');
+    await page.click('#newConversationBtn');
+    await page.keyboard.type('雨天读什么');
+    await page.setViewportSize({ width: 390, height: 844 });
+    await page.click('.initial-composer-shell');
+    expect(await page.inputValue('#textInput')).toBe('雨天读什么');
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item-user', { hasText: '雨天读什么' }).waitFor();
+    await page.click('#mobileBackBtn');
+    // The conversation that was begun on the wide page has taken the words.
+    expect(await page.locator('#mobileConvList [data-conv-id]').count()).toBe(4);
+  });
+
   test('isn’t what one tab is still sending while another opens', async () => {
     const page = await open();
     const release = await holdSaves(page);

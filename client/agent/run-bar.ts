@@ -2,7 +2,6 @@
 import { changes } from '../state/changes.ts';
 import { byId } from '../ui/elements.ts';
 import { giveFocusBack } from '../ui/overlay.ts';
-import { dropStrayClicks } from '../ui/stray-clicks.ts';
 import { agentRunsChanged, placeOf, shownRun, stopRuns, type AgentRun } from './run.ts';
 
 export function startRunBar() {
@@ -35,8 +34,6 @@ export function startRunBar() {
   }
 
   bar.addEventListener('focusin', ({ relatedTarget }) => (focusedBefore = relatedTarget as Element | null));
-  // When the bar disappears, a phone shows the settings button in its place.
-  dropStrayClicks(bar);
   byId('agentStopBtn').addEventListener('click', () => shown && stopRuns(shown.conversationId));
   for (const change of [agentRunsChanged, changes.view, changes.conversations]) change.add(follow);
 }

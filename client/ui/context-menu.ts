@@ -1,11 +1,9 @@
 /** The menu of a row with its actions. */
 import { openPopup } from './popup.ts';
-import { dropStrayClicks } from './stray-clicks.ts';
 import { draw, html, icon, nothing } from './template.ts';
 
 const menu = document.getElementById('contextMenu')!;
 menu.addEventListener('contextmenu', (event) => event.preventDefault());
-dropStrayClicks(menu);
 
 interface MenuEntry {
   action: string;

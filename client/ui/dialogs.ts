@@ -2,18 +2,32 @@
 import { oneAtATime } from '../base/one-at-a-time.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { wordEnd } from './composition.ts';
-import { cancelled, DISCARD_QUESTION, openCustomModal, type ModalOptions } from './modal/modal.ts';
+import { isAnsweringUser } from './early-presses.ts';
+import { cancelled, DISCARD_QUESTION, insistsOnLeaving, openCustomModal, type ModalOptions } from './modal/modal.ts';
 
 export { showToast } from './toast.ts';
 
-const showQueuedModal = oneAtATime(async (options: ModalOptions) => {
+/** How soon after the user's press a dialog opens that nothing has kept waiting. After another one, it comes by itself. */
+const AT_ONCE_MS = 100;
+
+interface Request {
+  options: ModalOptions;
+  /** When the user has asked for the dialog; -Infinity if it comes by itself. */
+  askedForAt: number;
+}
+
+const showQueuedModal = oneAtATime(async ({ options, askedForAt }: Request) => {
   await wordEnd();
-  return openCustomModal(options);
+  return openCustomModal(options, performance.now() - askedForAt < AT_ONCE_MS);
 });
 
-/** Shows a dialog, and resolves with the answer. Never rejects: a dialog that can't be shown counts as cancelled. */
-export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {
-  return unlessStopped(options.signal, () => showQueuedModal(options)).catch((error) => {
+/**
+ * Shows a dialog, and resolves with the answer. Never rejects: a dialog that can't be shown counts as cancelled. If the
+ * user hasn't asked for it, it takes no press before they can have seen it.
+ */
+export function showCustomModal(options: ModalOptions = {}, isAskedFor = isAnsweringUser()): Promise<unknown> {
+  const request = { options, askedForAt: isAskedFor ? performance.now() : -Infinity };
+  return unlessStopped(options.signal, () => showQueuedModal(request)).catch((error) => {
     if (!options.signal?.aborted) console.error('[Modal] 对话框无法显示:', options.title, options.message, error);
     return cancelled(options);
   });
@@ -39,6 +53,7 @@ export async function showCustomPrompt(message: string, defaultValue = '', place
  * it but the button that says so, "取消".
  */
 export function leaveForm(isWritten: boolean, leave: () => void) {
-  if (!isWritten) return leave();
-  void showCustomModal(DISCARD_QUESTION).then((isSure) => isSure === true && leave());
+  if (!isWritten || insistsOnLeaving()) return leave();
+  // A phone's back key is no event of the page.
+  void showCustomModal(DISCARD_QUESTION, true).then((isSure) => isSure === true && leave());
 }

@@ -106,7 +106,7 @@ test('a double click on what opens a panel doesn’t leave it at once', () => {
 
 test.each<[string, ModalOptions, unknown[]]>([
   ['a question', {}, ['open', false]],
-  ['a question for a text', { input: true, defaultValue: '雨' }, [null, null]],
+  ['a question for a line', { input: true, defaultValue: '雨' }, [null, null]],
   ['a notice', { showCancel: false }, ['open', true]],
   ['a notice without buttons', { showCancel: false, confirmText: '' }, ['open', 'open']],
 ])('Escape and going back in %s', async (_, options, expected) => {
@@ -115,6 +115,8 @@ test.each<[string, ModalOptions, unknown[]]>([
     const withdrawn = new AbortController();
     const asked = showCustomModal({ ...options, signal: withdrawn.signal });
     await vi.waitFor(() => expect(openLayers()).toHaveLength(1));
+    // Whatever is written in one line is soon written again.
+    (elements.customModalPlainInput as HTMLInputElement).value = '雪';
     goBack();
     answers.push(await Promise.race([asked, new Promise((done) => setTimeout(done, 20, 'open'))]));
     withdrawn.abort();
@@ -124,23 +126,32 @@ test.each<[string, ModalOptions, unknown[]]>([
   expect(answers).toEqual(expected);
 });
 
-test('whoever leaves a question for a text is asked before what they wrote is thrown away', async () => {
-  const field = elements.customModalPlainInput as HTMLInputElement;
+test('whoever leaves a long text is asked before it is thrown away, but not for ever', async () => {
+  const field = elements.customModalInput as HTMLTextAreaElement;
   const press = (button: 'customModalConfirmBtn' | 'customModalCancelBtn') => elements[button]!.click();
   const leave = () => openLayers().at(-1)!.leave!();
   const asksFor = (title: string) => vi.waitFor(() => expect(elements.customModalTitle!.textContent).toBe(title));
-  const asked = showCustomModal({ title: '新文件夹', input: true });
-  await asksFor('新文件夹');
-  field.value = '旅途';
-  for (const stay of [leave, () => press('customModalCancelBtn')]) {
+  const ways = [
+    () => press('customModalCancelBtn'),
+    leave,
+    () => (leave(), field.dispatchEvent(new Event('input', { bubbles: true }))),
+  ];
+  for (const stay of ways) {
+    document.body.click();
+    const asked = showCustomModal({ title: '新服务器', input: true, editor: true });
+    await vi.waitFor(() => expect(openLayers()).toHaveLength(1));
+    field.value = '{ "url": "" }';
     leave();
     await asksFor('放弃填写的内容？');
     stay();
-    await asksFor('新文件夹');
-    expect(field.value).toBe('旅途');
+    await asksFor('新服务器');
+    expect(field.value).toBe('{ "url": "" }');
+    leave();
+    // Going back from the question and then once more is an answer, too.
+    if (stay !== leave) {
+      await asksFor('放弃填写的内容？');
+      press('customModalConfirmBtn');
+    }
+    expect(await asked).toBe(null);
   }
-  leave();
-  await asksFor('放弃填写的内容？');
-  press('customModalConfirmBtn');
-  expect(await asked).toBe(null);
 });

@@ -3,7 +3,6 @@
  * browser's own, and scripts that fill or read the select need not know about it.
  */
 import { closePopup, togglePopup } from './popup.ts';
-import { dropStrayClicks } from './stray-clicks.ts';
 import { draw, html } from './template.ts';
 
 const THEMED =
@@ -20,7 +19,6 @@ export function initSettingsDropdowns() {
     drawOptions(select);
     togglePopup(list, select, { gap: 4, anchorClass: 'cselect-open' });
   });
-  dropStrayClicks(list);
   // After a letter, the closed select looks for an option by itself.
   list.addEventListener('keydown', ({ key }) => key.length === 1 && key !== ' ' && closePopup());
 }

@@ -1,9 +1,13 @@
 /** Panels above the page: dialogs and full-size pages. They fade out, and a modal one keeps the focus inside. */
+import { isAnsweringUser, keepFromEarlyPresses } from './early-presses.ts';
 import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';
 
 /** The panels that are fading out, each with the function that cancels this. */
 const fading = new WeakMap<Element, () => void>();
+
+/** The panels that the user may not have seen yet, each with the function that lets them press there. */
+const unseen = new WeakMap<Element, () => void>();
 
 const panelLayers = new WeakMap<Element, Layer>();
 
@@ -22,8 +26,11 @@ export function layerOf(panel: Element): Layer {
   return layer;
 }
 
-export function openOverlayPanel(panel: HTMLElement | null) {
+/** Opens a panel. If the user hasn't asked for it, it takes no press before they can have seen it. */
+export function openOverlayPanel(panel: HTMLElement | null, isAskedFor = isAnsweringUser()) {
   if (!panel) return;
+  unseen.get(panel)?.();
+  if (!isAskedFor) unseen.set(panel, keepFromEarlyPresses(panel));
   fading.get(panel)?.();
   panel.classList.remove('animate-overlay-out', 'hidden');
   panel.classList.add('flex');
@@ -34,6 +41,7 @@ export function openOverlayPanel(panel: HTMLElement | null) {
 export function closeOverlayPanel(panel: HTMLElement | null, onDone?: () => void) {
   if (!panel || panel.classList.contains('hidden')) return onDone?.();
   closeLayer(layerOf(panel));
+  unseen.get(panel)?.();
   fading.get(panel)?.();
   const cancel = fadeOut(panel, () => {
     panel.classList.add('hidden');
@@ -122,14 +130,12 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement | n
     if (overlay.contains(focused) || focused === document.body) giveFocusBack(focusedBefore);
   }
 
-  // The second click of a double click was meant for the panel above, whose button may have been at the same place.
-  closeButton?.addEventListener('click', ({ detail }) => detail < 2 && onLeave());
+  closeButton?.addEventListener('click', onLeave);
   // A click counts only if it also began beside the panel: selecting text may end there. Clicks made by scripts have no press.
-  // The second one of a double click was meant for what opened the panel.
   overlay.addEventListener('pointerdown', ({ target }) => (pressedBeside = target === overlay));
   overlay.addEventListener(
     'click',
-    ({ target, detail }) => target === overlay && (detail === 0 || (detail === 1 && pressedBeside)) && onLeave(),
+    ({ target, detail }) => target === overlay && (detail === 0 || pressedBeside) && onLeave(),
   );
   // The panel may stay open, and the user goes on in its field.
   overlay.addEventListener('mousedown', (event) => event.target === overlay && event.preventDefault());

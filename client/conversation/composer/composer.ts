@@ -15,7 +15,6 @@ import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { forgetTyping } from '../../ui/field-history.ts';
 import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
 import { beginConversation } from '../lifecycle/conversations.ts';
 import {
@@ -79,7 +78,6 @@ export function startComposer() {
       'click',
       ({ timeStamp }) => timeStamp - repliedAt > DOUBLE_TAP_MS && controls.microphone.press(),
     );
-    dropStrayClicks(microphone.parentElement!);
     for (const event of ['pointerdown', 'focus']) input.addEventListener(event, unlock);
   }
   // This button leads the keyboard past all conversations and messages.

@@ -2,7 +2,8 @@
  * On a narrow page, a tap on the home view's composer opens a draft: an empty conversation that is stored with its first
  * message. On a wide page, and with the keyboard, one writes in that composer itself.
  */
-import { openDraft, view } from '../../state/view.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
+import { openDraft, switchConversation, view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
 import { openLayers } from '../../ui/layers.ts';
 import { prefersReducedMotion } from '../../ui/motion.ts';
@@ -29,7 +30,10 @@ function enterDraftChat() {
   const open = openLayers().at(-1);
   if (open?.leave) return open.leave();
   const from = homeComposer.getBoundingClientRect();
-  openDraft();
+  // On a wide page, the user may have begun a conversation here, and written something for it.
+  const begun = getCurrentConversation();
+  if (begun) switchConversation(begun.id);
+  else openDraft();
   // A phone shows its keyboard only for a focus that the tap itself sets, and not for a field that is read-only.
   field.readOnly = false;
   field.focus();

@@ -6,7 +6,6 @@ import { onSearch, searchedWords } from '../../ui/composition.ts';
 import { elements } from '../../ui/elements.ts';
 import { emptyByEscape, navigateByArrows } from '../../ui/keyboard.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { focusComposer } from '../composer/composer.ts';
 import { createConversation } from '../lifecycle/conversations.ts';
@@ -41,7 +40,6 @@ export function startFolderList() {
   });
   elements.newCategoryBtn!.addEventListener('click', () => promptCreateCategory());
   bindSearch();
-  dropStrayClicks(list);
   whenNearScreen(list, (row) => {
     const id = (row as HTMLElement).dataset.convId!;
     if (rowsSeen.has(id)) return;

@@ -7,7 +7,6 @@ import { elements } from '../../ui/elements.ts';
 import { navigateByArrows } from '../../ui/keyboard.ts';
 import { onLongPress } from '../../ui/long-press.ts';
 import { supportsVisibilityEvents, whenNearScreen } from '../../ui/near-screen.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon, nothing, repeat, type TemplateResult } from '../../ui/template.ts';
 import { focusComposer } from '../composer/composer.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
@@ -65,7 +64,6 @@ export function startHomeList() {
   });
   onLongPress(list, '[data-conv-id]', openConversationContextMenu);
   onLongPress(list, '[data-folder-id]', openCategoryContextMenu);
-  dropStrayClicks(list);
   holdRowsUnderFinger();
   const groupOf = (group: Element) => (group as HTMLElement).dataset.group!;
   whenNearScreen(

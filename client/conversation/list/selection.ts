@@ -6,7 +6,6 @@ import { view } from '../../state/view.ts';
 import { showCustomConfirm } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { closeLayer, type Layer, openLayer } from '../../ui/layers.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon } from '../../ui/template.ts';
 import { removeConversations } from '../lifecycle/conversations.ts';
 import { openConversationMoveDialog } from '../lifecycle/questions.ts';
@@ -30,7 +29,6 @@ export function startSelection() {
     if (gone.length > 0) change(() => gone.forEach((id) => selected.delete(id)));
   });
   keepTapsOnRows(elements.initialState!);
-  dropStrayClicks(bar);
 }
 
 export const select = (id: string) => change(() => selected.add(id));

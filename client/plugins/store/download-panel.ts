@@ -4,7 +4,6 @@ import { changes } from '../../state/changes.ts';
 import { isOverlayOpen, view, whenOverlay } from '../../state/view.ts';
 import { withMark } from '../../ui/outcome.ts';
 import { giveFocusBack } from '../../ui/overlay.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon, nothing, repeat, throttled } from '../../ui/template.ts';
 import { dlResume } from './install.ts';
 import { dlUninstall } from './removal.ts';
@@ -61,8 +60,6 @@ export function startDownloadPanel() {
   for (const type of ['pointerenter', 'pointerleave']) panel.addEventListener(type, point);
   for (const type of ['focusin', 'focusout']) panel.addEventListener(type, leaveSoon);
   document.addEventListener('visibilitychange', leaveSoon);
-  // After a click, another row may lie under the pointer, or what follows "停止". A second click isn't meant for that.
-  dropStrayClicks(panel);
   keepOutOfTheWay(panel);
 }
 

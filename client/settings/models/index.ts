@@ -4,7 +4,6 @@ import { changes } from '../../state/changes.ts';
 import { view as screen } from '../../state/view.ts';
 import { markChosen } from '../../ui/choice.ts';
 import { byId } from '../../ui/elements.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, type TemplateResult } from '../../ui/template.ts';
 import { countProviders } from './bindings.ts';
 import { startProviderDetails } from './detail.ts';
@@ -74,7 +73,6 @@ export function startModelsPage() {
     if (isDetailOpen()) lastOpenId = openId;
   }
 
-  dropStrayClicks(tab);
   for (const button of tabButtons)
     button.addEventListener('click', () =>
       leaveWizard(() => setModelSectionView(button.dataset.modelView as ModelView)),

@@ -8,7 +8,6 @@ import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { goHome } from '../narrow/back.ts';
 
 const PERSONA_TITLE = '霁岚行者';
@@ -30,8 +29,6 @@ export function startHeader() {
   for (const bell of [elements.announceBtn!, document.getElementById('mobileAnnounceBtn')!])
     bell.addEventListener('click', () => controls.announcements.press());
   document.getElementById('mobileBackBtn')!.addEventListener('click', goHome);
-  // Where the back button was, the home view has the one for the profile.
-  dropStrayClicks(elements.chatHeader!);
   for (const change of [changes.view, changes.conversations, changes.cards, changes.settings])
     change.add(syncHeaderCopy);
   syncHeaderCopy();

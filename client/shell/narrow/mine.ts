@@ -8,7 +8,6 @@ import { closeOverlay, view, whenOverlay } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { byId } from '../../ui/elements.ts';
 import { closablePanel } from '../../ui/overlay.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 import { draw, html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { announceUnread, unreadChanged } from '../../upkeep/announcements/announcements.ts';
 import { templates } from '../theme/choice.ts';
@@ -20,7 +19,6 @@ const page = byId('mobileMine');
 export function startMine() {
   const panel = closablePanel(page, null, closeOverlay);
   whenOverlay('mine', panel.open, panel.close);
-  dropStrayClicks(page);
   // It is also drawn when the user comes back to it, since they may have changed what it tells. Their memories may come
   // from the server only while it is open.
   for (const change of [changes.view, changes.profile, changes.conversations, changes.memory, unreadChanged])

@@ -5,7 +5,6 @@ import { changes } from '../../state/changes.ts';
 import { view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { closablePanel } from '../../ui/overlay.ts';
-import { dropStrayClicks } from '../../ui/stray-clicks.ts';
 
 const ACTIONS: Readonly<Record<string, () => void>> = {
   persona: openConversationPromptEditor,
@@ -24,6 +23,5 @@ export function startMoreSheet() {
       ACTIONS[row.dataset.more!]!();
     });
   }
-  dropStrayClicks(sheet);
   changes.view.add(() => view.narrow || close());
 }

@@ -4,6 +4,7 @@ import { elements } from '../elements.ts';
 import { forgetTyping } from '../field-history.ts';
 import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
+import { forgetPressed } from '../stray-presses.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';
 
@@ -37,6 +38,8 @@ export interface ModalOptions {
   altValue?: unknown;
   /** A button that does something while the dialog stays open. */
   extraAction?: { text: string; onClick?(text: string, controls: ExtraControls): unknown };
+  /** Called when the user goes back from a question instead of answering it. */
+  onLeave?(): void;
   /** Withdraws this question, open or still waiting; it then counts as cancelled. */
   signal?: AbortSignal;
 }
@@ -50,11 +53,6 @@ interface ExtraControls {
 
 /** The delay before the field gets the focus. At once, a phone's keyboard would open while the dialog still moves. */
 const FOCUS_DELAY_MS = 50;
-/**
- * For how long nobody can press the buttons below a literal. Such questions come by themselves, and may appear under the
- * pointer of a user who is pressing something else.
- */
-const UNPRESSED_MS = 500;
 const MIN_ROWS = 3;
 const DEFAULT_ROWS = 12;
 
@@ -70,30 +68,46 @@ editorField.addEventListener('scroll', () => (gutter.style.transform = `translat
 
 export const cancelled = ({ input }: ModalOptions) => (input ? null : false);
 
+let hasLeftQuestion = false;
+for (const type of ['click', 'input']) addEventListener(type, () => (hasLeftQuestion = false), { capture: true });
+
+/**
+ * Whether the user has gone back from the question below, and done nothing else since. Who then goes back once more from
+ * the form means it. This counts for one form.
+ */
+export function insistsOnLeaving(): boolean {
+  const insists = hasLeftQuestion;
+  hasLeftQuestion = false;
+  return insists;
+}
+
 /** Asks the user who leaves a form in which they have written something. */
 export const DISCARD_QUESTION: ModalOptions = {
   title: '放弃填写的内容？',
   message: '内容还没有保存，现在离开就没有了。',
   confirmText: '放弃',
   cancelText: '继续填写',
+  onLeave: () => (hasLeftQuestion = true),
 };
 
 /** The answer of a user who goes back. They may have written something. */
 const LEFT = Symbol('left');
 
-export async function openCustomModal(options: ModalOptions): Promise<unknown> {
+/** `isAskedFor` says whether the user expects the dialog, and may press at once. */
+export async function openCustomModal(options: ModalOptions, isAskedFor: boolean): Promise<unknown> {
   const focusedBefore = document.activeElement;
   const { signal } = options;
   let { defaultValue = '' } = options;
   if (options.input) forgetTyping(plainField, editorField);
   try {
     while (!signal?.aborted) {
-      const { answer, text } = await ask({ ...options, defaultValue });
+      const { answer, text } = await ask({ ...options, defaultValue }, isAskedFor);
       if (answer !== LEFT) return answer;
-      if (!isLoss(text, options)) break;
+      if (!isLoss(text, options) || insistsOnLeaving()) break;
       const { answer: isSure } = await ask({ ...DISCARD_QUESTION, ...(signal && { signal }) });
       if (isSure === true) break;
       defaultValue = text;
+      isAskedFor = true;
     }
     return cancelled(options);
   } finally {
@@ -102,16 +116,19 @@ export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   }
 }
 
-const isLoss = (text: string, { defaultValue = '', savedValue = defaultValue, presets = [] }: ModalOptions) =>
-  text.trim() !== '' && ![savedValue, ...presets.map(({ value }) => value)].includes(text);
+/** Whether the user would lose more than a line, which is soon written again. */
+function isLoss(text: string, { editor, multiline, defaultValue = '', savedValue, presets = [] }: ModalOptions) {
+  const known = [savedValue ?? defaultValue, ...presets.map(({ value }) => value)];
+  return Boolean(editor || multiline) && text.trim() !== '' && !known.includes(text);
+}
 
 /** Fills the dialog, and returns its answer and what is written in its field by then. */
-async function ask(options: ModalOptions): Promise<{ answer: unknown; text: string }> {
+async function ask(options: ModalOptions, isAskedFor = true): Promise<{ answer: unknown; text: string }> {
   const settled = new AbortController();
   try {
     const field = fillModal(options);
-    openOverlayPanel(modal);
-    if (options.literal) keepFromPresses(elements.customModalActions!, settled.signal);
+    openOverlayPanel(modal, isAskedFor);
+    forgetPressed();
     // The dialog may still be scrolled as for an earlier question.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
     // Only a long message is worth a Tab stop.
@@ -123,16 +140,6 @@ async function ask(options: ModalOptions): Promise<{ answer: unknown; text: stri
   } finally {
     settled.abort();
   }
-}
-
-function keepFromPresses(buttons: HTMLElement, settled: AbortSignal) {
-  const release = () => (buttons.inert = false);
-  buttons.inert = true;
-  const timer = setTimeout(release, UNPRESSED_MS);
-  settled.addEventListener('abort', () => {
-    clearTimeout(timer);
-    release();
-  });
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
@@ -255,8 +262,7 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
         (event) => {
           // Layers below that close on a click outside of them stay open.
           event.stopPropagation();
-          // The second click of a double click was meant for what lay there before, such as an earlier question.
-          if (event.detail < 2) act();
+          act();
         },
         { signal },
       );
@@ -270,7 +276,10 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     const layer = layerOf(modal);
     layer.leave = () => {
       if (field) resolve(LEFT);
-      else if (showCancel) resolve(false);
+      else if (showCancel) {
+        options.onLeave?.();
+        resolve(false);
+      }
       // A notice without buttons stays open.
       else if (confirmText) resolve(true);
     };
