@@ -6,8 +6,8 @@ const WINDOWS = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/150.0 Safari/5
 const MAC = 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) Safari/605.1.15';
 
 /** Loads the page on this device. */
-function load({ userAgent = WINDOWS, maxTouchPoints = 0, shell }: Device) {
-  vi.stubGlobal('navigator', { userAgent, maxTouchPoints });
+function load({ shell, ...device }: Device) {
+  vi.stubGlobal('navigator', { userAgent: WINDOWS, maxTouchPoints: 0, ...device });
   vi.stubGlobal('OstrelShell', shell);
   vi.resetModules();
   return import('./edition.ts');
@@ -16,6 +16,7 @@ function load({ userAgent = WINDOWS, maxTouchPoints = 0, shell }: Device) {
 interface Device {
   userAgent?: string;
   maxTouchPoints?: number;
+  standalone?: boolean;
   shell?: object;
 }
 
@@ -40,4 +41,12 @@ test.each<[place: string, device: Device, is: 'phone app' | 'phone' | 'computer'
   expect([edition.EDITION, edition.IS_MOBILE_DEVICE]).toEqual([isApp ? 'apk' : 'web', is !== 'computer']);
   expect(edition.OstrelRuntime).toEqual({ isNativeShell: isApp, canInstallAsApp: !isApp });
   expect(edition.getNativeByokHttpPlugin()).toBe(isApp ? plugins.ByokHttp : null);
+});
+
+test.each([
+  ['an iPad’s home screen', { userAgent: MAC, maxTouchPoints: 5, standalone: true }, true],
+  ['an iPad’s Safari', { userAgent: MAC, maxTouchPoints: 5, standalone: false }, false],
+  ['a Mac’s dock', { userAgent: MAC, standalone: true }, false],
+])('opened from %s, the page saves by sharing: %o', async (_place, device, shares) => {
+  expect((await load(device)).SAVES_BY_SHARING).toBe(shares);
 });

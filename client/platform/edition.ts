@@ -78,6 +78,19 @@ export const deviceBridge = () => (globalThis.OstrelDevice ??= phonePlugin('Ostr
 /** Whether the device is a phone or a tablet, in its browser as in the shell, and however wide the window is. */
 export const IS_MOBILE_DEVICE = IS_NATIVE_APP || holds(isPhoneClassBrowser);
 
+declare global {
+  interface Navigator {
+    /** Set by Safari on pages that were opened from the home screen. */
+    readonly standalone?: boolean;
+  }
+}
+
+/**
+ * Whether only the share sheet saves files: iPhones and iPads ignore the downloads of a page that was opened from the
+ * home screen.
+ */
+export const SAVES_BY_SHARING = IS_MOBILE_DEVICE && navigator.standalone === true;
+
 /** What plug-ins and other scripts can ask about the edition. */
 export const OstrelRuntime = Object.freeze({
   isNativeShell: IS_NATIVE_APP,

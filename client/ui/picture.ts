@@ -1,10 +1,10 @@
 /** Reads picture files, and draws them again at a size that is small enough to keep or to send. */
 
 /** Photos of iPhones. Few browsers open them, and some don't even know that they are pictures. */
-const HEIC = /\.hei[cf]$/i;
+const isHeic = ({ type, name }: File) => /^image\/hei[cf]/.test(type) || /\.hei[cf]$/i.test(name);
 const HEIC_ADVICE = '浏览器打不开 iPhone 的 HEIC 照片。请先把它另存为 JPG，再选一次';
 
-export const isPicture = ({ type, name }: File): boolean => type.startsWith('image/') || HEIC.test(name);
+export const isPicture = (file: File): boolean => file.type.startsWith('image/') || isHeic(file);
 
 /** Opens a picture file. `failures` are the messages of the errors, for the user. */
 export async function openPicture(
@@ -14,7 +14,7 @@ export async function openPicture(
   const reader = new FileReader();
   await waitForEnd(reader, failures.unreadable, () => reader.readAsDataURL(file));
   const image = new Image();
-  const undecodable = HEIC.test(file.name) ? HEIC_ADVICE : failures.undecodable;
+  const undecodable = isHeic(file) ? HEIC_ADVICE : failures.undecodable;
   await waitForEnd(image, undecodable, () => (image.src = reader.result as string));
   return image;
 }

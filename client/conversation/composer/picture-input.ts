@@ -6,6 +6,7 @@ import { elements } from '../../ui/elements.ts';
 import { onFileChosen } from '../../ui/file-input.ts';
 import { isPicture } from '../../ui/picture.ts';
 import { draw, html, nothing } from '../../ui/template.ts';
+import { copiedPictures } from './copied-pictures.ts';
 import { attachPicture, isProcessingPicture, pendingComposerImage, removePicture } from './picture.ts';
 
 const fileInput = elements.composerImageInput as HTMLInputElement;
@@ -32,14 +33,9 @@ export function startPictureInput(focusComposer: () => void) {
 
 export const openComposerImagePicker = () => fileInput.click();
 
-/**
- * Attaches a pasted picture. Office programs copy a text also as its picture; then the text is meant. On a Mac, the text
- * beside a copied file is only its name.
- */
 function pastePicture(event: ClipboardEvent) {
-  const pictures = [...event.clipboardData!.files].filter(isPicture);
-  const text = event.clipboardData!.getData('text/plain');
-  if (pictures.length === 0 || (text && !text.startsWith(pictures[0]!.name))) return;
+  const pictures = copiedPictures(event.clipboardData!);
+  if (pictures.length === 0) return;
   event.preventDefault();
   attachFirst(pictures);
 }

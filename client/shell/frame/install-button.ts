@@ -10,10 +10,6 @@ declare global {
   interface WindowEventMap {
     beforeinstallprompt: InstallPromptEvent;
   }
-  interface Navigator {
-    /** Set by Safari on pages that were opened from the home screen. */
-    readonly standalone?: boolean;
-  }
 }
 
 function startInstallEntry() {

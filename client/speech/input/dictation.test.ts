@@ -12,6 +12,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
+import { beginAudioUse } from '../audio-session.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
 import { hasUnsentSpeech, startDictation } from './dictation.ts';
 
@@ -298,6 +299,24 @@ test('her voice falls silent when a recording begins', async () => {
   expect(voiceStatus('m')).toBe('idle');
   control('floatingCancelBtn').click();
   await over();
+});
+
+test('an iPhone lets the microphone hear, though her last sound has only just ended', async () => {
+  const audioSession = { type: 'auto' };
+  Object.assign(navigator, { audioSession });
+  const endVoice = beginAudioUse('playback');
+  let whenAsked = '';
+  permission = async () => {
+    whenAsked = audioSession.type;
+    return microphone();
+  };
+  await beginRecording();
+  expect([whenAsked, audioSession.type]).toEqual(['play-and-record', 'play-and-record']);
+  control('floatingCancelBtn').click();
+  await expect.poll(() => audioSession.type).toBe('playback');
+  expect(openMicrophones()).toBe(0);
+  endVoice();
+  expect(audioSession.type).toBe('auto');
 });
 
 const lookElsewhere: Answer = async (...asked) => {

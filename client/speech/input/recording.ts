@@ -3,6 +3,7 @@ import { lookupTable } from '../../base/json.ts';
 import { HAS_SITE_SETTINGS } from '../../platform/edition.ts';
 import { ASR_TARGET_SAMPLE_RATE } from '../../providers/speech/input.ts';
 import { decodeMono } from '../../providers/speech/wav.ts';
+import { beginAudioUse } from '../audio-session.ts';
 
 const ASR_MAX_RECORD_SECONDS = 60;
 
@@ -42,11 +43,22 @@ export async function recordSpeech(
   { onStart, onOff }: RecordingNews,
 ): Promise<Blob> {
   if (!navigator.mediaDevices?.getUserMedia || !globalThis.MediaRecorder) throw new Error('当前浏览器不支持语音采集');
-  const microphone = await openMicrophone(end);
-  if (!microphone) return new Blob();
   const pieces: Blob[] = [];
+  const endUse = beginAudioUse('play-and-record');
+  const reason = await recordTo(pieces, end, leave, onStart).finally(endUse);
+  if (!end.aborted) {
+    onOff(reason);
+    await aborted(end);
+  }
+  return new Blob(pieces);
+}
+
+/** Records as long as the microphone is on, and returns why it is off. */
+async function recordTo(pieces: Blob[], end: AbortSignal, leave: AbortSignal, onStart: () => void): Promise<OffReason> {
   // A recorder that stops by itself has lost its microphone.
   let reason: OffReason = 'lost';
+  const microphone = await openMicrophone(end);
+  if (!microphone) return reason;
   try {
     const recorder = new MediaRecorder(microphone, { audioBitsPerSecond: BITS_PER_SECOND });
     recorder.addEventListener('dataavailable', ({ data }) => pieces.push(data));
@@ -64,14 +76,10 @@ export async function recordSpeech(
     const limit = setTimeout(() => stopFor('full'), ASR_MAX_RECORD_SECONDS * 1000);
     await stopped;
     clearTimeout(limit);
+    return reason;
   } finally {
     close(microphone);
   }
-  if (!end.aborted) {
-    onOff(reason);
-    await aborted(end);
-  }
-  return new Blob(pieces);
 }
 
 /** Advice by the name of the browser's error, whose own message is in English and gives none. */

@@ -5,12 +5,19 @@
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pluginHost } from '../../chat/services.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
+import { beginAudioUse } from '../audio-session.ts';
 import { watchSound } from './standstill.ts';
 
 /** The longest delay between a sound's end and the moment when the user hears it, as with wireless headphones. */
 const LATENCY_MS = 1000;
+/** How long a context may take to begin. What a page does later than a second after a press, Safari takes for unasked. */
+const BEGIN_MS = 800;
 
 let context: AudioContext | null = null;
+/** Whether the user has touched the page since the context was opened. */
+let isUnlocked = false;
+/** Has the voice go on in the present context. */
+let moveVoice = () => {};
 /** Nobody plays along with her voice, so there is time for a buffer that a busy computer doesn't drain. */
 const openContext = () => new AudioContext({ latencyHint: 'playback' });
 
@@ -18,15 +25,27 @@ const openContext = () => new AudioContext({ latencyHint: 'playback' });
 let voices = 0;
 let isPaused = false;
 
+const isHeard = () => voices > 0 && !isPaused;
+
 /** Switches the audio hardware on or, while there is nothing to hear, off. */
 function runOrRest() {
-  const isHeard = voices > 0 && !isPaused;
   // Until the user touches the page, `resume` neither succeeds nor fails.
-  void (isHeard ? context?.resume() : context?.suspend())?.catch(() => {});
+  void (isHeard() ? context?.resume() : context?.suspend())?.catch(() => {});
+}
+
+/** Replaces the context if it doesn't begin: after a phone call, iPhones may keep one silent for good. */
+function replaceIfSilent() {
+  const [before, start] = [context, context?.currentTime];
+  setTimeout(() => {
+    if (!isHeard() || context !== before || context?.currentTime !== start) return;
+    context = openContext();
+    isUnlocked = false;
+    runOrRest();
+    moveVoice();
+  }, BEGIN_MS);
 }
 
 export function startLoudspeaker() {
-  let isUnlocked = false;
   const unlock = () => {
     // A voice that has been paused isn't heard by accident.
     if (isUnlocked || (isPaused && voices > 0) || !activeTtsProvider()) return;
@@ -44,6 +63,7 @@ export function startLoudspeaker() {
 export function pauseSound(pause: boolean) {
   isPaused = pause;
   runOrRest();
+  if (!pause) replaceIfSilent();
 }
 
 export interface SoundNews {
@@ -56,34 +76,56 @@ export interface SoundNews {
 /** Plays a sound. Resolves when it has ended, and rejects as soon as it is stopped. */
 export async function playSound(file: ArrayBuffer, signal: AbortSignal, { onStart, onLost }: SoundNews): Promise<void> {
   const output = (context ??= openContext());
+  const endUse = beginAudioUse('playback');
   voices += 1;
   pauseSound(false);
   try {
-    const decoded = await unlessStopped(signal, () => decode(output, file));
-    const source = new AudioBufferSourceNode(output, { buffer: decoded });
-    source.connect(output.destination);
-    const endEnergy = tellVoiceEnergy(source);
-    const lose = () => {
-      pauseSound(true);
-      onLost();
-    };
-    const endWatch = watchSound(output, () => isPaused, lose);
-    try {
-      onStart();
-      await unlessStopped(signal, () => {
-        const ended = new Promise((resolve) => source.addEventListener('ended', resolve, { once: true }));
-        source.start();
-        // The sound is stopped and not only disconnected: browsers keep all that plays in memory.
-        signal.addEventListener('abort', () => source.stop(), { once: true });
-        return ended;
-      });
-    } finally {
-      endWatch();
-      endEnergy();
-    }
+    const sound = await unlessStopped(signal, () => decode(output, file));
+    onStart();
+    let position: number | null = 0;
+    while (position !== null) position = await playFrom(position, sound, signal, onLost);
   } finally {
     voices -= 1;
-    setTimeout(runOrRest, LATENCY_MS);
+    setTimeout(() => {
+      endUse();
+      runOrRest();
+    }, LATENCY_MS);
+  }
+}
+
+/**
+ * Plays a sound from a position, in seconds, to its end. Resolves with null then, or with the position that it has
+ * reached when another context takes over.
+ */
+async function playFrom(
+  position: number,
+  buffer: AudioBuffer,
+  signal: AbortSignal,
+  onLost: () => void,
+): Promise<number | null> {
+  const output = context!;
+  const source = new AudioBufferSourceNode(output, { buffer });
+  source.connect(output.destination);
+  const endEnergy = tellVoiceEnergy(source);
+  const lose = () => {
+    pauseSound(true);
+    onLost();
+  };
+  const endWatch = watchSound(output, () => isPaused, lose);
+  const start = output.currentTime;
+  const over = new Promise<number | null>((resolve) => {
+    source.addEventListener('ended', () => resolve(null), { once: true });
+    moveVoice = () => resolve(position + output.currentTime - start);
+  });
+  source.start(0, position);
+  try {
+    return await unlessStopped(signal, () => over);
+  } finally {
+    // The sound is stopped and not only disconnected: browsers keep all that plays in memory.
+    source.stop();
+    endWatch();
+    endEnergy();
+    if (output !== context) void output.close().catch(() => {});
   }
 }
 

@@ -37,10 +37,11 @@ class Speakers {
   async decodeAudioData() {
     return {};
   }
+  async close() {}
 }
 
-/** Those of the page. */
-const speakers = new Speakers();
+/** Those that the page has opened last. */
+let speakers: Speakers;
 
 class Sound extends EventTarget {
   readonly context: Speakers;
@@ -49,7 +50,12 @@ class Sound extends EventTarget {
     this.context = context;
   }
   connect() {}
-  start = () => heard.add(this);
+  /** Where in the sound it has begun, in seconds. */
+  position = 0;
+  start(_when: number, position: number) {
+    this.position = position;
+    heard.add(this);
+  }
   stop = () => heard.delete(this);
   end() {
     this.stop();
@@ -59,7 +65,7 @@ class Sound extends EventTarget {
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.stubGlobal('AudioContext', function () {
-  return speakers;
+  return (speakers = new Speakers());
 });
 vi.stubGlobal('AudioBufferSourceNode', Sound);
 for (const method of ['info', 'log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
@@ -208,6 +214,35 @@ test.each([
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('speakers that stay silent after a phone call are replaced with the next press, and her voice goes on where it was', async () => {
+  const audioSession = { type: 'auto' };
+  Object.assign(navigator, { audioSession });
+  await play('a');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  try {
+    const silent = speakers;
+    const playsFrom = () => [...heard].map(({ context, position }) => [context === silent, position]);
+    silent.currentTime += 12;
+    void replayAIMessage('a');
+    void replayAIMessage('a');
+    silent.currentTime += 1;
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(playsFrom()).toEqual([[true, 0]]);
+
+    Object.assign(silent, { state: 'interrupted' });
+    silent.onstatechange();
+    expect(voiceStatus('a')).toBe('paused');
+    void replayAIMessage('a');
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([voiceStatus('a'), playsFrom(), audioSession.type]).toEqual(['playing', [[false, 13]], 'playback']);
+    await end('a');
+    await vi.advanceTimersByTimeAsync(1000);
+  } finally {
+    vi.useRealTimers();
+  }
+  await until(() => audioSession.type === 'auto');
 });
 
 test('a Japanese script is translated once and kept with its message', async () => {

@@ -7,7 +7,7 @@ import { HAS_DOWNLOADS, getNativeExportPlugin, nativeFs } from '../../platform/e
 import { documents, nativeWriteFile } from '../../platform/phone/files.ts';
 import type { OstrelExportPlugin } from '../../platform/phone/shell.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
-import { saveFile } from '../../ui/save-file.ts';
+import { saveFile } from '../save-file.ts';
 import { sendWaiting } from './import.ts';
 import { askForData, backupIn, exportSecretsHeader } from './requests.ts';
 
@@ -25,7 +25,7 @@ export async function exportBackup(say: Say): Promise<string> {
     );
   if (!HAS_DOWNLOADS) return saveOnPhone(backup, say);
   const name = nameIn(reply.headers);
-  saveFile(backup, name);
+  if (!(await saveFile(backup, name))) return '已取消导出';
   return `已导出：${name}（${inKb(backup)}）`;
 }
 

@@ -1,7 +1,7 @@
 /** Saves a text file in whatever way this device has. */
 import { IS_MOBILE_DEVICE, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
 import { MAX_DATA, nativeWriteFile } from '../../platform/phone/files.ts';
-import { saveFile } from '../../ui/save-file.ts';
+import { saveFile } from '../save-file.ts';
 
 interface TextFile {
   name: string;
@@ -89,8 +89,8 @@ const shareSheet: Way = async ({ name, text }, say) => {
 
 const download: Way = async ({ name, text, count }, say) => {
   try {
-    saveFile(new Blob([text], { type: 'text/plain' }), name);
-    say(`已导出 ${name}（${count} 条）`);
+    const isSaved = await saveFile(new Blob([text], { type: 'text/plain' }), name);
+    say(isSaved ? `已导出 ${name}（${count} 条）` : '已取消导出');
   } catch {
     say('导出失败：当前环境不支持保存，请截图或长按复制日志');
   }
