@@ -185,6 +185,17 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(await moved()).toBeLessThan(2);
     });
 
+    test('keeps the end in sight while the composer grows, and when a reply comes right after the run bar has gone', async () => {
+      const page = await open();
+      await page.click('[data-conv-id="long"]');
+      await page.resize(480, 700);
+      await page.click('#textInput');
+      await page.type('haibian '.repeat(10));
+      expect(await page.evaluate(heightBelowScreen)).toBeLessThan(2);
+      await page.evaluate(endTask);
+      expect(await page.evaluate(heightBelowScreen)).toBeLessThan(2);
+    });
+
     test('leads to a kept message, and stays there', async () => {
       const page = await open();
       await page.click('#railNotesBtn');
@@ -407,6 +418,22 @@ async function distanceToEdge(words: string, goesThere: boolean) {
   if (goesThere) history.scrollBy(0, distance());
   for (let frames = 0; frames < 3; frames += 1) await new Promise(requestAnimationFrame);
   return Math.abs(distance());
+}
+
+/** How much of the conversation lies below the screen, once it rests. Runs in the page. */
+async function heightBelowScreen() {
+  await new Promise((rests) => setTimeout(rests, 500));
+  const { scrollHeight, clientHeight, scrollTop } = document.getElementById('conversationHistory')!;
+  return scrollHeight - clientHeight - scrollTop;
+}
+
+/** Changes heights in the page as the end of a task does: the run bar goes, the browser lays that out, and a reply comes. */
+async function endTask() {
+  document.body.classList.add('has-run-bar');
+  await new Promise((rests) => setTimeout(rests, 500));
+  document.body.classList.remove('has-run-bar');
+  document.body.getBoundingClientRect();
+  document.getElementById('historyEnd')!.style.height = '300px';
 }
 
 /** Runs in the page before the wheel turns, and follows the row under the mouse until it rests. */

@@ -274,10 +274,15 @@ function labelButton(button: HTMLElement, label: string, isStopping: boolean) {
 /** Grows a field with its text in browsers whose style sheets can't. */
 function fitHeight(input: HTMLTextAreaElement) {
   if (CSS.supports('field-sizing', 'content')) return;
-  input.style.height = 'auto';
-  const { scrollHeight, offsetHeight, clientHeight } = input;
+  const { style, offsetHeight: room } = input;
   // A hidden field has no height.
-  if (offsetHeight > 0) input.style.height = `${scrollHeight + offsetHeight - clientHeight}px`;
+  if (room === 0) return void (style.height = 'auto');
+  // Its room stays while it is measured. The messages above would take it for a moment, and be scrolled by the browser.
+  style.height = '0';
+  style.marginBottom = `${room}px`;
+  const { scrollHeight, offsetHeight, clientHeight } = input;
+  style.height = `${scrollHeight + offsetHeight - clientHeight}px`;
+  style.marginBottom = '';
 }
 
 function syncComposerPlaceholder() {

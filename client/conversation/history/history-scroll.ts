@@ -16,8 +16,9 @@ const historyEnd = document.getElementById('historyEnd')!;
 let list: HTMLElement | undefined;
 let atEnd = true;
 export const isReadingEnd = () => atEnd;
-/** The scroll position at the last check. */
+/** The scroll position at the last check, and the heights that limited it. */
 let lastTop = 0;
+let lastHeights = { scrollHeight: 0, clientHeight: 0 };
 /**
  * What to keep in place, from the outermost element to the innermost, or to words in it, with the distance from the upper
  * edge. An inner one may be drawn anew; then the next outer one counts.
@@ -71,12 +72,26 @@ export function keepPlace() {
   if (atEnd) scrollChatToBottom();
 }
 
+/**
+ * How far the user has scrolled since the last check. Browsers scroll, too: up to the end, whenever it is above the scroll
+ * position. Several heights may have changed since then, one after the other, as when a bar goes and then a reply comes.
+ * So the end may have been further up for a moment than it was before or is now.
+ */
+function scrolledByUser(): number {
+  const { scrollTop, scrollHeight, clientHeight } = history;
+  const highestEnd =
+    Math.min(scrollHeight, lastHeights.scrollHeight) - Math.max(clientHeight, lastHeights.clientHeight);
+  // Anywhere between these two, the browser may have scrolled by itself.
+  const [top, bottom] = [Math.min(lastTop, highestEnd), lastTop];
+  lastTop = scrollTop;
+  lastHeights = { scrollHeight, clientHeight };
+  return Math.min(0, scrollTop - top) + Math.max(0, scrollTop - bottom);
+}
+
 function followScroll() {
   // A hidden history has no scroll position.
   if (history.clientHeight === 0) return;
-  // If the history has become shorter, the browser has changed the scroll position, too.
-  const scrolled = history.scrollTop - Math.min(lastTop, endPosition());
-  lastTop = history.scrollTop;
+  const scrolled = scrolledByUser();
   if (scrolled < 0) atEnd = false;
 
   const ledTo = Math.abs(scrolled) > 2 * history.clientHeight && middleRow();
