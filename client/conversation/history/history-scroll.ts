@@ -16,9 +16,9 @@ const historyEnd = document.getElementById('historyEnd')!;
 let list: HTMLElement | undefined;
 let atEnd = true;
 export const isReadingEnd = () => atEnd;
-/** The scroll position at the last check, and the heights that limited it. */
+/** The scroll position at the last check, and the sizes that limited it. */
 let lastTop = 0;
-let lastHeights = { scrollHeight: 0, clientHeight: 0 };
+let lastSizes = { scrollHeight: 0, clientHeight: 0, clientWidth: 0 };
 /**
  * What to keep in place, from the outermost element to the innermost, or to words in it, with the distance from the upper
  * edge. An inner one may be drawn anew; then the next outer one counts.
@@ -75,16 +75,18 @@ export function keepPlace() {
 /**
  * How far the user has scrolled since the last check. Browsers scroll, too: up to the end, whenever it is above the scroll
  * position. Several heights may have changed since then, one after the other, as when a bar goes and then a reply comes.
- * So the end may have been further up for a moment than it was before or is now.
+ * So the end may have been further up for a moment than it was before or is now, and anywhere if all lines broke anew.
  */
 function scrolledByUser(): number {
-  const { scrollTop, scrollHeight, clientHeight } = history;
+  const { scrollTop, scrollHeight, clientHeight, clientWidth } = history;
   const highestEnd =
-    Math.min(scrollHeight, lastHeights.scrollHeight) - Math.max(clientHeight, lastHeights.clientHeight);
+    clientWidth === lastSizes.clientWidth
+      ? Math.min(scrollHeight, lastSizes.scrollHeight) - Math.max(clientHeight, lastSizes.clientHeight)
+      : 0;
   // Anywhere between these two, the browser may have scrolled by itself.
   const [top, bottom] = [Math.min(lastTop, highestEnd), lastTop];
   lastTop = scrollTop;
-  lastHeights = { scrollHeight, clientHeight };
+  lastSizes = { scrollHeight, clientHeight, clientWidth };
   return Math.min(0, scrollTop - top) + Math.max(0, scrollTop - bottom);
 }
 
