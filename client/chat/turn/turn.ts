@@ -7,11 +7,13 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { speech, type TurnKey } from '../services.ts';
 import {
   type TurnPhase,
+  type TurnTrace,
   appendTurnReasoning,
   beginTurnTrace,
   createTurnTrace,
   keepTurnTrace,
   recordTurnPhase,
+  turnTrace,
 } from './trace.ts';
 
 /** "dropped": the conversation was deleted meanwhile, and the reply with it. */
@@ -73,7 +75,7 @@ export class Turn implements TurnKey {
   readonly conversationId: string;
   readonly #key: string;
   readonly #abort = new AbortController();
-  readonly #trace = createTurnTrace();
+  readonly #trace: TurnTrace;
   /** Whether screens have shown words of the reply while the model wrote it. */
   isTyped = false;
   #outcome: TurnOutcome = 'dropped';
@@ -83,6 +85,7 @@ export class Turn implements TurnKey {
   constructor(message: ChatMessage, conversationId: string) {
     this.message = message;
     this.conversationId = conversationId;
+    this.#trace = createTurnTrace(turnTrace(message));
     this.#key = `${conversationId}:${message.id}`;
   }
 
@@ -121,6 +124,8 @@ export class Turn implements TurnKey {
   /** Adds the reply and the trace to the conversation. The caller saves. */
   keep(reply: ChatMessage, conversation: Conversation) {
     conversation.messages.push(reply);
+    // The reply says how things are. Whatever it begins is noted anew.
+    delete conversation.underWay;
     this.#trace.done = !reply.toolCalls;
     keepTurnTrace(conversation, this.message.id);
   }

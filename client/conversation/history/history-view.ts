@@ -2,10 +2,10 @@
  * Draws the open conversation from its records, at most once a frame. It opens at its end; the earlier messages follow
  * in slices, so that the page can react meanwhile.
  */
-import { lastSaid } from '../../chat/turn/agent-results.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
+import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -96,7 +96,7 @@ function drawFrame() {
   const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
   const row = reply && findRow(reply.id);
   if (row) readOnIn(row);
-  const isTyping = drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
+  const isTyping = drawHistoryEnd(conversation, messageWithoutEnd(conversation, messages), turn, isOpening);
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();
 }
