@@ -2,6 +2,7 @@
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { answering } from '../../platform/egress/relay.ts';
+import { atWork } from '../../platform/server/at-work.ts';
 import { state, setVoiceState } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { speech, type TurnKey } from '../services.ts';
@@ -106,6 +107,7 @@ export class Turn implements TurnKey {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
     answering.add(this.messageId);
+    atWork.add(this);
     state.thinkingMessageId = this.message.id;
     showInVoiceState('thinking');
     beginTurnTrace(this.message.id, this.#trace);
@@ -147,6 +149,7 @@ export class Turn implements TurnKey {
     if (activeReplyAborts.get(this.#key) !== this.#abort) return;
     activeReplyAborts.delete(this.#key);
     answering.delete(this.messageId);
+    atWork.delete(this);
   }
 
   end() {
