@@ -190,7 +190,7 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
       await expect.poll(() => each.locator('#historyEnd').textContent()).not.toMatch(/中断|别处/);
     }
     expect(await again.locator('.turn-summary').textContent()).toContain('2 个操作完成');
-    const { messages } = provider.requests.at(-2)!.json;
+    const { messages } = provider.requests.find(({ body }) => body.includes('先查清楚'))!.json;
     expect(messages.at(-2).content).toMatch(/touch 甲[^]*成功[^]*先查清楚[^]*touch 乙/);
     expect(messages.at(-1).content).toContain('建好甲、乙、丙');
   });
