@@ -1,9 +1,10 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { AgentAccess } from '../common/agent-access.ts';
-import { CHROMIUM } from './browser.ts';
+import { CHROMIUM, crash } from './browser.ts';
 import { silence, startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -165,6 +166,35 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     expect(provider.requests).toHaveLength(before + 2);
   });
 
+  test('a task whose tab has crashed is told as cut off once nobody is at work on it, and goes on from there', async () => {
+    const page = await open('full');
+    const phone = await shared.open({ viewport: { width: 390, height: 844 } });
+    provider.answer(
+      calls('run_command', { command: 'touch 甲.txt' }),
+      calls('run_command', { command: 'sleep 60; touch 乙.txt' }),
+    );
+    await say(page, '建好甲、乙、丙');
+    await bar(page).getByText('第 2 步 · 执行命令').waitFor();
+    await phone.getByText('正在别处回复…').waitFor();
+    // Longer than the server takes a page at its word.
+    await pause(8000);
+    expect(await phone.locator('#historyEnd').textContent()).toContain('正在别处回复…');
+
+    await crash(page);
+    const again = await shared.open({ viewport: { width: 1280, height: 800 } });
+    for (const each of [phone, again]) await each.getByText('还没有做完就中断了').waitFor();
+    provider.answer(calls('run_command', { command: 'touch 丙.txt' }), speaks({ text: '都建好了。' }));
+    await again.getByRole('button', { name: '重新发送' }).click();
+    for (const each of [phone, again]) {
+      await expect.poll(() => said(each)).toEqual(['我在。', '建好甲、乙、丙', '都建好了。']);
+      await expect.poll(() => each.locator('#historyEnd').textContent()).not.toMatch(/中断|别处/);
+    }
+    expect(await again.locator('.turn-summary').textContent()).toContain('2 个操作完成');
+    const { messages } = provider.requests.find(({ body }) => body.includes('先查清楚'))!.json;
+    expect(messages.at(-2).content).toMatch(/touch 甲[^]*成功[^]*先查清楚[^]*touch 乙/);
+    expect(messages.at(-1).content).toContain('建好甲、乙、丙');
+  });
+
   test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {
     const page = await open('full');
     provider.answer(calls('list_files', {}), silence);
@@ -173,5 +203,8 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await page.reload();
     await expect.poll(() => said(page)).toEqual(['我在。', '看看有什么', expect.stringContaining('已中断：')]);
     expect(await page.locator('.ai-speaker-name').allTextContents()).toEqual(['欧丝翠', 'AI 操作结果']);
+    provider.answer(speaks({ text: '什么也没有。' }));
+    await page.getByRole('button', { name: '重新发送' }).click();
+    await expect.poll(async () => (await said(page)).at(-1)).toBe('什么也没有。');
   });
 });

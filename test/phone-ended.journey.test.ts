@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM, crash, until, whenSaved } from './browser.ts';
+import { silence } from './fake-provider.ts';
 import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { randomFrom } from './random.ts';
@@ -71,6 +72,30 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
       await pause(random() * 500);
     }
   }
+
+  test('tells that a task was cut off, and goes on with it', async () => {
+    const toolCalls = [{ name: 'recall_search', arguments: '{"query":"海"}' }];
+    stage.provider.answer(speaks({ text: '', toolCalls }), silence);
+    const talk = (page: Page) => page.locator('.mm-conv-row, #textInput').locator('visible=true').first().click();
+    let page = await stage.openApp();
+    await talk(page);
+    await page.tap('#textInput');
+    await page.keyboard.insertText('是哪片海？');
+    await page.keyboard.press('Enter');
+    await page.getByText('第 2 步').waitFor();
+    await stage.phone.cached();
+    await Promise.all([crash(page), stage.phone.call('Simulation', 'killServer')]);
+    await page.close();
+
+    page = await stage.openApp();
+    await talk(page);
+    await page.getByText('还没有做完就中断了').waitFor();
+    stage.provider.answer(speaks({ text: '是北戴河。' }));
+    await page.getByRole('button', { name: '重新发送' }).click();
+    await page.locator('.message-item').getByText('是北戴河。').waitFor();
+    expect(await page.locator('.message-item').getByText('是哪片海？').count()).toBe(1);
+    expect(await page.getByRole('button', { name: '重新发送' }).count()).toBe(0);
+  });
 
   test('has each message once, saved or unsent', { timeout: 120_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {

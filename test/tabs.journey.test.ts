@@ -30,6 +30,38 @@ describe.skipIf(!CHROMIUM)('the tabs of one browser', () => {
     await tellAll(tabs, 'after');
   });
 
+  test('may be many also without shared workers: a hidden one hears what it has missed when it is shown', async () => {
+    const context = await on.browser.newContext({ baseURL: on.server.url });
+    await context.addInitScript(() => {
+      Reflect.deleteProperty(window, 'SharedWorker');
+      // The browser drawn by no screen takes each tab for a shown one.
+      let isShown = true;
+      Object.defineProperty(document, 'visibilityState', { get: () => (isShown ? 'visible' : 'hidden') });
+      Object.assign(window, {
+        show(shown: boolean) {
+          isShown = shown;
+          document.dispatchEvent(new Event('visibilitychange'));
+        },
+      });
+    });
+    const show = (tab: Page, isShown: boolean) => tab.evaluate((shown) => (window as any).show(shown), isShown);
+    const tabs: Page[] = [];
+    for (let count = 0; count < 7; count += 1) {
+      if (tabs[0]) await show(tabs.at(-1)!, false);
+      const tab = await context.newPage();
+      await tab.goto('/');
+      await allStarted(tab);
+      tabs.push(tab);
+    }
+    const [first, last] = [tabs[0]!, tabs.at(-1)!];
+    await tellAll([last], 'meanwhile');
+    await show(last, false);
+    await show(first, true);
+    await until(() => first.evaluate(() => window.Store.getItem('ostrel_plugin_news') === 'meanwhile'));
+    await tellAll([last], 'from a hidden one');
+    await until(() => first.evaluate(() => window.Store.getItem('ostrel_plugin_news') === 'from a hidden one'));
+  });
+
   test.each([
     ['has no shared workers', () => Reflect.deleteProperty(window, 'SharedWorker')],
     [

@@ -23,6 +23,7 @@ import { startRunBar } from './run-bar.ts';
 import { workingRuns } from './run.ts';
 import { startSkillPanel } from './skills/panel.ts';
 import { installedSkills, syncSkillKnowledge } from './skills/skills.ts';
+import { noteTasks } from './under-way.ts';
 
 /** The persona's own operations, in the order in which the model reads of them. */
 export const OPERATIONS = [
@@ -42,6 +43,7 @@ export function startAgent() {
   startPhoneSettings();
   startSkillPanel();
   startMcp();
+  noteTasks();
   startRunBar();
   if (OPERATES_PHONE) startOverlay();
   agent.provide({

@@ -3,10 +3,11 @@ import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
+import { taskWithoutEnd } from '../chat/turn/under-way.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { asksUser } from './asks-user.ts';
-import { leftByOtherPageNotice, supersededNotice } from './notices.ts';
+import { cutOffNotice, leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
 import {
   type AgentRun,
@@ -19,13 +20,11 @@ import {
   supersededRuns,
 } from './run.ts';
 
-/** What the persona hasn't finished when the user writes again. */
-interface Unfinished {
-  /** What the user wanted. */
-  request: string;
-  /** The step under way; empty if there is none. */
-  step: string;
-  isElsewhere?: boolean;
+/** What the persona reads of a task that she hasn't finished when the user writes again. */
+interface Notice {
+  text: string;
+  /** Whether it names a step. Operations of others may bring a name of their own. */
+  namesStep: boolean;
 }
 
 /**
@@ -36,33 +35,34 @@ export function interruptForNewMessage(turn: TurnKey) {
   noteResultsRead(turn);
   const running = runsIn(turn.conversationId);
   const interrupted = ownRuns().filter((run) => running.includes(run) && !run.over.aborted);
-  const unfinished: Unfinished[] =
+  const notices: Notice[] =
     interrupted.length > 0
-      ? interrupted.map((run) => ({ request: requestOf(run), step: run.operation }))
+      ? interrupted.map((run) => ({
+          text: supersededNotice(run.operation, requestOf(run)),
+          namesStep: run.operation !== '',
+        }))
       : leftByOtherPage(turn);
-  for (const { request, step, isElsewhere } of unfinished) {
-    const notice = isElsewhere ? leftByOtherPageNotice(step, request) : supersededNotice(step, request);
-    // Operations of others may bring a name of their own.
-    insertAgentResult(turn, notice, { asContext: true, foreign: step ? undefined : false });
-  }
+  for (const { text, namesStep } of notices)
+    insertAgentResult(turn, text, { asContext: true, foreign: namesStep ? undefined : false });
   for (const run of running) run.end();
 }
 
 /**
- * What the persona was doing on another page, or here before the page was loaded anew, as far as the conversation tells:
- * calls without a result, or a result without a word of hers.
+ * What the persona reads of a task on another page, or on this one before it was loaded anew. The user has written again,
+ * or sent the same message again.
  */
-function leftByOtherPage({ conversationId, messageId }: TurnKey): Unfinished[] {
-  const messages = findConversation(conversationId)?.messages ?? [];
-  const end = messages.findLastIndex(({ id }) => id === messageId);
-  const last = messages[end - 1];
-  if (last?.role !== 'tool' && !last?.toolCalls) return [];
-  const start = messages.findLastIndex(({ role }, at) => role === 'user' && at < end);
-  const steps = messages.slice(start + 1, end);
-  const known = new Set(steps.map(({ toolCallId }) => toolCallId));
-  const open = steps.flatMap(({ toolCalls = [] }) => toolCalls).filter(({ id }) => !known.has(id));
-  const step = open.map(({ name, raw }) => `${name} ${raw}`).join('\n');
-  return [{ request: messages[start]?.text ?? '', step, isElsewhere: true }];
+function leftByOtherPage({ conversationId, messageId }: TurnKey): Notice[] {
+  const conversation = findConversation(conversationId);
+  if (!conversation) return [];
+  const { messages } = conversation;
+  const at = messages.findLastIndex(({ id }) => id === messageId);
+  const again = taskWithoutEnd(conversation, messages.slice(0, at + 1))?.task;
+  if (again) return [{ text: cutOffNotice(again), namesStep: again.doing !== '' || again.done.length > 0 }];
+  const left = taskWithoutEnd(conversation, messages.slice(0, at));
+  // A page that was closed has told her so itself, where the user reads it as well.
+  if (!left?.task.page) return [];
+  const { doing } = left.task;
+  return [{ text: leftByOtherPageNotice(doing, left.message.text), namesStep: doing !== '' }];
 }
 
 // The user may have written on another device. What has begun is finished first.

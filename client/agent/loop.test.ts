@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore, values, writtenLength } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
@@ -8,6 +8,7 @@ import { pluginHost } from '../chat/services.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
 import { activeReplyAborts, turnEvents } from '../chat/turn/turn.ts';
+import { messageWithoutEnd } from '../chat/turn/under-way.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
@@ -20,6 +21,7 @@ import { type OperationContext, OstrelOps, type OperationResult } from './ops.ts
 import { agentRunsChanged, shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
+import { noteTasks } from './under-way.ts';
 
 const turn = { conversationId: 'c', messageId: 'u' };
 const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCall => ({
@@ -469,14 +471,62 @@ test.each([
 });
 
 test('what she was doing on another page, she can take up here', () => {
-  conversation.messages.push(
-    message('a', 'ai', { text: '我来写。', toolCalls: [call('save_file', 'x', { path: '/诗' })] }),
-    message('v', 'user', { text: '好了吗？' }),
-  );
+  conversation.underWay = { messageId: 'u', page: 'other', doing: 'save_file {"path":"/诗"}', done: [] };
+  conversation.messages.push(message('a', 'ai', { text: '我来写。' }), message('v', 'user', { text: '好了吗？' }));
   interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
   expect(conversation.messages.at(-1)).toMatchObject({
     hidden: true,
     text: expect.stringMatching(/先不要重复它：save_file {"path":"\/诗"}[^]*帮我写一首诗，存到桌面/),
+  });
+});
+
+describe('a task that is noted', () => {
+  beforeAll(noteTasks);
+
+  test.each<[string, () => unknown]>([
+    ['she is done', () => act('', [call()], speaks({ text: '写好了。' }))],
+    ['she is done, and is still asked whether that is so', () => act('', [call()], speaks(), silence)],
+    ['the user stops her', () => act('', [call()], silence)],
+    ['the user refuses', () => act('[操作:保存文件 /a|b]', [], speaks({ text: '好，不写了。' }))],
+    ['the service is out of reach', () => act('', [call()], json({}, 402))],
+  ])('has its end once %s', async (ending, begin) => {
+    let seen: unknown;
+    write.mockImplementationOnce(async (_, { run }) => {
+      run.showAction('写入文件 诗.txt');
+      seen = conversation.underWay;
+      return ending === 'the user refuses' ? refused : ok;
+    });
+    const done = begin();
+    if (ending.includes('stops')) {
+      await vi.waitUntil(() => provider.requests.length === 1);
+      stopRuns('c');
+    }
+    await vi.waitUntil(() => seen && !conversation.underWay);
+    expect(seen).toEqual({ messageId: 'u', page: 'page', doing: '写入文件 诗.txt', done: [] });
+    stopRuns('c');
+    await done;
+    expect(messageWithoutEnd(conversation, conversation.messages)).toBeUndefined();
+  });
+
+  test('ends here when another page has taken it up', async () => {
+    const done = act('', [call()], silence);
+    await vi.waitUntil(() => provider.requests.length === 1);
+    conversation.underWay = { ...conversation.underWay!, page: 'other' };
+    changes.conversations.call();
+    await done;
+    expect(conversation.underWay.page).toBe('other');
+  });
+});
+
+test('who sends a message again after its task was cut off has her go on from there', () => {
+  const done = ['save_file {"path":"/一"}：成功'];
+  conversation.underWay = { messageId: 'u', page: 'gone', doing: '执行命令 rm 旧', done };
+  conversation.messages.push(message('a', 'ai', { text: '我来写。' }));
+  expect(messageWithoutEnd(conversation, conversation.messages)?.id).toBe('u');
+  interruptForNewMessage(turn);
+  expect(conversation.messages.at(-1)).toMatchObject({
+    hidden: true,
+    text: expect.stringMatching(/save_file {"path":"\/一"}：成功[^]*先查清楚[^]*执行命令 rm 旧/),
   });
 });
 

@@ -27,6 +27,7 @@ import { AgentRun, isSuperseded, ownRuns, requestOf } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/timing.ts';
+import { leaveNote } from './under-way.ts';
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
@@ -97,6 +98,7 @@ async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyAction
 leaving.add((isClosing) => {
   for (const run of isClosing ? ownRuns() : []) {
     finishTurnTrace(run.conversationId, run.messageId);
+    leaveNote(run);
     insertAgentResult(run, INTERRUPTED_NOTICE);
     run.end();
   }

@@ -3,13 +3,14 @@ import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
+import type { TaskUnderWay } from '../state/records.ts';
 import type { OperationResult } from './ops.ts';
 import type { Ending, Outcome } from './progress.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
 const MAX_REQUEST = 2000;
 /** The latest steps of which the model is reminded: the conversation's last messages may not reach back that far. */
-const MAX_STEPS = 30;
+export const MAX_STEPS = 30;
 /** How many reasons of failures the user reads, and how much of each. */
 const MAX_REASONS = 5;
 const MAX_REASON = 300;
@@ -84,13 +85,24 @@ export const supersededNotice = (operation: string, request: string) =>
     request,
   );
 
-/** The same for a task on another page, or on this one before it was loaded anew. `open`: the calls without a result. */
-export const leftByOtherPageNotice = (open: string, request: string) =>
+/** The same for a task on another page, or on this one before it was loaded anew. */
+export const leftByOtherPageNotice = (step: string, request: string) =>
   leftToDo(
-    open &&
-      `这一步还没有结果，可能正在执行，先不要重复它：${shortened(open)}\n用户叫停，就说后面的不做了，这一步可能还会做完。`,
+    step &&
+      `这一步还没有结果，可能正在执行，先不要重复它：${shortened(step)}\n用户叫停，就说后面的不做了，这一步可能还会做完。`,
     request,
   );
+
+/** Tells the model, when the user sends a message again, what it has done for it before the page was gone. */
+export function cutOffNotice({ doing, done }: TaskUnderWay): string {
+  const parts = [
+    `用户下面这句话要的事，你已经动手做过，做到一半${HAS_COMPUTER ? '页面关了' : '应用关了'}。接着做完，已经做成的不要再做一遍，也不要重新开场。`,
+    done.length > 0 && `已经走过的步骤：\n${done.map((step) => `· ${step}`).join('\n')}`,
+    doing &&
+      `这一步没有等到结果，可能做了，也可能没做，或者只做了一部分。先查清楚，再决定要不要重做：${shortened(doing)}`,
+  ];
+  return parts.filter(Boolean).join('\n');
+}
 
 const leftToDo = (currentStep: string, request: string) =>
   `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${currentStep}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;

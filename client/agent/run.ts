@@ -4,6 +4,7 @@ import { pause } from '../base/pause.ts';
 import { port } from '../base/port.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import type { TurnKey } from '../chat/services.ts';
+import { atWork } from '../platform/server/at-work.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { ChatMessage } from '../state/records.ts';
@@ -164,11 +165,13 @@ export class AgentRun implements TurnKey {
     if (this.signal.aborted) return;
     if (isNextStep) this.step += 1;
     runs.add(this);
+    atWork.add(this);
     this.showAction(action);
   }
 
   #leaveWhenOver() {
     if (!this.over.aborted || this.#isOperating || !runs.delete(this)) return;
+    atWork.delete(this);
     agentRunsChanged.call();
   }
 }

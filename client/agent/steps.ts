@@ -61,6 +61,7 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
     }
     results.push('failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args));
   }
+  storeGrowingTrace(run.conversationId, run.messageId);
   const told = refusalToTell(results);
   // If they don't lead on, she explains the failures to the user instead, unless a newer message comes first.
   const isReadByHer = leadOn(results) || run.over.aborted;

@@ -97,6 +97,18 @@ export interface ChatMessage {
   refusedBy?: Partial<Record<string, Refusal>>;
 }
 
+/** What the persona does for the user. It stays where her page has ended before she was done. */
+export interface TaskUnderWay {
+  /** The user's message that she is at work on. */
+  messageId: string;
+  /** The page on which she works; empty once that has been closed. */
+  page: string;
+  /** The step under way in words for the user; empty while she thinks. */
+  doing: string;
+  /** The last steps before it, each with what has come of it. */
+  done: readonly string[];
+}
+
 export interface Conversation {
   id: string;
   /** The messages, oldest first. */
@@ -109,6 +121,7 @@ export interface Conversation {
   updatedAt?: string;
   /** The id of the user's last message that a summary has read. */
   summarisedTo?: string;
+  underWay?: TaskUnderWay;
   /** The conversation's own model, in place of the default one. */
   modelPair?: ChatModelPair | null;
   /** The id of the conversation's own card; empty for the current card. */

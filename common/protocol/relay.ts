@@ -13,6 +13,13 @@ export interface RelayRequest {
   answering?: string[];
 }
 
+/** POST /api/relay/at-work, every few seconds while the persona does something on a page */
+export interface PageAtWork {
+  page: string;
+  /** The ids of the user's messages for which she does it. */
+  answering: string[];
+}
+
 /** The relay's reply when the provider couldn't be reached. */
 export interface RelayFailure {
   ok: false;

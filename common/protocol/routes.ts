@@ -9,6 +9,7 @@ export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
   relay: '/api/relay',
+  atWork: '/api/relay/at-work',
   serverInfo: '/api/server-info',
   ping: '/api/ping',
   clientLog: '/api/client-log',

@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { RELAYED_HEADER, type RelayRequest } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { urlOf } from '../access/network.ts';
@@ -146,6 +146,28 @@ test('a message counts as being answered as long as a page waits for the reply',
   answer = (_, response) => response.end();
   await (await relay({ answering: ['mine'] })).text();
   await expect.poll(answering).toEqual([]);
+});
+
+test('a message counts as being answered as long as a page says that she is at work on it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const tell = (page: string, ...messages: string[]) =>
+    fetch(`http://${address(server)}/api/relay/at-work`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ page, answering: messages }),
+    });
+  await tell('one', 'a');
+  await tell('other', 'a', 'b');
+  expect(answering()).toEqual(['a', 'b']);
+  await tell('other');
+  expect(answering()).toEqual(['a']);
+  vi.advanceTimersByTime(3500);
+  await tell('one', 'a');
+  vi.advanceTimersByTime(6000);
+  expect(answering()).toEqual(['a']);
+  vi.advanceTimersByTime(2000);
+  expect(answering()).toEqual([]);
 });
 
 test('a page that reads slowly causes no time-out', async () => {

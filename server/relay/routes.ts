@@ -27,14 +27,20 @@ const Asked = v.object({
   answering: v.optional(v.array(v.string()), []),
 });
 
+const AtWork = v.object({ page: v.string(), answering: v.array(v.string()) });
+/** For how long a page counts as at work. It says so again with each sign of life that it gets (`ALIVE_MS`). */
+const AT_WORK_MS = 7000;
+
 /**
  * Sends the page's requests to AI providers, many of which a browser would block as cross-origin. `answering` names the
- * user's messages for which that happens now.
+ * user's messages for which that happens now, or for which the persona does something on any page.
  */
 export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
   /** The messages that are being answered, by request. */
   const answering = new Set<readonly string[]>();
+  /** The messages for which the persona does something, by page. Between her requests, no connection tells of that. */
+  const atWork = new Map<string, { answering: readonly string[]; until: number }>();
 
   routes.post(ROUTES.relay, async (c) => {
     const asked = await readJson(c, Asked, MAX_BODY_BYTES);
@@ -76,7 +82,19 @@ export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
     return RESPONSE_ALREADY_SENT;
   });
 
-  return { routes, answering: () => [...new Set([...answering].flat())] };
+  routes.post(ROUTES.atWork, async (c) => {
+    const { page, answering } = await readJson(c, AtWork, 100_000);
+    if (answering.length > 0) atWork.set(page, { answering, until: Date.now() + AT_WORK_MS });
+    else atWork.delete(page);
+    return c.json({ ok: true });
+  });
+
+  function messagesAtWork(): string[] {
+    for (const [page, { until }] of atWork) if (until < Date.now()) atWork.delete(page);
+    return [...atWork.values()].flatMap(({ answering }) => answering);
+  }
+
+  return { routes, answering: () => [...new Set([...[...answering].flat(), ...messagesAtWork()])] };
 }
 
 /**

@@ -96,7 +96,16 @@ export function turnTrace({ id, turnTrace: stored }: ChatMessage): TurnTrace | n
   return storedTraces.get(stored)!;
 }
 
-export function createTurnTrace(): TurnTrace {
+/** Begins a trace. What she did for the same message before, as in a task that was cut off, stays in it. */
+export function createTurnTrace(before: TurnTrace | null = null): TurnTrace {
+  if (before?.tools.length)
+    return {
+      ...before,
+      timeline: [...before.timeline],
+      tools: [...before.tools],
+      phases: [...before.phases],
+      done: false,
+    };
   return { timeline: [], phases: [], reasoning: '', tools: [], nextId: 1, startedAt: Date.now() };
 }
 

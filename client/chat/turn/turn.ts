@@ -2,16 +2,19 @@
 import { isAbortError } from '../../base/errors/client-api-error.ts';
 import { port } from '../../base/port.ts';
 import { answering } from '../../platform/egress/relay.ts';
+import { atWork } from '../../platform/server/at-work.ts';
 import { state, setVoiceState } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { speech, type TurnKey } from '../services.ts';
 import {
   type TurnPhase,
+  type TurnTrace,
   appendTurnReasoning,
   beginTurnTrace,
   createTurnTrace,
   keepTurnTrace,
   recordTurnPhase,
+  turnTrace,
 } from './trace.ts';
 
 /** "dropped": the conversation was deleted meanwhile, and the reply with it. */
@@ -73,7 +76,7 @@ export class Turn implements TurnKey {
   readonly conversationId: string;
   readonly #key: string;
   readonly #abort = new AbortController();
-  readonly #trace = createTurnTrace();
+  readonly #trace: TurnTrace;
   /** Whether screens have shown words of the reply while the model wrote it. */
   isTyped = false;
   #outcome: TurnOutcome = 'dropped';
@@ -83,6 +86,7 @@ export class Turn implements TurnKey {
   constructor(message: ChatMessage, conversationId: string) {
     this.message = message;
     this.conversationId = conversationId;
+    this.#trace = createTurnTrace(turnTrace(message));
     this.#key = `${conversationId}:${message.id}`;
   }
 
@@ -103,6 +107,7 @@ export class Turn implements TurnKey {
     if (activeReplyAborts.has(this.#key)) return false;
     activeReplyAborts.set(this.#key, this.#abort);
     answering.add(this.messageId);
+    atWork.add(this);
     state.thinkingMessageId = this.message.id;
     showInVoiceState('thinking');
     beginTurnTrace(this.message.id, this.#trace);
@@ -121,6 +126,8 @@ export class Turn implements TurnKey {
   /** Adds the reply and the trace to the conversation. The caller saves. */
   keep(reply: ChatMessage, conversation: Conversation) {
     conversation.messages.push(reply);
+    // The reply says how things are. Whatever it begins is noted anew.
+    delete conversation.underWay;
     this.#trace.done = !reply.toolCalls;
     keepTurnTrace(conversation, this.message.id);
   }
@@ -142,6 +149,7 @@ export class Turn implements TurnKey {
     if (activeReplyAborts.get(this.#key) !== this.#abort) return;
     activeReplyAborts.delete(this.#key);
     answering.delete(this.messageId);
+    atWork.delete(this);
   }
 
   end() {

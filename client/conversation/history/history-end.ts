@@ -42,16 +42,17 @@ export function clearHistoryEnd() {
 }
 
 /**
- * Draws what stands below the messages. Returns true while words wait to be typed out; while the conversation opens, the
+ * Draws what stands below the messages. `unfinished`: the user's message that has no reply, or no end to what the persona
+ * does for it, and that she isn't at work on here. Returns true while words wait to be typed out; while the conversation opens, the
  * words so far show without typing.
  */
 export function drawHistoryEnd(
   conversation: Conversation,
-  lastMessage: ChatMessage | undefined,
+  unfinished: ChatMessage | undefined,
   turn: LiveTurn | undefined,
   isOpening: boolean,
 ): boolean {
-  const waiting = !turn && lastMessage?.role === 'user' ? lastMessage : null;
+  const waiting = turn ? undefined : unfinished;
   watchForAnswer(waiting?.id ?? null, !isOpening);
   if (turn) return drawReplySoFar(conversation, turn, isOpening);
   retryLine = waiting ? withoutReply(conversation, waiting) : nothing;
@@ -119,6 +120,11 @@ function withoutReply(conversation: Conversation, message: ChatMessage) {
   return isUnanswered(message.id) ? resendLine(conversation, message) : nothing;
 }
 
+function howItStands({ underWay }: Conversation, { id }: ChatMessage): string {
+  if (isReplyStopped(id)) return '已停止回复';
+  return underWay?.messageId === id ? '还没有做完就中断了' : '还没有收到回复';
+}
+
 function resendLine(conversation: Conversation, message: ChatMessage): TemplateResult {
   const resend = () => {
     void handleUserInput(message, conversation);
@@ -126,7 +132,7 @@ function resendLine(conversation: Conversation, message: ChatMessage): TemplateR
     elements.conversationHistory!.focus({ preventScroll: true });
   };
   return html`<div class="resend-line">
-    ${isReplyStopped(message.id) ? '已停止回复' : '还没有收到回复'}
+    ${howItStands(conversation, message)}
     <button type="button" class="btn btn-quiet btn-sm" @click=${resend}>${icon('refresh')}重新发送</button>
   </div>`;
 }

@@ -2,10 +2,10 @@
  * Draws the open conversation from its records, at most once a frame. It opens at its end; the earlier messages follow
  * in slices, so that the page can react meanwhile.
  */
-import { lastSaid } from '../../chat/turn/agent-results.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
+import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
@@ -97,7 +97,8 @@ function drawFrame() {
   const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
   const row = reply && findRow(reply.id);
   if (row) readOnIn(row);
-  const drawEnd = () => drawHistoryEnd(conversation, lastSaid(messages), turn, isOpening);
+  const unanswered = messageWithoutEnd(conversation, messages);
+  const drawEnd = () => drawHistoryEnd(conversation, unanswered, turn, isOpening);
   const isTyping = row ? keepSelection(drawEnd, row.querySelector('.whitespace-pre-wrap')) : drawEnd();
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();

@@ -35,8 +35,11 @@ export interface ConfirmedState {
   isCut: boolean;
 }
 
-/** A message of another page, or the state of the connection. */
-export type LiveEvent = 'connected' | 'disconnected' | StoreMessage;
+/**
+ * A message of another page, or the state of the connection. 'paused': the page has ended it by itself, since nobody looks
+ * at it.
+ */
+export type LiveEvent = 'connected' | 'disconnected' | 'paused' | StoreMessage;
 
 /** Where the values are kept; `index.ts` chooses the place. A load without an answer gives null. */
 export interface StoreBackend {
@@ -59,7 +62,7 @@ export interface StoreBackend {
   handOver(save: Save): void;
   /**
    * Calls `hear` with what other pages write from now on. What was written before each 'connected' doesn't come, so the
-   * page then loads it. After 'disconnected', it loads before it sends anything.
+   * page then loads it. After 'disconnected' and 'paused', it loads before it sends anything.
    */
   listen(hear: (event: LiveEvent) => void): void;
   /**

@@ -17,43 +17,85 @@ const REOPEN_MS = 10_000;
  */
 const SILENCE_MS = 7000;
 
+/** The silence after which the stream is opened anew at once when a page is shown: the device may have slept. */
+const LATE_MS = 4000;
+
 /**
  * Keeps a stream open and passes its events on. The server leaves out what the client named `listener` has written
  * itself.
  */
-export function openEventStream(listener: string, tell: (event: LiveEvent | ServerAlive) => void, isReopened = false) {
-  const stream = new EventSource(`${ROUTES.storeStream}?parts=1&alive=1&client=${encodeURIComponent(listener)}`);
-  const openAgain = () => openEventStream(listener, tell, true);
-  let silence: ReturnType<typeof setTimeout> | undefined;
-  const expectLife = () => {
-    clearTimeout(silence);
-    silence = setTimeout(() => {
-      stream.close();
-      tell('disconnected');
-      openAgain();
-    }, SILENCE_MS);
-  };
-  if (isReopened) expectLife();
+export class LiveStream {
+  readonly #address: string;
+  readonly #tell: (event: LiveEvent | ServerAlive) => void;
+  #stream: EventSource | undefined;
+  /** Opens the stream again, after a silence or a pause. */
+  #next: ReturnType<typeof setTimeout> | undefined;
+  /** When the server has last given a sign of life. An older one gives none. */
+  #heardAt = Infinity;
 
-  stream.onopen = () => {
-    // An older server gives no signs of life.
-    clearTimeout(silence);
-    tell('connected');
-  };
-  stream.onmessage = ({ data }) => {
-    const message = parseJson(data);
-    if (message?.type === 'alive') expectLife();
-    if (typeof message?.type === 'string') tell(message as StoreMessage | ServerAlive);
-  };
-  stream.onerror = () => {
-    tell('disconnected');
-    // The browser connects again by itself, except after a refusal.
-    expectLife();
-    if (stream.readyState !== EventSource.CLOSED) return;
-    clearTimeout(silence);
-    setTimeout(openAgain, REOPEN_MS);
-  };
+  constructor(listener: string, tell: (event: LiveEvent | ServerAlive) => void) {
+    this.#address = `${ROUTES.storeStream}?parts=1&alive=1&client=${encodeURIComponent(listener)}`;
+    this.#tell = tell;
+  }
+
+  get isKept(): boolean {
+    return this.#stream !== undefined;
+  }
+
+  open(isReopened = false) {
+    const stream = new EventSource(this.#address);
+    this.#stream = stream;
+    if (isReopened) this.#expectLife();
+
+    stream.onopen = () => {
+      // An older server gives no signs of life.
+      clearTimeout(this.#next);
+      this.#tell('connected');
+    };
+    stream.onmessage = ({ data }) => {
+      const message = parseJson(data);
+      if (message?.type === 'alive') {
+        this.#heardAt = Date.now();
+        this.#expectLife();
+      }
+      if (typeof message?.type === 'string') this.#tell(message as StoreMessage | ServerAlive);
+    };
+    stream.onerror = () => {
+      this.#tell('disconnected');
+      // The browser connects again by itself, except after a refusal.
+      this.#expectLife();
+      if (stream.readyState !== EventSource.CLOSED) return;
+      clearTimeout(this.#next);
+      this.#next = setTimeout(() => this.open(true), REOPEN_MS);
+    };
+  }
+
+  close() {
+    clearTimeout(this.#next);
+    this.#stream?.close();
+    this.#stream = undefined;
+    this.#heardAt = Infinity;
+  }
+
+  /** To be called when a page is shown: the stream may have died in the device's sleep, without an event. */
+  check() {
+    if (Date.now() - this.#heardAt > LATE_MS) this.#renew();
+  }
+
+  #expectLife() {
+    clearTimeout(this.#next);
+    this.#next = setTimeout(() => this.#renew(), SILENCE_MS);
+  }
+
+  #renew() {
+    this.close();
+    this.#tell('disconnected');
+    this.open(true);
+  }
 }
+
+/** What a tab tells the worker when the user comes back to it. */
+export const SHOWN = 'shown';
 
 /** The time between heartbeats. Tabs that hear none for longer open a new worker. */
 const HEARTBEAT_MS = 10_000;
@@ -67,10 +109,11 @@ function serveTabs() {
   let state: LiveEvent | undefined;
 
   // The worker has an id of its own, not a tab's: the other tabs must hear what that tab writes.
-  openEventStream(generateId(), (event) => {
+  const stream = new LiveStream(generateId(), (event) => {
     if (typeof event === 'string') state = event;
     for (const tab of unanswered.keys()) tab.postMessage(event);
   });
+  stream.open();
 
   setInterval(() => {
     for (const [tab, count] of unanswered) {
@@ -91,7 +134,10 @@ function serveTabs() {
 
   addEventListener('connect', (event) => {
     const tab = (event as MessageEvent).ports[0] as MessagePort;
-    tab.onmessage = () => meet(tab);
+    tab.onmessage = ({ data }) => {
+      meet(tab);
+      if (data === SHOWN) stream.check();
+    };
     meet(tab);
   });
 }

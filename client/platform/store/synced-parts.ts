@@ -163,6 +163,8 @@ export class SyncedParts {
     } else if (event === 'disconnected') {
       this.serverReached.call(false);
       this.outbox.noteDisconnected();
+    } else if (event === 'paused') {
+      this.outbox.noteDisconnected();
     } else if (event.from !== this.clientId) {
       // Tabs share one stream, so a page hears of its own changes too.
       if (event.type === 'memory-change') this.memoryChange.call();

@@ -13,10 +13,11 @@ import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
 import { fetchFromServer } from '../server/ask.ts';
+import { atWork } from '../server/at-work.ts';
 import { admission, signOfLife } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
 import type { LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
-import { openEventStream } from './live-worker.ts';
+import { LiveStream, SHOWN } from './live-worker.ts';
 
 /**
  * Requests that outlive their page (`keepalive`, beacons) may carry 64 KiB of UTF-8, shared by all
@@ -29,6 +30,8 @@ const TIMEOUT_MS = 120_000;
 
 /** The silence after which the worker counts as gone: it sends a heartbeat every 10 seconds. */
 const SILENCE_MS = 35_000;
+
+type Hear = (event: LiveEvent | ServerAlive) => void;
 
 /** The local server's store endpoint and live stream. `textOf` gives whole values, for servers that don't know of parts. */
 export function createWebBackend(clientId: string, textOf: (key: string) => string | null): StoreBackend {
@@ -140,8 +143,8 @@ function outcomeOf(ok: boolean, status: number, text: string): SaveOutcome {
  * Browsers allow six connections to one server, and a stream occupies one for good. So all tabs
  * share a stream in a SharedWorker, where the browser has one.
  */
-function openLiveStream(clientId: string, hear: (event: LiveEvent | ServerAlive) => void) {
-  const openOwn = () => openEventStream(clientId, hear);
+function openLiveStream(clientId: string, hear: Hear) {
+  const openOwn = () => keepOwnStream(clientId, hear);
   try {
     shareStream(hear, openOwn);
   } catch {
@@ -149,15 +152,56 @@ function openLiveStream(clientId: string, hear: (event: LiveEvent | ServerAlive)
   }
 }
 
-function shareStream(hear: (event: LiveEvent | ServerAlive) => void, openOwn: () => void) {
+/** Calls `react` when the user may have come back to the page. Returns a function that ends that. */
+function whenShownOrHidden(react: () => void): () => void {
+  const ended = new AbortController();
+  for (const [target, event] of [
+    [document, 'visibilitychange'],
+    // The browser had frozen the page.
+    [document, 'resume'],
+    [window, 'pageshow'],
+  ] as const)
+    target.addEventListener(event, react, { signal: ended.signal });
+  return () => ended.abort();
+}
+
+const isShown = () => document.visibilityState === 'visible';
+
+/**
+ * Keeps a stream for this tab alone, while it is shown: with a stream for each hidden one, the seventh would never load.
+ * A hidden tab where the persona is at work goes on listening, since the user may write to her on another device.
+ */
+function keepOwnStream(clientId: string, hear: Hear) {
+  const stream = new LiveStream(clientId, (event) => {
+    hear(event);
+    // Her work may have ended since the tab was hidden.
+    follow();
+  });
+  function follow() {
+    const isNeeded = isShown() || atWork.size > 0;
+    if (isNeeded && !stream.isKept) stream.open();
+    if (isNeeded || !stream.isKept) return;
+    stream.close();
+    hear('paused');
+  }
+  whenShownOrHidden(() => {
+    if (isShown()) stream.check();
+    follow();
+  });
+  follow();
+}
+
+function shareStream(hear: Hear, openOwn: () => void) {
   const worker = new SharedWorker(new URL('./live-worker.ts', import.meta.url), { type: 'module' });
   const { port } = worker;
   const again = () => shareStream(hear, openOwn);
   // A message to a page in the back/forward cache would evict it.
   const hidden = () => leave(() => addEventListener('pageshow', again, { once: true }));
+  const stopWatching = whenShownOrHidden(() => isShown() && port.postMessage(SHOWN));
 
   function leave(next: () => void) {
     clearTimeout(silence);
+    stopWatching();
     removeEventListener('pagehide', hidden);
     port.close();
     next();

@@ -1,0 +1,89 @@
+/**
+ * Notes in each conversation what the persona is doing there. If the system ends the page, the next one finds that, tells
+ * the user, and she can take it up. Other pages hear from the server that this one is still at work.
+ */
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { PageAtWork } from '../../common/protocol/relay.ts';
+import { hasServer } from '../platform/edition.ts';
+import { askServer } from '../platform/server/ask.ts';
+import { signOfLife } from '../platform/server/contact.ts';
+import { Store } from '../platform/store/index.ts';
+import { findConversation } from '../state/app-state.ts';
+import { changes } from '../state/changes.ts';
+import { saveConversations } from '../state/conversations.ts';
+import type { TaskUnderWay } from '../state/records.ts';
+import { MAX_STEPS } from './notices.ts';
+import { type AgentRun, agentRunsChanged, isSuperseded, ownRuns } from './run.ts';
+
+/** What this page has noted, by conversation. */
+const noted = new Map<string, TaskUnderWay>();
+
+/** Whether a run's end is worth telling. A reminder's task has no message that could be sent again. */
+const isNoted = (run: AgentRun) => run.messageId !== '' && !run.over.aborted && !isSuperseded(run);
+
+function noteRuns() {
+  const tasks = new Map(
+    ownRuns()
+      .filter(isNoted)
+      .map((run) => [run.conversationId, taskOf(run)]),
+  );
+  const changed = [...new Set([...noted.keys(), ...tasks.keys()])].filter(
+    (id) => JSON.stringify(noted.get(id)) !== JSON.stringify(tasks.get(id)),
+  );
+  if (changed.length === 0) return;
+  const messages = messagesAtWork();
+  for (const id of changed) note(id, tasks.get(id));
+  if (messagesAtWork().join() !== messages.join()) tellServer();
+  saveConversations();
+  // A step that has begun can't be undone, so it is saved now and not after the usual pause.
+  Store._flush();
+}
+
+const taskOf = ({ latestMessageId, operation, progress }: AgentRun): TaskUnderWay => ({
+  messageId: latestMessageId,
+  page: Store.clientId(),
+  doing: operation,
+  done: progress.record.slice(-MAX_STEPS),
+});
+
+function note(conversationId: string, task: TaskUnderWay | undefined) {
+  const conversation = findConversation(conversationId);
+  if (task) noted.set(conversationId, task);
+  else noted.delete(conversationId);
+  if (!conversation) return;
+  if (task) conversation.underWay = task;
+  // Another page may have begun something meanwhile.
+  else if (conversation.underWay?.page === Store.clientId()) delete conversation.underWay;
+}
+
+/** Leaves the note of a run in its conversation, as the page is being closed and nobody ends the task. */
+export function leaveNote({ conversationId }: AgentRun) {
+  const conversation = findConversation(conversationId);
+  if (conversation?.underWay?.page === Store.clientId()) conversation.underWay = { ...conversation.underWay, page: '' };
+}
+
+const messagesAtWork = () => [...noted.values()].map(({ messageId }) => messageId);
+
+function tellServer() {
+  if (!hasServer()) return;
+  const json: PageAtWork = { page: Store.clientId(), answering: messagesAtWork() };
+  // Whoever can't be told now is told with the next sign of life.
+  askServer(ROUTES.atWork, { json, keepalive: true }).catch(() => {});
+}
+
+/** Whether another page goes on with a run's task, as after this computer has slept over it. */
+function isTakenOver({ conversationId, latestMessageId }: AgentRun): boolean {
+  const { page = '', messageId } = findConversation(conversationId)?.underWay ?? {};
+  return noted.has(conversationId) && messageId === latestMessageId && !['', Store.clientId()].includes(page);
+}
+
+/** Begins to note what she does. */
+export function noteTasks() {
+  agentRunsChanged.add(noteRuns);
+  changes.conversations.add(() =>
+    ownRuns()
+      .filter(isTakenOver)
+      .forEach((run) => run.end()),
+  );
+  signOfLife.add(() => noted.size > 0 && tellServer());
+}
