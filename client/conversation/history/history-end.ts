@@ -42,9 +42,9 @@ export function clearHistoryEnd() {
 }
 
 /**
- * Draws what stands below the messages. `unfinished`: the user's message that has no reply, or no end to what the persona
- * does for it, and that she isn't at work on here. Returns true while words wait to be typed out; while the conversation opens, the
- * words so far show without typing.
+ * Draws what stands below the messages. `unfinished` is the user's message that has no reply, or whose task has no end
+ * and isn't under way here. Returns true while words wait to be typed out; while the conversation opens, the words so far
+ * show without typing.
  */
 export function drawHistoryEnd(
   conversation: Conversation,
