@@ -115,6 +115,9 @@ const TAG_OR_BREAK = /<code>[^<]*<\/code>|<[^<>]*>|&lt;br\s{0,9}\/?&gt;/gi;
 const cellMarkup = (cell: string) =>
   renderInline(cell).replace(TAG_OR_BREAK, (found) => (found.startsWith('&') ? '<br>' : found));
 
+/** A short cell with a number that could break in it, such as a date or "5 / 12". It stays on one line. */
+const FIGURE = /^(?=.*\d)(?=.*[\s/–-])[^\u3040-\u9fff]{1,20}$/;
+
 /** Whether a table's head is at this line. A dash alone below it is an empty item of a list. */
 const isTable = (lines: readonly string[], at: number) =>
   lines[at]!.includes('|') &&
@@ -131,10 +134,10 @@ function readTable(lines: readonly string[], at: number): Block | null {
     const cells = splitRow(lines[end]!);
     rows.push(head.map((_, column) => cells[column] ?? ''));
   }
-  const row = (cells: string[], tag: string) =>
-    `<tr>${cells.map((cell) => `<${tag}>${cellMarkup(cell)}</${tag}>`).join('')}</tr>`;
-  const body = rows.map((cells) => row(cells, 'td')).join('');
-  const table = `<table class="rmd-table"><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`;
+  const row = (cells: string[]) =>
+    `<tr>${cells.map((cell) => `<td${FIGURE.test(cell) ? ' class="is-figure"' : ''}>${cellMarkup(cell)}</td>`).join('')}</tr>`;
+  const headRow = `<tr>${head.map((cell) => `<th>${cellMarkup(cell)}</th>`).join('')}</tr>`;
+  const table = `<table class="rmd-table"><thead>${headRow}</thead><tbody>${rows.map(row).join('')}</tbody></table>`;
   return { markup: `<div class="rmd-table-wrap" ${FOCUSABLE}>${table}</div>`, end };
 }
 
