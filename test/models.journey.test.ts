@@ -56,6 +56,8 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await page.click('#initialTextInput');
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');
+    // Before the user can have seen the notice, it takes no key.
+    await page.locator('#customModal:not(.hidden, .is-unseen)').waitFor();
     await fill.press('Enter');
     await isLed();
     await page.click('.cpc-test-model');

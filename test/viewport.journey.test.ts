@@ -42,7 +42,8 @@ describe.skipIf(!CHROMIUM)('the visible part of the page', () => {
   ])('holds the field while the keyboard of %s lies over the page', async (_, viewport, visible) => {
     const page = await open(viewport);
     const covered = viewport.height - visible;
-    // The next page begins where the last one was.
+    // A wide page begins where the last one was.
+    await page.locator('[data-conv-id="sea"]:visible, #textInput:visible').first().waitFor();
     if (!(await page.isVisible('#textInput'))) await page.locator('[data-conv-id="sea"]:visible').first().tap();
     await page.tap('#textInput');
     await showOf(page, visible, covered);

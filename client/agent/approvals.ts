@@ -31,18 +31,16 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
   const question = literal ? `${action} —— ${literal}` : action;
   const answer =
     (await questionsElsewhere.current?.(question, run.over)) ??
-    (await showCustomModal(
-      {
-        title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
-        message,
-        literal,
-        note,
-        confirmText: '允许这次',
-        cancelText: '拒绝',
-        signal: run.over,
-      },
-      false,
-    ));
+    (await showCustomModal({
+      title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
+      message,
+      literal,
+      note,
+      confirmText: '允许这次',
+      cancelText: '拒绝',
+      isAskedFor: false,
+      signal: run.over,
+    }));
   run.showAction(interrupted);
   return answer === true && !run.over.aborted;
 }

@@ -3,7 +3,6 @@ import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
-import { taskWithoutEnd } from '../chat/turn/under-way.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { asksUser } from './asks-user.ts';
@@ -52,17 +51,20 @@ export function interruptForNewMessage(turn: TurnKey) {
  * or sent the same message again.
  */
 function leftByOtherPage({ conversationId, messageId }: TurnKey): Notice[] {
-  const conversation = findConversation(conversationId);
-  if (!conversation) return [];
-  const { messages } = conversation;
+  const { underWay, messages = [] } = findConversation(conversationId) ?? {};
+  if (!underWay) return [];
+  const { doing, done, page } = underWay;
   const at = messages.findLastIndex(({ id }) => id === messageId);
-  const again = taskWithoutEnd(conversation, messages.slice(0, at + 1))?.task;
-  if (again) return [{ text: cutOffNotice(again), namesStep: again.doing !== '' || again.done.length > 0 }];
-  const left = taskWithoutEnd(conversation, messages.slice(0, at));
+  if (underWay.messageId === messageId) {
+    const text = cutOffNotice(underWay, messages[at]?.text ?? '');
+    // After a failed try, it is there already.
+    if (messages.at(-1)?.text.endsWith(text)) return [];
+    return [{ text, namesStep: doing !== '' || done.length > 0 }];
+  }
+  const before = messages.slice(0, at).findLast(({ role }) => role === 'user');
   // A page that was closed has told her so itself, where the user reads it as well.
-  if (!left?.task.page) return [];
-  const { doing } = left.task;
-  return [{ text: leftByOtherPageNotice(doing, left.message.text), namesStep: doing !== '' }];
+  if (!page || before?.id !== underWay.messageId) return [];
+  return [{ text: leftByOtherPageNotice(doing, before.text), namesStep: doing !== '' }];
 }
 
 // The user may have written on another device. What has begun is finished first.

@@ -94,18 +94,22 @@ export const leftByOtherPageNotice = (step: string, request: string) =>
   );
 
 /** Tells the model, when the user sends a message again, what it has done for it before the page was gone. */
-export function cutOffNotice({ doing, done }: TaskUnderWay): string {
+export function cutOffNotice({ doing, done }: TaskUnderWay, request: string): string {
   const parts = [
-    `用户下面这句话要的事，你已经动手做过，做到一半${HAS_COMPUTER ? '页面关了' : '应用关了'}。接着做完，已经做成的不要再做一遍，也不要重新开场。`,
+    `用户要的这件事，你已经动手做过，做到一半${HAS_COMPUTER ? '页面关了' : '应用关了'}。接着做完，已经做成的不要再做一遍，也不要重新开场。`,
     done.length > 0 && `已经走过的步骤：\n${done.map((step) => `· ${step}`).join('\n')}`,
     doing &&
       `这一步没有等到结果，可能做了，也可能没做，或者只做了一部分。先查清楚，再决定要不要重做：${shortened(doing)}`,
+    toDo(request),
   ];
   return parts.filter(Boolean).join('\n');
 }
 
 const leftToDo = (currentStep: string, request: string) =>
-  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${currentStep}\n后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
+  `用户在你做事的中途又说了话，所以后面的步骤还没有做。先回应这句话；只要用户没有叫停，也没有改主意，就在同一条回复里发起下一步，接着做完。${currentStep}\n${toDo(request)}`;
+
+const toDo = (request: string) =>
+  `后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
 
 const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
 

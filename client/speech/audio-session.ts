@@ -3,7 +3,7 @@
  * mutes.
  */
 
-/** While the microphone is open, only the second lets it hear. */
+/** During 'playback', the microphone hears nothing. */
 type Use = 'playback' | 'play-and-record';
 
 declare global {

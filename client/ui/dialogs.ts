@@ -3,7 +3,7 @@ import { oneAtATime } from '../base/one-at-a-time.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { wordEnd } from './composition.ts';
 import { isAnsweringUser } from './early-presses.ts';
-import { cancelled, DISCARD_QUESTION, insistsOnLeaving, openCustomModal, type ModalOptions } from './modal/modal.ts';
+import { cancelled, DISCARD_QUESTION, takeInsistence, openCustomModal, type ModalOptions } from './modal/modal.ts';
 
 export { showToast } from './toast.ts';
 
@@ -25,7 +25,8 @@ const showQueuedModal = oneAtATime(async ({ options, askedForAt }: Request) => {
  * Shows a dialog, and resolves with the answer. Never rejects: a dialog that can't be shown counts as cancelled. If the
  * user hasn't asked for it, it takes no press before they can have seen it.
  */
-export function showCustomModal(options: ModalOptions = {}, isAskedFor = isAnsweringUser()): Promise<unknown> {
+export function showCustomModal(options: ModalOptions = {}): Promise<unknown> {
+  const { isAskedFor = isAnsweringUser() } = options;
   const request = { options, askedForAt: isAskedFor ? performance.now() : -Infinity };
   return unlessStopped(options.signal, () => showQueuedModal(request)).catch((error) => {
     if (!options.signal?.aborted) console.error('[Modal] 对话框无法显示:', options.title, options.message, error);
@@ -53,7 +54,7 @@ export async function showCustomPrompt(message: string, defaultValue = '', place
  * it but the button that says so, "取消".
  */
 export function leaveForm(isWritten: boolean, leave: () => void) {
-  if (!isWritten || insistsOnLeaving()) return leave();
+  if (!isWritten || takeInsistence()) return leave();
   // A phone's back key is no event of the page.
-  void showCustomModal(DISCARD_QUESTION, true).then((isSure) => isSure === true && leave());
+  void showCustomModal({ ...DISCARD_QUESTION, isAskedFor: true }).then((isSure) => isSure === true && leave());
 }

@@ -1,5 +1,5 @@
 /** Panels above the page: dialogs and full-size pages. They fade out, and a modal one keeps the focus inside. */
-import { isAnsweringUser, keepFromEarlyPresses } from './early-presses.ts';
+import { keepFromEarlyPresses } from './early-presses.ts';
 import { closeLayer, type Layer, layersChanged, openLayer, openLayers } from './layers.ts';
 import { fadeOut } from './motion.ts';
 
@@ -27,7 +27,7 @@ export function layerOf(panel: Element): Layer {
 }
 
 /** Opens a panel. If the user hasn't asked for it, it takes no press before they can have seen it. */
-export function openOverlayPanel(panel: HTMLElement | null, isAskedFor = isAnsweringUser()) {
+export function openOverlayPanel(panel: HTMLElement | null, isAskedFor = true) {
   if (!panel) return;
   unseen.get(panel)?.();
   if (!isAskedFor) unseen.set(panel, keepFromEarlyPresses(panel));
@@ -115,9 +115,9 @@ export function closablePanel(overlay: HTMLElement, closeButton: HTMLElement | n
   let pressedBeside = false;
   const isOpen = () => !overlay.classList.contains('hidden');
 
-  function open() {
+  function open(isAskedFor = true) {
     if (!isOpen()) focusedBefore = document.activeElement;
-    openOverlayPanel(overlay);
+    openOverlayPanel(overlay, isAskedFor);
     focusDialog(overlay);
   }
 

@@ -32,7 +32,7 @@ const NONE: Press = { hit: null, x: 0, y: 0, time: -Infinity };
 let last: Press | null = NONE;
 
 /** Call this when an element that stays comes to mean something else, such as the button of the next question. */
-export const forgetPressed = () => void (last = { ...(last ?? NONE), hit: null });
+export const notePressedGone = () => void (last = { ...(last ?? NONE), hit: null });
 
 function isRepeated({ detail, clientX, clientY, timeStamp }: MouseEvent, { x, y, time }: Press): boolean {
   const isNear = Math.hypot(clientX - x, clientY - y) < DOUBLE_TAP_PX;

@@ -39,7 +39,7 @@ function openAnnouncement() {
   const { title, content } = state.announcement ?? NOTICE;
   elements.announcementTitle!.textContent = title;
   elements.announcementContent!.innerHTML = renderInline(content);
-  panel.open();
+  panel.open(false);
 }
 
 function closeAnnouncement() {

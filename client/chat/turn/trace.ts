@@ -221,8 +221,9 @@ function storedTrace(value: unknown): TurnTrace | null {
       ? { ...entry, ...texts(entry, 'id'), ref: soundItem(ref) }
       : [];
   });
-  const tools = Array.isArray(value.tools) ? value.tools.filter(isRecord).map(soundItem) : [];
-  return { ...value, timeline, tools, done: true } as unknown as TurnTrace;
+  const itemsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord).map(soundItem) : []);
+  const [phases, tools] = [itemsOf(value.phases), itemsOf(value.tools)];
+  return { ...value, timeline, phases, tools, done: true } as unknown as TurnTrace;
 }
 
 const soundItem = (item: Record<string, unknown>) => ({

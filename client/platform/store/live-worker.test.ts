@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { LiveStream } from './live-worker.ts';
+import { createWebBackend } from './web-backend.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -32,4 +33,32 @@ test.each([
   expect(streams).toHaveLength(opened);
   expect(streams[0]!.close).toHaveBeenCalledTimes(opened - 1);
   stream.close();
+});
+
+test('a tab without SharedWorkers has one stream at a time, whatever sleeps', () => {
+  vi.useFakeTimers();
+  const open = new Set<EventSource>();
+  vi.stubGlobal('SharedWorker', undefined);
+  vi.stubGlobal(
+    'EventSource',
+    class {
+      constructor() {
+        open.add(this as unknown as EventSource);
+      }
+      close() {
+        open.delete(this as unknown as EventSource);
+      }
+    },
+  );
+  createWebBackend('page', () => null).listen(() => {});
+  const hearServer = () => {
+    for (const stream of open) stream.onmessage!(new MessageEvent('message', { data: '{"type":"alive"}' }));
+  };
+  hearServer();
+  vi.setSystemTime(Date.now() + 60_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  expect(open.size).toBe(1);
+  hearServer();
+  vi.advanceTimersByTime(60_000);
+  expect(open.size).toBe(1);
 });

@@ -89,8 +89,8 @@ export class LiveStream {
 
   #renew() {
     this.close();
-    this.#tell('disconnected');
     this.open(true);
+    this.#tell('disconnected');
   }
 }
 

@@ -152,7 +152,7 @@ function openLiveStream(clientId: string, hear: Hear) {
   }
 }
 
-/** Calls `react` when the user may have come back to the page. Returns a function that ends that. */
+/** Calls `react` when the page may have been shown or hidden. Returns a function that ends that. */
 function whenShownOrHidden(react: () => void): () => void {
   const ended = new AbortController();
   for (const [target, event] of [

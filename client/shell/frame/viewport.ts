@@ -50,9 +50,11 @@ function syncViewportHeight() {
   if (height) style.setProperty('--app-height', `${height}px`);
   style.setProperty('--viewport-offset-top', `${top}px`);
   classList.toggle('is-covered', covered > 0);
-  showTyping();
+  // On a narrow page, the bottom bar makes room while the user types.
+  const isTyping = height < BESIDE_KEYBOARD && isNarrow() && document.activeElement?.matches(':read-write') === true;
+  document.body.classList.toggle('is-typing', isTyping);
   // The keyboard has just opened, maybe over the field of a dialog or a page.
-  if (height < lastHeight && (covered || isTyping())) document.activeElement!.scrollIntoView({ block: 'nearest' });
+  if (height < lastHeight && (covered || isTyping)) document.activeElement!.scrollIntoView({ block: 'nearest' });
   lastHeight = height;
 }
 
@@ -66,13 +68,6 @@ function endTyping() {
   // On iOS, the page may stay where the keyboard has pushed it.
   if (!mayHaveKeyboard() && !isZoomed()) scrollTo(0, 0);
 }
-
-/** Makes room on a narrow page while the user types: the bottom bar goes. */
-const showTyping = () => document.body.classList.toggle('is-typing', isTyping());
-
-/** The height comes last, since it may need a layout. */
-const isTyping = () =>
-  document.activeElement?.matches(':read-write') === true && isNarrow() && visiblePart().height < BESIDE_KEYBOARD;
 
 function keepFocusedComposerVisible(input: HTMLElement) {
   if (!isNarrow()) return;

@@ -16,7 +16,7 @@ const ACTIONS: Readonly<Record<string, () => void>> = {
 export function startMoreSheet() {
   const sheet = document.getElementById('mobileShellSheet')!;
   const { open, close } = closablePanel(sheet, sheet.querySelector<HTMLElement>('.mss-close')!);
-  document.getElementById('mobileMoreBtn')!.addEventListener('click', open);
+  document.getElementById('mobileMoreBtn')!.addEventListener('click', () => open());
   for (const row of sheet.querySelectorAll<HTMLElement>('.mss-row')) {
     row.addEventListener('click', () => {
       close();

@@ -1,6 +1,6 @@
 /**
- * Plays decoded sound. One audio context serves the whole page: some browsers let only a context sound
- * that was started by a touch, and the voice comes seconds after it.
+ * Plays decoded sound. One audio context serves the whole page, as long as it can be heard: some browsers let only a
+ * context sound that was started by a touch, and the voice comes seconds after it.
  */
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { pluginHost } from '../../chat/services.ts';
@@ -60,10 +60,15 @@ export function startLoudspeaker() {
   for (const gesture of ['pointerup', 'keydown']) addEventListener(gesture, unlock, { capture: true, passive: true });
 }
 
-export function pauseSound(pause: boolean) {
-  isPaused = pause;
+function pause(isNow: boolean) {
+  isPaused = isNow;
   runOrRest();
-  if (!pause) replaceIfSilent();
+}
+
+/** Pauses the sound, or has it go on, as the user has just asked for by a press. */
+export function pauseSound(isNow: boolean) {
+  pause(isNow);
+  if (!isNow) replaceIfSilent();
 }
 
 export interface SoundNews {
@@ -78,7 +83,7 @@ export async function playSound(file: ArrayBuffer, signal: AbortSignal, { onStar
   const output = (context ??= openContext());
   const endUse = beginAudioUse('playback');
   voices += 1;
-  pauseSound(false);
+  pause(false);
   try {
     const sound = await unlessStopped(signal, () => decode(output, file));
     onStart();
@@ -108,7 +113,7 @@ async function playFrom(
   source.connect(output.destination);
   const endEnergy = tellVoiceEnergy(source);
   const lose = () => {
-    pauseSound(true);
+    pause(true);
     onLost();
   };
   const endWatch = watchSound(output, () => isPaused, lose);

@@ -4,7 +4,7 @@ import { elements } from '../elements.ts';
 import { forgetTyping } from '../field-history.ts';
 import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
-import { forgetPressed } from '../stray-presses.ts';
+import { notePressedGone } from '../stray-presses.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';
 
@@ -38,6 +38,8 @@ export interface ModalOptions {
   altValue?: unknown;
   /** A button that does something while the dialog stays open. */
   extraAction?: { text: string; onClick?(text: string, controls: ExtraControls): unknown };
+  /** Whether the user has asked for the dialog, and may press at once. If this isn't given, the page finds it out. */
+  isAskedFor?: boolean;
   /** Called when the user goes back from a question instead of answering it. */
   onLeave?(): void;
   /** Withdraws this question, open or still waiting; it then counts as cancelled. */
@@ -75,7 +77,7 @@ for (const type of ['click', 'input']) addEventListener(type, () => (hasLeftQues
  * Whether the user has gone back from the question below, and done nothing else since. Who then goes back once more from
  * the form means it. This counts for one form.
  */
-export function insistsOnLeaving(): boolean {
+export function takeInsistence(): boolean {
   const insists = hasLeftQuestion;
   hasLeftQuestion = false;
   return insists;
@@ -103,7 +105,7 @@ export async function openCustomModal(options: ModalOptions, isAskedFor: boolean
     while (!signal?.aborted) {
       const { answer, text } = await ask({ ...options, defaultValue }, isAskedFor);
       if (answer !== LEFT) return answer;
-      if (!isLoss(text, options) || insistsOnLeaving()) break;
+      if (!isLoss(text, options) || takeInsistence()) break;
       const { answer: isSure } = await ask({ ...DISCARD_QUESTION, ...(signal && { signal }) });
       if (isSure === true) break;
       defaultValue = text;
@@ -128,7 +130,7 @@ async function ask(options: ModalOptions, isAskedFor = true): Promise<{ answer: 
   try {
     const field = fillModal(options);
     openOverlayPanel(modal, isAskedFor);
-    forgetPressed();
+    notePressedGone();
     // The dialog may still be scrolled as for an earlier question.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
     // Only a long message is worth a Tab stop.

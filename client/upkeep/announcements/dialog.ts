@@ -1,5 +1,6 @@
 /** One announcement in a dialog of its own. */
 import { controls } from '../../ui/controls.ts';
+import { isAnsweringUser } from '../../ui/early-presses.ts';
 import { elements } from '../../ui/elements.ts';
 import { closablePanel, type ClosablePanel } from '../../ui/overlay.ts';
 import { tellPlugins } from '../welcome-notice.ts';
@@ -25,7 +26,7 @@ export function openServerAnnouncement(announcement?: Announcement | null): bool
   elements.serverAnnounceTitle!.textContent = announcement.title;
   elements.serverAnnounceContent!.textContent = announcement.content;
   elements.serverAnnounceAction!.classList.toggle('hidden', announcement.action !== 'market');
-  panel.open();
+  panel.open(isAnsweringUser());
   tellPlugins('announcement-pending');
   return true;
 }

@@ -1,5 +1,5 @@
 /** Saves a text file in whatever way this device has. */
-import { IS_MOBILE_DEVICE, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
+import { IS_MOBILE_DEVICE, SAVES_BY_SHARING, getNativeExportPlugin, nativeFs } from '../../platform/edition.ts';
 import { MAX_DATA, nativeWriteFile } from '../../platform/phone/files.ts';
 import { saveFile } from '../save-file.ts';
 
@@ -75,7 +75,8 @@ const browserPicker: Way = async ({ name, text, count }, say) => {
 };
 
 const shareSheet: Way = async ({ name, text }, say) => {
-  if (!IS_MOBILE_DEVICE) return false;
+  // There `download` opens the sheet, right after a press.
+  if (!IS_MOBILE_DEVICE || SAVES_BY_SHARING) return false;
   const files = [new File([text], name, { type: 'text/plain' })];
   try {
     if (!navigator.canShare({ files })) return false;
@@ -91,8 +92,9 @@ const download: Way = async ({ name, text, count }, say) => {
   try {
     const isSaved = await saveFile(new Blob([text], { type: 'text/plain' }), name);
     say(isSaved ? `已导出 ${name}（${count} 条）` : '已取消导出');
-  } catch {
-    say('导出失败：当前环境不支持保存，请截图或长按复制日志');
+  } catch (error) {
+    const reason = SAVES_BY_SHARING ? (error as Error).message : '当前环境不支持保存，请截图或长按复制日志';
+    say(`导出失败：${reason}`);
   }
   return true;
 };
