@@ -21,6 +21,8 @@ describe.skipIf(!CHROMIUM)('the visible part of the page', () => {
   const shared = stage();
   beforeAll(() =>
     shared.server.write({
+      // Its button would lie where the first tap goes.
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true }),
       ostrel_open_conversations: JSON.stringify([
         { id: 'sea', title: '雾港两日', messages: [{ id: 'm', role: 'ai', text: '起雾了' }] },
       ]),

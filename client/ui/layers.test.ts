@@ -113,7 +113,7 @@ test.each<[string, ModalOptions, unknown[]]>([
   const answers = [];
   for (const goBack of [() => escape(elements.customModalPlainInput!), () => openLayers().at(-1)!.leave!()]) {
     const withdrawn = new AbortController();
-    const asked = showCustomModal({ ...options, signal: withdrawn.signal });
+    const asked = showCustomModal({ ...options, isAskedFor: true, signal: withdrawn.signal });
     await vi.waitFor(() => expect(openLayers()).toHaveLength(1));
     // Whatever is written in one line is soon written again.
     (elements.customModalPlainInput as HTMLInputElement).value = '雪';

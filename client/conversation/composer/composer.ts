@@ -59,6 +59,8 @@ export function startComposer() {
       readFields();
       keepUnsent();
       updateComposerSendVisibility();
+      // The send button may have just taken some of the field's width, and moved the last line out of sight.
+      if (input.selectionEnd === input.value.length) input.scrollTop = input.scrollHeight;
     });
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;

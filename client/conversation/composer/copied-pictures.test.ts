@@ -10,6 +10,7 @@ const clipboard = (files: string[], texts: Record<string, string>) =>
 test.for<[copied: string, files: string[], text: string, html: string, pasted: string[]]>([
   ['a screenshot', ['image.png'], '', '', ['image.png']],
   ['a picture of a web page', ['image.png'], '', '<img src="a.png">', ['image.png']],
+  ['one with its address', ['image.png'], 'https://x.y/a.png', '<!--x--><img src="a.png">', ['image.png']],
   ['a file', ['海.jpg'], '海.jpg', '', ['海.jpg']],
   ['a file that the browser has also drawn', ['image.png', '海.jpg'], '海.jpg', '', ['海.jpg']],
   ['a file that the browser has only drawn', ['image.png'], '海.jpg', '', ['image.png']],

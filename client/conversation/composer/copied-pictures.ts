@@ -11,8 +11,11 @@ export function copiedPictures(clipboard: DataTransfer): File[] {
   const pictures = [...clipboard.files].filter(isPicture);
   const text = clipboard.getData('text/plain').normalize();
   if (!text) return pictures;
+  const html = clipboard.getData('text/html');
+  // A picture of a web page comes with its address.
+  if (/<img/i.test(html) && !html.replace(/<[^>]*>/g, '').trim()) return pictures;
   // File managers copy no formatted text.
-  if (clipboard.getData('text/html')) return [];
+  if (html) return [];
   const names = text.split(/[\r\n]+/).map((line) => line.slice(line.lastIndexOf('/') + 1));
   const named = pictures.filter(({ name }) => names.some((known) => isNameOf(name.normalize(), known)));
   // Some browsers bring the picture itself, without its name.

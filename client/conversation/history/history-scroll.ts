@@ -223,6 +223,8 @@ export function watchChatScroll() {
     },
     { passive: true },
   );
+  // In Firefox, the wheel moves the page only with the next frames, and a new scroll position would end that.
+  history.addEventListener('wheel', ({ deltaY }) => (atEnd &&= deltaY >= 0), { passive: true });
   history.addEventListener('keydown', goToEnd);
   // When the user opens something in a message, it stays in its place.
   history.addEventListener('click', () => {

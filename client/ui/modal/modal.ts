@@ -1,5 +1,6 @@
 /** The page's only dialog for questions and notices: fills it, and waits for the answer. */
 import { renderInline } from '../../base/markdown/inline.ts';
+import { UNSEEN } from '../early-presses.ts';
 import { elements } from '../elements.ts';
 import { forgetTyping } from '../field-history.ts';
 import { isComposingKey } from '../keyboard.ts';
@@ -169,7 +170,7 @@ function fillModal(options: ModalOptions): Field | null {
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
   const withLiteral = () =>
-    html`<div>${text}</div><pre class="modal-literal" tabindex="0">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
+    html`<div>${text}</div><pre class="modal-literal" translate="no" tabindex="0">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
@@ -277,6 +278,8 @@ function nextAnswer(options: ModalOptions, field: Field | null, signal: AbortSig
     );
     const layer = layerOf(modal);
     layer.leave = () => {
+      // A phone's back key is no event of the page.
+      if (modal.classList.contains(UNSEEN)) return;
       if (field) resolve(LEFT);
       else if (showCancel) {
         options.onLeave?.();
