@@ -212,6 +212,45 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(await selected()).toBe('“灯塔”亮了，高12里。然后去看海……');
     });
 
+    test('copies formulas and lists as they were written', async () => {
+      const texts = [
+        ['user', '质能方程？'],
+        [
+          'ai',
+          '由 \\(E=mc^2\\) 可知：\n\n\\[\n\\frac{1}{2}\n\\]\n\n0. 先算 $a*b$\n1. 再**喝茶**\n2. 歇\n\n- 茶\n- [x] 伞\n\n完。',
+        ],
+      ];
+      const told = texts.map(([role, text], at) => ({ id: `t${at}`, role, text, timestamp: '20:15:00' }));
+      await server.write({ ostrel_open_conversations: JSON.stringify([{ id: 'sea', title: '', messages: told }]) });
+      const page = await open();
+      await page.click('[data-conv-id="sea"]');
+      await page.until(() => document.querySelectorAll('#msg-t1 math').length === 3);
+      // Browsers copy only while they handle a press.
+      await page.evaluate(() => {
+        const row = document.querySelector('#msg-t1')!;
+        const sign = row.querySelector('math mi')!.firstChild!;
+        const selections: [Node, number, Node, number][] = [
+          [document.body, 0, document.body, document.body.childNodes.length],
+          [row.querySelectorAll('ol > li')[1]!.firstChild!, 1, row.querySelector('ul > li')!.firstChild!, 1],
+          [sign, 0, sign, 1],
+        ];
+        const copied: string[] = [];
+        addEventListener('copy', ({ clipboardData }) => copied.push(clipboardData!.getData('text/plain')));
+        addEventListener('click', () => {
+          for (const edges of selections) {
+            getSelection()!.setBaseAndExtent(...edges);
+            document.execCommand('copy');
+          }
+        });
+        Object.assign(window, { copied });
+      });
+      await page.click('#msg-t0 .whitespace-pre-wrap');
+      const [all, items, symbol] = await page.evaluate(() => (window as any).copied);
+      expect(all).toBe(`旅人\n质能方程？\n\n欧丝翠\n${texts[1]![1]!.replace('**喝茶**', '喝茶')}`);
+      expect(items).toBe('1. 喝茶\n2. 歇\n\n- 茶');
+      expect(symbol).toBe('\\(E=mc^2\\)');
+    });
+
     test('keeps the end in sight while the composer grows, and when a reply comes right after the run bar has gone', async () => {
       const page = await open();
       await page.click('[data-conv-id="long"]');

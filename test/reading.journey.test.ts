@@ -92,7 +92,7 @@ describe.skipIf(!CHROMIUM)('whoever takes a conversation elsewhere', () => {
   const messages = Array.from({ length: 120 }, (_, at) => ({
     id: `m${at}`,
     role: at % 2 ? 'ai' : 'user',
-    text: `**第${at}句**`,
+    text: `${at ? '' : '- '}**第${at}句**`,
     timestamp: '2026/10/3 21:00:12',
   }));
   beforeAll(() =>
@@ -118,13 +118,16 @@ describe.skipIf(!CHROMIUM)('whoever takes a conversation elsewhere', () => {
     expect(await page.locator('.printed').count()).toBe(0);
 
     await page.emulateMedia({ media: 'print' });
-    const { words, ink } = await page.evaluate(() => {
+    const { words, ink, bullet } = await page.evaluate(() => {
       dispatchEvent(new Event('beforeprint'));
       const { color } = getComputedStyle(document.querySelector('.printed strong')!);
-      return { words: document.body.innerText, ink: Math.max(...color.match(/\d+/g)!.map(Number)) };
+      const { content } = getComputedStyle(document.querySelector('.printed li')!, '::before');
+      return { words: document.body.innerText, ink: Math.max(...color.match(/\d+/g)!.map(Number)), bullet: content };
     });
     expect(words.match(/第\d+句/g)).toHaveLength(messages.length);
     expect(words).not.toMatch(/\*|收藏/);
     expect(ink).toBeLessThan(80);
+    // Browsers print letters, but no backgrounds.
+    expect(bullet).toMatch(/^"\S+"$/);
   });
 });

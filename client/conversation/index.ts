@@ -1,5 +1,6 @@
 import { startAll } from '../base/start.ts';
 import { startComposer } from './composer/composer.ts';
+import { startCopying } from './history/copied.ts';
 import { startRowButtons } from './history/history-view.ts';
 import { startPrinting } from './history/printed.ts';
 import { startHomeComposer } from './home/draft.ts';
@@ -22,6 +23,7 @@ export const startConversation = () =>
     ['输入栏', startComposer],
     ['首页输入栏', startHomeComposer],
     ['消息按钮', startRowButtons],
+    ['复制', startCopying],
     ['打印', startPrinting],
     ['会话设定', startConversationPromptEditor],
     ['语笺', startNotesPage],

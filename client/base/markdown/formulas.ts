@@ -16,8 +16,12 @@ const KEPT = `(?<kept>${BACKQUOTED_CODE}|${TILDED_CODE}|\`[^\`\\n]+\`|${WEB_ADDR
 
 const CHINESE = String.raw`[\u3001-\u9fff\uff01-\uff5e]`;
 
+/** What stands before a bracket in a regular expression, as in `'s/\(a\)\(b\)/'`, but hardly before a formula. */
+const IN_PATTERN = String.raw`[\\/A-Za-z]|(?<!\S)['"]|\\\)`;
+/** Words as in `\[OK\]` and `\[Verse 1\]`, or a class as in `\[a-z\]`. */
+const LABEL = String.raw`\d+|${CHINESE}+|(?=[^\\]{0,99}(?:[A-Za-z]{2}|a-z|A-Z|0-9))[A-Za-z\d\s.,:!?'-]{2,99}`;
 // In formulas, `\\[2pt]` ends a line. Another opening mark tells that the first one has no end.
-const BRACKETED = String.raw`(?<!\\)\\(?:\[(?!\d+\\\]|${CHINESE}+\\\])(?<block>(?:[^\\]|\\[^[\]])+)\\\]|\((?!${CHINESE}+\\\))(?<line>(?:[^\\\n]|\n(?![^\S\n]*\n)|\\[^()])+)\\\))`;
+const BRACKETED = String.raw`(?<!${IN_PATTERN})\\(?:\[(?!(?:${LABEL})\\\])(?<block>(?:[^\\]|\\[^[\]])+)\\\]|\((?!${CHINESE}+\\\))(?<line>(?:[^\\\n]|\n(?![^\S\n]*\n)|\\[^()])+)\\\))`;
 
 const DISPLAY = String.raw`\$\$(?<display>[\s\S]+?)\$\$`;
 /**

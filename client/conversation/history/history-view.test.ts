@@ -47,6 +47,34 @@ test('rows follow their messages, and those that stay keep their elements', asyn
   expect(kept.length).toBe(127);
 });
 
+test('new messages at the end are complete, whatever became of the last ones', async () => {
+  const { messages } = state.conversations[0]!;
+  const addAnswer = (id: string) => {
+    messages.push(message(id, { role: 'ai', text: `- ${id}` }));
+    drawHistory();
+  };
+  const chunkRows = () => rows().at(-1)!.parentElement!.children.length;
+  do addAnswer(`answer ${messages.length}`);
+  while (chunkRows() > 1);
+  // The first one took a new place in the page, and is replaced in the same frame.
+  messages.at(-1)!.hidden = true;
+  addAnswer('final');
+  addAnswer('next');
+  expect(findMarkup()).toEqual(['final', 'next']);
+
+  messages.splice(-60);
+  drawHistory();
+  addAnswer('after');
+  addAnswer('all');
+  expect(findMarkup()).toEqual(['after', 'all']);
+});
+
+/** The lists in the last two messages. */
+const findMarkup = () =>
+  rows()
+    .slice(-2)
+    .map((row) => row.querySelector('li')?.textContent);
+
 test('whatever a plug-in removes from the history or adds to it, a button belongs to its message, and the next one shows', async () => {
   const [quoting, hidden, last] = rows().slice(-3);
   quoting!.firstElementChild!.insertAdjacentHTML('beforeend', '<div class="message-item"></div>'.repeat(2));

@@ -65,7 +65,8 @@ const chunkObserver = new IntersectionObserver(
     for (const { target, isIntersecting } of entries) {
       const chunk = chunkOf.get(target)!;
       target.classList.toggle('is-near', isIntersecting);
-      if (isIntersecting) chunk.draw(chunk.messages);
+      chunk.isNear = isIntersecting;
+      if (isIntersecting) chunk.draw();
     }
     keepPlace();
   },
@@ -76,9 +77,12 @@ class Chunk {
   readonly element = document.createElement('div');
   /**
    * Whether the chunk is at the end of the history. There all rows are complete from the start, so that a conversation
-   * opens exactly at its end. The browser never skips such a chunk, so it becomes an ordinary one when others follow.
+   * opens exactly at its end. The browser never skips such a chunk, so it becomes an ordinary one when others follow,
+   * until these are gone.
    */
-  isAtEnd: boolean;
+  isAtEnd = false;
+  /** Whether the chunk is in sight or nearly so. Rows that come to it then are complete at once, too. */
+  isNear = false;
   messages: readonly ChatMessage[] = [];
   /** The contents of the rows when they were last drawn. */
   #drawn: unknown[][] | null = null;
@@ -94,10 +98,17 @@ class Chunk {
   };
 
   constructor(isAtEnd: boolean) {
-    this.isAtEnd = isAtEnd;
-    this.element.className = isAtEnd ? 'history-chunk is-at-end' : 'history-chunk';
+    this.element.className = 'history-chunk';
+    if (isAtEnd) this.reachEnd();
     chunkOf.set(this.element, this);
     chunkObserver.observe(this.element);
+  }
+
+  reachEnd() {
+    this.isAtEnd = true;
+    this.element.classList.add('is-at-end');
+    // All its rows are to be completed.
+    this.#drawn = null;
   }
 
   leaveEnd() {
@@ -120,7 +131,7 @@ class Chunk {
     );
   }
 
-  draw(arrived = this.isAtEnd ? this.messages : []) {
+  draw(arrived = this.isAtEnd || this.isNear ? this.messages : []) {
     const completed = arrived.filter(({ id }) => !this.#complete.has(id));
     for (const { id } of completed) this.#complete.add(id);
     this.#drawn = this.messages.map(contentOf);
@@ -201,7 +212,9 @@ export function setMessages(
 function assignChunks(messages: readonly ChatMessage[]): ChatMessage[] {
   const arrived: ChatMessage[] = [];
   const arranged = new Map<Chunk, ChatMessage[]>();
-  const end = chunks.at(-1);
+  // The last chunk may have lost all its messages to a new one: a reply takes the place of an interim one.
+  const lastKnown = messages.findLast(({ id }) => chunkByMessage.has(id));
+  const end = lastKnown && chunkByMessage.get(lastKnown.id);
   let isPastEnd = !end;
   let chunk: Chunk | undefined;
   let own: ChatMessage[] = [];
@@ -222,6 +235,8 @@ function assignChunks(messages: readonly ChatMessage[]): ChatMessage[] {
   }
   chunks = [...arranged.keys()];
   for (const each of chunks.slice(0, -END_CHUNKS)) if (each.isAtEnd) each.leaveEnd();
+  const last = chunks.at(-1);
+  if (last && !last.isAtEnd) last.reachEnd();
   return arrived;
 }
 

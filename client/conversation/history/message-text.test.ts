@@ -41,6 +41,31 @@ test.each([
   ['nor are those of a text', '见 \\[1\\]，\\(笑\\)', /^见 \\\[1\\\]，\\\(笑\\\)$/],
   ['a wrong formula is drawn, not raised', '$\\frac{$', /temml-error/],
   [
+    'and that as it was written',
+    '设 \\(\\frac{1}{2\\)。',
+    /^设 <span class="temml-error"[^>]*>\\\(\\frac\{1\}\{2\\\)<\/span>。$/,
+  ],
+  ...[
+    "sed 's/\\(foo\\)/\\1bar/'",
+    "sed 's/\\([a-z]*\\)\\([0-9]\\)/\\2/'",
+    'grep "\\(a\\|b\\)"',
+    ...['OK', 'TODO', 'Verse 1', 'a-z', 'A-Za-z0-9'].map((label) => `见 \\[${label}\\]`),
+  ].map((text): [string, string, RegExp] => [`nor are patterns and labels: ${text}`, text, /^(?!.*<math)/]),
+  ...[
+    '\\(x\\)',
+    '"\\(x\\)"',
+    '\\(ABC\\)',
+    '\\(\\alpha\\)',
+    '\\[E=mc^2\\]',
+    '\\[x\\]',
+    '\\[\\sin x\\]',
+    '\\[F = ma\\]',
+  ].map((formula): [string, string, RegExp] => [
+    `but this is one: ${formula}`,
+    `设${formula}为（${formula}）`,
+    /<math.*<math/s,
+  ]),
+  [
     'one in the address of a link stays an address',
     '[a](#$a"b$)',
     /^<p class="rmd-p"><a href="#\$a&quot;b\$" [^<]*>a<\/a><\/p>$/,
@@ -90,5 +115,6 @@ test.each([
   ],
 ])('%s', async (_, text, markup) => {
   await vi.waitFor(() => expect(renderMessageText('$x$')).toContain('<math'));
-  expect(renderMessageText(text)).toMatch(markup);
+  // The source for copying is no markup.
+  expect(renderMessageText(text).replace(/ data-source="[^"]*"/g, '')).toMatch(markup);
 });

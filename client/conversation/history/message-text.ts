@@ -101,16 +101,19 @@ function renderWithFormulas(
 }
 
 function formulaMarkup({ source, display, written }: Formula, early: (source: string) => string): string {
+  const asWritten = escapeHtml(written);
+  if (!typesetter) {
+    arriving ??= fetchTypesetter();
+    return early(asWritten);
+  }
   try {
-    const markup = typesetter?.typeset(source, display);
+    // The source is what the user copies.
+    const markup = typesetter.typeset(source, display)?.replace('<math', () => `<math data-source="${asWritten}"`);
     if (markup) return display ? `<span class="math-display" tabindex="0">${markup}</span>` : markup;
   } catch (error) {
     console.warn('[Math] 公式无法排版:', error);
   }
-  const asWritten = escapeHtml(written);
-  if (typesetter) return asWritten;
-  arriving ??= fetchTypesetter();
-  return early(asWritten);
+  return `<span class="temml-error" title="公式有误，按原文显示">${asWritten}</span>`;
 }
 
 /**
