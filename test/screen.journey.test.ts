@@ -326,6 +326,8 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
     await page.keyboard.press('Control+Enter');
     await page.locator('#customModalPlainInput:focus').waitFor();
     await page.keyboard.type('新名');
+    // Before the user can have seen a question that comes by itself, no key answers it.
+    await page.locator('#customModal:not(.is-unseen)').waitFor();
     await page.keyboard.press('Enter');
     expect(await answers).toEqual([true, false, false, '[]\n1', '新名']);
   });
