@@ -20,7 +20,8 @@ import { type AgentRun, agentRunsChanged, isSuperseded, ownRuns } from './run.ts
 const noted = new Map<string, TaskUnderWay>();
 
 /** Whether a run's end is worth telling. A reminder's task has no message that could be sent again. */
-const isNoted = (run: AgentRun) => run.messageId !== '' && !run.over.aborted && !isSuperseded(run);
+const isNoted = (run: AgentRun) =>
+  run.messageId !== '' && !run.progress.looksDone && !run.over.aborted && !isSuperseded(run);
 
 function noteRuns() {
   const tasks = new Map(
