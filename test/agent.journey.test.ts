@@ -195,6 +195,28 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     expect(messages.at(-1).content).toContain('建好甲、乙、丙');
   });
 
+  test('a device that has slept leaves alone what another one has done meanwhile', async () => {
+    const page = await open('auto');
+    const phone = await shared.open({ viewport: { width: 390, height: 844 } });
+    provider.answer(calls('run_command', { command: 'rm -f 旧.txt' }));
+    await say(page, '删掉旧的');
+    const question = page.getByRole('button', { name: '允许这次' });
+    await question.waitFor();
+    const sleeper = await page.context().newCDPSession(page);
+    await sleeper.send('Debugger.enable');
+    const asleep = new Promise((done) => sleeper.once('Debugger.paused', done));
+    await sleeper.send('Debugger.pause');
+    await asleep;
+
+    provider.answer(speaks({ text: '已经删掉了。' }));
+    await phone.getByRole('button', { name: '重新发送' }).click();
+    await expect.poll(() => said(phone)).toEqual(['我在。', '删掉旧的', '已经删掉了。']);
+    await sleeper.send('Debugger.disable');
+    await question.waitFor({ state: 'hidden' });
+    await expect.poll(() => said(page)).toEqual(['我在。', '删掉旧的', '已经删掉了。']);
+    await bar(page).waitFor({ state: 'hidden' });
+  });
+
   test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {
     const page = await open('full');
     provider.answer(calls('list_files', {}), silence);

@@ -2,6 +2,7 @@
 import { service } from '../base/service.ts';
 import { showCustomModal } from '../ui/dialogs.ts';
 import { placeOf, type AgentRun } from './run.ts';
+import { confirmTask } from './under-way.ts';
 
 export interface Approval {
   /** What the persona wants to do, in a word. */
@@ -42,5 +43,7 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
       signal: run.over,
     }));
   run.showAction(interrupted);
+  // The question may have stood there while the device slept.
+  await confirmTask(run);
   return answer === true && !run.over.aborted;
 }

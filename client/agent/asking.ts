@@ -17,6 +17,7 @@ import { noteResultsRead } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
 import { type AgentRun, messageOf, requestOf } from './run.ts';
+import { confirmTask } from './under-way.ts';
 
 /** The output limit of a step. Reasoning counts as output, and a step is useless without its operation. */
 const AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT = 4096;
@@ -59,18 +60,20 @@ export async function askPersona(
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
   // Nobody hears what she says again once she is done.
-  if (!progress.isSaidToBeDone) noteResultsRead(run);
+  if (!progress.looksDone) noteResultsRead(run);
   const start = performance.now();
   // `unlessStopped` also ends the preparation of the request, which no signal reaches.
-  const text = await unlessStopped(run.over, () =>
-    withChatDeadline(
+  const text = await unlessStopped(run.over, async () => {
+    const answer = await withChatDeadline(
       (signal, onProgress) =>
         callAI(progress.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal, onProgress }, target),
       patienceWith(target, AGENT_CONTINUE_CALL_DEADLINE_MS),
       run.over,
       (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
-    ),
-  );
+    );
+    await confirmTask(run);
+    return answer;
+  });
   console.log(`[Agent] 第 ${run.step} 步决定用时 ${((performance.now() - start) / 1000).toFixed(1)} 秒`);
   return readReply(text, { ...options, followsSteps: true });
 }

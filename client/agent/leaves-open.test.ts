@@ -6,6 +6,8 @@ test.each([
   ['没写成，磁盘满了。我换个办法。', false, true],
   ['已经保存好啦！', false, true],
   ['已经保存好啦！', true, false],
+  ['甲建好了，接着我去建乙。', true, true],
+  ['都建好了，接下来就看你的啦。', true, false],
   ['没写成，磁盘满了。', false, false],
   ['写好了，在桌面上。', true, false],
   ['', false, false],

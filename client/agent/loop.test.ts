@@ -9,6 +9,7 @@ import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts'
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
 import { activeReplyAborts, turnEvents } from '../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../chat/turn/under-way.ts';
+import { Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import type { Conversation, ToolCall } from '../state/records.ts';
@@ -506,6 +507,25 @@ describe('a task that is noted', () => {
     stopRuns('c');
     await done;
     expect(messageWithoutEnd(conversation, conversation.messages)).toBeUndefined();
+  });
+
+  test('stays noted while she has only announced the next step', async () => {
+    const done = act('', [call()], speaks({ text: '甲建好了，接着我去建乙。' }), silence);
+    await vi.waitUntil(() => provider.requests.length === 2);
+    expect(conversation.underWay?.messageId).toBe('u');
+    expect(shownRun()).not.toBeNull();
+    stopRuns('c');
+    await done;
+  });
+
+  test('is saved at once with the notice that the user has stopped her', async () => {
+    let saved: string | undefined;
+    vi.spyOn(Store, '_flush').mockImplementation(() => void (saved = shown().at(-1)));
+    const done = act('', [call()], silence);
+    await vi.waitUntil(() => provider.requests.length === 1);
+    stopRuns('c');
+    await done;
+    expect(saved).toContain('已停止');
   });
 
   test('ends here when another page has taken it up', async () => {

@@ -4,7 +4,7 @@ import type { Reply } from '../chat/turn/deliver.ts';
 import { keepPicturesForAnswer, withPicturesInSight } from '../chat/turn/pictures-in-sight.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
-import { leaving } from '../platform/store/index.ts';
+import { leaving, Store } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
 import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
@@ -27,7 +27,7 @@ import { AgentRun, isSuperseded, ownRuns, requestOf } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
 import { dispatchOperations, OstrelTags } from './tags.ts';
 import { taskTags } from './tasks/timing.ts';
-import { leaveNote } from './under-way.ts';
+import { confirmTask, leaveNote } from './under-way.ts';
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
@@ -69,7 +69,11 @@ const waitsForAnswer = (run: AgentRun) =>
 
 function settle(run: AgentRun) {
   // A reply's tool results must follow it directly, so the note about the user's stop comes last.
-  if (run.signal.aborted) insertAgentResult(run, stoppedNotice(run));
+  if (run.signal.aborted) {
+    insertAgentResult(run, stoppedNotice(run));
+    // The note that the task is under way has gone already.
+    Store._flush();
+  }
   settlePendingToolReply(run.messageId, false);
   finishTurnTrace(run.conversationId, run.messageId);
   run.end();
@@ -112,6 +116,7 @@ async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyAction
     .map(({ remindOf }) => remindOf?.(requestOf(run)))
     .find(Boolean);
   if (!notice) return null;
+  await confirmTask(run);
   run.think();
   const reply = await askPersona(run, notice);
   const acts = isActing(reply);
@@ -126,7 +131,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
   if (run.over.aborted) {
     // The reply to the user's newest message couldn't go by these results.
-    if (results.length > 0 && !run.signal.aborted) takeUpWhenAnswered(run);
+    if (results.length > 0 && !run.signal.aborted && !run.isTakenOver) takeUpWhenAnswered(run);
     return null;
   }
   run.progress.noteResults(results);
@@ -198,7 +203,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     if (run.over.aborted) throw error;
     console.error('[Agent] 续跑失败:', error);
     // After the persona's closing words, the task may well be done: she was only asked whether it is.
-    if (run.progress.isSaidToBeDone) return null;
+    if (run.progress.looksDone) return null;
     showToolReply(run.messageId);
     // "继续" would have her do what the user has just refused.
     insertAgentResult(run, run.progress.insistsOnRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));

@@ -131,12 +131,17 @@ export class Progress {
    * the first time is enough.
    */
   isWorthReading(words: string): boolean {
-    return !this.isSaidToBeDone || this.#isLeftOpen || asksUser(words);
+    return !this.looksDone || asksUser(words);
   }
 
-  /** Whether the persona has said that she is done, and is only asked whether that is so. */
+  /** Whether the persona's last words have asked for no operation, and she is only asked whether she is done. */
   get isSaidToBeDone(): boolean {
     return this.#wordsInARow > 0;
+  }
+
+  /** The same, and the user takes her for done, too: she hasn't announced anything more. */
+  get looksDone(): boolean {
+    return this.isSaidToBeDone && !this.#isLeftOpen;
   }
 
   /** Whether the persona still wants what the user has refused. */

@@ -62,6 +62,8 @@ export class AgentRun implements TurnKey {
   readonly progress: Progress;
   /** Whether the user has stopped the run over another app of the phone. */
   isStoppedElsewhere = false;
+  /** Whether another page goes on with the task, or has finished it. */
+  isTakenOver = false;
   /** What the model is to see with the run's next request. */
   #picture = { dataUrl: '', takenAt: 0 };
   /** The number of the current step. */
@@ -154,6 +156,11 @@ export class AgentRun implements TurnKey {
     this.#leaveWhenOver();
   }
 
+  leaveToOthers() {
+    this.isTakenOver = true;
+    this.end();
+  }
+
   stop() {
     runStopped.call(this.conversationId);
     this.#stop.abort();
@@ -180,7 +187,7 @@ export class AgentRun implements TurnKey {
  * The runs to show. A persona who has said that she is done is only asked whether that is so, which is nothing to look
  * at.
  */
-export const workingRuns = (): AgentRun[] => [...runs].filter(({ progress }) => !progress.isSaidToBeDone);
+export const workingRuns = (): AgentRun[] => [...runs].filter(({ progress }) => !progress.looksDone);
 
 /** The same without those of plug-ins. */
 export const ownRuns = (): AgentRun[] => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);

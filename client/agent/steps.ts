@@ -12,6 +12,7 @@ import { mayServeRefusedAim } from './refused-aims.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tag-grammar.ts';
+import { confirmTask } from './under-way.ts';
 
 const MAX_SUMMARY = 300;
 const MAX_RECALLED_ARGS = 100;
@@ -142,6 +143,7 @@ function refusalBy(run: AgentRun): OperationResult | null {
 }
 
 async function attempt(run: AgentRun, operation: () => Promise<OperationResult>): Promise<OperationResult> {
+  await confirmTask(run);
   const refusal = refusalBy(run);
   if (refusal) return refusal;
   try {

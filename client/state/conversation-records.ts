@@ -9,7 +9,7 @@ import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
 import { withPictureNotes } from '../base/pictures-in-text.ts';
 import { parts } from '../platform/store/index.ts';
-import type { ChatMessage, Conversation } from './records.ts';
+import type { ChatMessage, Conversation, TaskUnderWay } from './records.ts';
 
 /** The number of messages that a page decodes in some 10 ms. */
 const SLICE = 4000;
@@ -166,12 +166,19 @@ export function withValidTypes(conversation: Conversation): Conversation {
   const wrong = TEXTS.filter((name) => !['string', 'undefined'].includes(typeof conversation[name]));
   const { providerId, model } = conversation.modelPair ?? {};
   const isPair = typeof providerId === typeof model && ['string', 'undefined'].includes(typeof model);
-  if (wrong.length === 0 && isPair) return conversation;
+  const { underWay } = conversation;
+  if (wrong.length === 0 && isPair && !underWay) return conversation;
   return {
     ...conversation,
+    ...(underWay && { underWay: taskFrom(underWay) }),
     ...Object.fromEntries(wrong.map((name) => [name, asText(conversation[name])])),
     ...(!isPair && { modelPair: null }),
   };
+}
+
+function taskFrom({ messageId, page, doing, done }: Partial<TaskUnderWay>): TaskUnderWay {
+  const steps = Array.isArray(done) ? done.map(asText) : [];
+  return { messageId: asText(messageId), page: asText(page), doing: asText(doing), done: steps };
 }
 
 /**

@@ -127,6 +127,7 @@ test('damage to one message or member costs no other, and nothing more with the 
   putPart(`${KEYS.conversations}/a/id`, null);
   putPart(`${KEYS.conversations}/a/botName`, '7');
   putPart(`${KEYS.conversations}/a/botAvatar`, '{}');
+  putPart(`${KEYS.conversations}/a/underWay`, '{"messageId":"1","doing":5,"done":"abc"}');
   loadConversations();
   const [talk] = state.conversations as [Conversation];
   expect(talk).toMatchObject({
@@ -134,6 +135,7 @@ test('damage to one message or member costs no other, and nothing more with the 
     title: '雾港',
     botName: '7',
     botAvatar: '',
+    underWay: { messageId: '1', page: '', doing: '5', done: [] },
     messages: [message('1'), { id: '2', text: '{"id":"2","te' }, message('3')],
   });
   saveConversations();

@@ -20,6 +20,15 @@ export interface PageAtWork {
   answering: string[];
 }
 
+/** For how long a page counts as at work after it has said so. Until then, no other page gets its messages. */
+export const AT_WORK_MS = 7000;
+
+export interface AtWorkAnswer {
+  ok: boolean;
+  /** Those of the messages that another page is at work on. */
+  elsewhere?: string[];
+}
+
 /** The relay's reply when the provider couldn't be reached. */
 export interface RelayFailure {
   ok: false;

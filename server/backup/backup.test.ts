@@ -195,6 +195,18 @@ test.each<[what: string, key: string, ours: unknown, theirs: unknown, merged: un
   }
 });
 
+test.each(['merge', 'replace'])(
+  'nothing that she was doing when a backup was made is under way after it (%s)',
+  async (mode) => {
+    const underWay = { messageId: '做', page: 'p', doing: '', done: [] };
+    const backup = await backupOf(await device({ [TALKS]: [{ ...talk('t', '做'), underWay }] }));
+    const to = await device({ [TALKS]: [talk('t', '做', '好了')] });
+    expect(await restore(to, backup, mode)).toMatchObject({ ok: true });
+    const [stored] = JSON.parse((await get(to, ROUTES.store)).data[TALKS]);
+    expect(stored).toEqual(mode === 'merge' ? talk('t', '做', '好了') : talk('t', '做'));
+  },
+);
+
 test('before a backup takes the place of everything, the user can learn what it lacks', async () => {
   const cards = 'ostrel_open_character_cards';
   const to = await device({

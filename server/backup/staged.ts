@@ -5,13 +5,14 @@ import { DatabaseSync } from 'node:sqlite';
 import { parseJson } from '../../common/json.ts';
 import { PARTED_KEYS } from '../../common/parts.ts';
 import { SECRETS_KEY } from '../../common/protocol/store-keys.ts';
+import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { migrate } from '../database.ts';
 import { hasShortSchema } from '../rescue/leaves.ts';
 import { openPages } from '../rescue/pages.ts';
 import { inThread } from '../sql-thread.ts';
 import { bringUpToDate } from '../store/old-forms.ts';
 import type { RestoredValues } from '../store/restore.ts';
-import { openRows } from '../store/rows.ts';
+import { openRows, type PartRows } from '../store/rows.ts';
 import { Values } from '../store/values.ts';
 import { STEPS } from '../tables.ts';
 import { damaged, newerBackup, type Unpacked } from './unpack.ts';
@@ -36,10 +37,20 @@ export async function openStaged(
     const data = Object.keys(secrets).length > 0 ? { ...values, [SECRETS_KEY]: JSON.stringify(keys) } : values;
     store.write({ data });
     const rows = openRows(staged);
-    return { database: staged, values: { rows, ...bringUpToDate(rows) } };
+    const forms = bringUpToDate(rows);
+    forgetTasks(rows);
+    return { database: staged, values: { rows, ...forms } };
   } catch (error) {
     staged.close();
     throw error;
+  }
+}
+
+/** Forgets what the persona was doing when the backup was made: she may be done by now, and isn't at work on it here. */
+function forgetTasks(rows: PartRows) {
+  for (const [name] of rows.children(CONVERSATIONS_KEY)) {
+    const task = `${CONVERSATIONS_KEY}/${name}/underWay`;
+    if (rows.find(task)) rows.put(task, null, '', rows.revision());
   }
 }
 

@@ -151,14 +151,16 @@ test('a message counts as being answered as long as a page waits for the reply',
 test('a message counts as being answered as long as a page says that she is at work on it', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  const tell = (page: string, ...messages: string[]) =>
-    fetch(`http://${address(server)}/api/relay/at-work`, {
+  const tell = async (page: string, ...messages: string[]) => {
+    const response = await fetch(`http://${address(server)}/api/relay/at-work`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ page, answering: messages }),
     });
-  await tell('one', 'a');
-  await tell('other', 'a', 'b');
+    return (await response.json()).elsewhere;
+  };
+  expect(await tell('one', 'a')).toEqual([]);
+  expect(await tell('other', 'a', 'b')).toEqual(['a']);
   expect(answering()).toEqual(['a', 'b']);
   await tell('other');
   expect(answering()).toEqual(['a']);
@@ -168,6 +170,9 @@ test('a message counts as being answered as long as a page says that she is at w
   expect(answering()).toEqual(['a']);
   vi.advanceTimersByTime(2000);
   expect(answering()).toEqual([]);
+  // Whoever was silent for so long may find that another page has taken over.
+  expect(await tell('other', 'a')).toEqual([]);
+  expect(await tell('one', 'a')).toEqual(['a']);
 });
 
 test('a page that reads slowly causes no time-out', async () => {

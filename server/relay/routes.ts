@@ -4,7 +4,7 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
 import type { LogLevel } from '../../common/protocol/log.ts';
-import { RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
+import { AT_WORK_MS, type AtWorkAnswer, RELAYED_HEADER, type RelayFailure } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { Egress } from '../egress/egress.ts';
 import { readJson, Refused, streamToPage } from '../http.ts';
@@ -28,8 +28,6 @@ const Asked = v.object({
 });
 
 const AtWork = v.object({ page: v.string(), answering: v.array(v.string()) });
-/** For how long a page counts as at work. It says so again with each sign of life that it gets (`ALIVE_MS`). */
-const AT_WORK_MS = 7000;
 
 /**
  * Sends the page's requests to AI providers, many of which a browser would block as cross-origin. `answering` names the
@@ -39,8 +37,11 @@ export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
   /** The messages that are being answered, by request. */
   const answering = new Set<readonly string[]>();
-  /** The messages for which the persona does something, by page. Between her requests, no connection tells of that. */
-  const atWork = new Map<string, { answering: readonly string[]; until: number }>();
+  /**
+   * The messages for which the persona does something, each with the page. Between her requests, no connection tells of
+   * that. A page says so again with each sign of life that it gets (`ALIVE_MS`).
+   */
+  const atWork = new Map<string, { page: string; until: number }>();
 
   routes.post(ROUTES.relay, async (c) => {
     const asked = await readJson(c, Asked, MAX_BODY_BYTES);
@@ -84,14 +85,16 @@ export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
 
   routes.post(ROUTES.atWork, async (c) => {
     const { page, answering } = await readJson(c, AtWork, 100_000);
-    if (answering.length > 0) atWork.set(page, { answering, until: Date.now() + AT_WORK_MS });
-    else atWork.delete(page);
-    return c.json({ ok: true });
+    // Of two pages that begin the same task, the first gets it.
+    const elsewhere = messagesAtWork().filter((id) => answering.includes(id) && atWork.get(id)!.page !== page);
+    for (const [id, work] of atWork) if (work.page === page) atWork.delete(id);
+    for (const id of answering) if (!elsewhere.includes(id)) atWork.set(id, { page, until: Date.now() + AT_WORK_MS });
+    return c.json({ ok: true, elsewhere } satisfies AtWorkAnswer);
   });
 
   function messagesAtWork(): string[] {
-    for (const [page, { until }] of atWork) if (until < Date.now()) atWork.delete(page);
-    return [...atWork.values()].flatMap(({ answering }) => answering);
+    for (const [id, { until }] of atWork) if (until < Date.now()) atWork.delete(id);
+    return [...atWork.keys()];
   }
 
   return { routes, answering: () => [...new Set([...[...answering].flat(), ...messagesAtWork()])] };

@@ -29,7 +29,7 @@ beforeEach(() => {
 });
 
 const take = (args: Record<string, unknown>) =>
-  OstrelOps.invoke('browser', args, { run: new AgentRun({ conversationId: 'c', messageId: 'm' }), row });
+  OstrelOps.invoke('browser', args, { run: new AgentRun({ conversationId: 'c', messageId: '' }), row });
 const replies = (reply: AgentBrowserReply) => ask.mockResolvedValueOnce(Response.json(reply));
 
 test.each([

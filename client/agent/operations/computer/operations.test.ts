@@ -21,7 +21,7 @@ beforeEach(() => {
   setAccess('strict');
   Object.assign(state, { conversations: [{ id: 'c', title: '清单', messages: [] }], currentConversationId: 'c' });
   beginTurnTrace('m', createTurnTrace());
-  run = new AgentRun({ conversationId: 'c', messageId: 'm' });
+  run = new AgentRun({ conversationId: 'c', messageId: '' });
   row = recordTurnTool('m', { state: 'running' })!;
 });
 

@@ -57,7 +57,7 @@ test('a tool is on offer while its server is switched on, and described briefly'
   expect(OstrelOps.availableOps()).toEqual([]);
 });
 
-const run = () => new AgentRun({ conversationId: 'c', messageId: 'm' });
+const run = () => new AgentRun({ conversationId: 'c', messageId: '' });
 const call = (args: unknown) => OstrelOps.invoke(define('files', 'read')!, args as {}, { run: run(), row: null });
 // After a refusal, the page also asks whether it is let in at all.
 const sent = () => ask.mock.calls.flatMap(([, { body }]) => (body ? JSON.parse(body as string) : []));
