@@ -87,6 +87,8 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
         () => void window.showCustomConfirm('？').then((answer) => (document.title = String(answer))),
       );
       await shows(page, 'dialog 3');
+      // Whoever goes back before they can have seen the question doesn't mean it.
+      await page.until(() => !document.querySelector('.is-unseen'));
       await goBack(page, 'provider 2');
       await page.until(() => document.title === 'false');
       await goBack(page, 'settings 2');
