@@ -19,7 +19,7 @@ test('the back key leaves one thing after the other, and the app with two presse
     document.getElementById('closeSettings')!,
   );
   settings.open();
-  const answer = showCustomConfirm('雨停了吗？');
+  const answer = showCustomConfirm('雨停了吗？', '确认', { isAskedFor: true });
   await opened(4);
   expect(handleSystemBack()).toBe(true);
   expect(await answer).toBe(false);
