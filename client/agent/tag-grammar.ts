@@ -1,6 +1,7 @@
 /** Reads the words of an operation tag, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
 import { isRecord } from '../base/json.ts';
 import { parseModelJson } from '../base/model-json.ts';
+import { cutText, inOneLine } from '../base/text.ts';
 import { live2dService } from '../chat/services.ts';
 import { agentAccessDisabled } from '../state/agent-access.ts';
 import { type ForbiddenTag, OstrelOps, type UnreadTag } from './ops.ts';
@@ -179,8 +180,11 @@ function toolCall(content: string) {
   return { rest, entry, parameters, isCall: /^\(|^\s*\{/.test(rest) || parameters.includes(label) };
 }
 
+/** How much of what a model writes is worth a place in the log. */
+const MAX_LOGGED = 200;
+
 function unknownOperation(content: string): UnreadTag {
-  console.warn('[Tags] 未知操作:', content);
+  console.warn('[Tags] 未知操作:', cutText(inOneLine(content), MAX_LOGGED));
   const [name = ''] = content.match(/^[\p{L}\p{N}_]{1,24}/u) ?? [];
   const known = OstrelOps.availableOps().flatMap(({ tag }) => tag ?? []);
   return { failure: `没有“${name}”这样的操作，所以没有执行。`, advice: ['现在能写的有：', ...known].join('\n') };
