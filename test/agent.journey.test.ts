@@ -27,16 +27,6 @@ async function say(page: Page, words: string) {
   await page.keyboard.press('Enter');
 }
 
-/** Holds up all scripts of a page, as the sleep of its device does. Returns a function that wakes it. */
-async function putToSleep(page: Page): Promise<() => Promise<unknown>> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Debugger.enable');
-  const asleep = new Promise((done) => session.once('Debugger.paused', done));
-  await session.send('Debugger.pause');
-  await asleep;
-  return () => session.send('Debugger.disable');
-}
-
 describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
   let provider: FakeProvider;
   beforeAll(async () => void (provider = await startFakeProvider()));
@@ -212,40 +202,19 @@ describe.skipIf(!CHROMIUM)('the persona on the computer', () => {
     await say(page, '删掉旧的');
     const question = page.getByRole('button', { name: '允许这次' });
     await question.waitFor();
-    const wake = await putToSleep(page);
+    const sleeper = await page.context().newCDPSession(page);
+    await sleeper.send('Debugger.enable');
+    const asleep = new Promise((done) => sleeper.once('Debugger.paused', done));
+    await sleeper.send('Debugger.pause');
+    await asleep;
 
     provider.answer(speaks({ text: '已经删掉了。' }));
     await phone.getByRole('button', { name: '重新发送' }).click();
     await expect.poll(() => said(phone)).toEqual(['我在。', '删掉旧的', '已经删掉了。']);
-    await wake();
+    await sleeper.send('Debugger.disable');
     await question.waitFor({ state: 'hidden' });
     await expect.poll(() => said(page)).toEqual(['我在。', '删掉旧的', '已经删掉了。']);
     await bar(page).waitFor({ state: 'hidden' });
-  });
-
-  test('nor does it begin with the first step of such a task', async () => {
-    const page = await open('full');
-    const phone = await shared.open({ viewport: { width: 390, height: 844 } });
-    const asleep = Promise.withResolvers<void>();
-    const reply = calls('run_command', { command: 'touch 又一份.txt' });
-    provider.answer(async (...asked) => {
-      await asleep.promise;
-      return reply(...asked);
-    });
-    const before = provider.requests.length;
-    await say(page, '建一份');
-    await expect.poll(() => provider.requests.length).toBeGreaterThan(before);
-    const wake = await putToSleep(page);
-    asleep.resolve();
-
-    provider.answer(speaks({ text: '建好了。' }));
-    await phone.getByRole('button', { name: '重新发送' }).click();
-    await expect.poll(() => said(phone)).toEqual(['我在。', '建一份', '建好了。']);
-    await wake();
-    // Time enough for the step that mustn't come.
-    await pause(2000);
-    expect(await said(page)).toEqual(['我在。', '建一份', '建好了。']);
-    expect(await readdir(shared.server.workspace).catch(() => [])).not.toContain('又一份.txt');
   });
 
   test('whoever reloads the page reads that she was interrupted, and not in her own name', async () => {

@@ -5,7 +5,6 @@
 import { AT_WORK_MS, type AtWorkAnswer, type PageAtWork } from '../../common/protocol/relay.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
-import { isObservation } from '../chat/turn/agent-results.ts';
 import { hasServer } from '../platform/edition.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { signOfLife } from '../platform/server/contact.ts';
@@ -96,18 +95,10 @@ async function tellServer(messages: readonly string[] = messagesAtWork()): Promi
 export async function confirmTask(run: AgentRun) {
   const { latestMessageId: id, over } = run;
   if (!isNoted(run) || isClaimed(id)) return;
-  const before = countAnswers(run);
   const elsewhere = await unlessStopped(over, () => tellServer([...messagesAtWork(), id])).catch(
     (): readonly string[] => [],
   );
-  // Before her first step, no note tells of the task.
-  if (elsewhere.includes(id) || countAnswers(run) > before) run.leaveToOthers();
-}
-
-function countAnswers({ conversationId, latestMessageId }: AgentRun): number {
-  const messages = findConversation(conversationId)?.messages ?? [];
-  const start = messages.findLastIndex(({ id }) => id === latestMessageId);
-  return messages.slice(start + 1).filter((message) => !isObservation(message)).length;
+  if (elsewhere.includes(id)) run.leaveToOthers();
 }
 
 /** Whether another page goes on with a run's task, or has finished it: its reply has removed the note. */
