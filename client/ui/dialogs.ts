@@ -18,7 +18,7 @@ interface Request {
 
 const showQueuedModal = oneAtATime(async ({ options, askedForAt }: Request) => {
   await wordEnd();
-  return openCustomModal(options, performance.now() - askedForAt < AT_ONCE_MS);
+  return openCustomModal({ ...options, isAskedFor: performance.now() - askedForAt < AT_ONCE_MS });
 });
 
 /**

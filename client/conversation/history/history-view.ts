@@ -97,8 +97,8 @@ function drawFrame() {
   const reply = turn || !isReplyPreviewed() ? undefined : arrived[0];
   const row = reply && findRow(reply.id);
   if (row) readOnIn(row);
-  const unanswered = messageWithoutEnd(conversation, messages);
-  const drawEnd = () => drawHistoryEnd(conversation, unanswered, turn, isOpening);
+  const unfinished = messageWithoutEnd(conversation, messages);
+  const drawEnd = () => drawHistoryEnd(conversation, unfinished, turn, isOpening);
   const isTyping = row ? keepSelection(drawEnd, row.querySelector('.whitespace-pre-wrap')) : drawEnd();
   isOpening &&= !hasEarlier && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();

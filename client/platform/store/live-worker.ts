@@ -61,12 +61,14 @@ export class LiveStream {
       if (typeof message?.type === 'string') this.#tell(message as StoreMessage | ServerAlive);
     };
     stream.onerror = () => {
-      this.#tell('disconnected');
-      // The browser connects again by itself, except after a refusal.
       this.#expectLife();
-      if (stream.readyState !== EventSource.CLOSED) return;
-      clearTimeout(this.#next);
-      this.#next = setTimeout(() => this.open(true), REOPEN_MS);
+      // The browser connects again by itself, except after a refusal.
+      if (stream.readyState === EventSource.CLOSED) {
+        clearTimeout(this.#next);
+        this.#next = setTimeout(() => this.open(true), REOPEN_MS);
+      }
+      // Whoever hears it may close the stream.
+      this.#tell('disconnected');
     };
   }
 

@@ -179,8 +179,8 @@ function keepOwnStream(clientId: string, hear: Hear) {
   });
   function follow() {
     const isNeeded = isShown() || atWork.size > 0;
-    if (isNeeded && !stream.isKept) stream.open();
-    if (isNeeded || !stream.isKept) return;
+    if (isNeeded === stream.isKept) return;
+    if (isNeeded) return stream.open();
     stream.close();
     hear('paused');
   }

@@ -96,15 +96,14 @@ export const DISCARD_QUESTION: ModalOptions = {
 /** The answer of a user who goes back. They may have written something. */
 const LEFT = Symbol('left');
 
-/** `isAskedFor` says whether the user expects the dialog, and may press at once. */
-export async function openCustomModal(options: ModalOptions, isAskedFor: boolean): Promise<unknown> {
+export async function openCustomModal(options: ModalOptions): Promise<unknown> {
   const focusedBefore = document.activeElement;
   const { signal } = options;
-  let { defaultValue = '' } = options;
+  let { defaultValue = '', isAskedFor } = options;
   if (options.input) forgetTyping(plainField, editorField);
   try {
     while (!signal?.aborted) {
-      const { answer, text } = await ask({ ...options, defaultValue }, isAskedFor);
+      const { answer, text } = await ask({ ...options, defaultValue, isAskedFor });
       if (answer !== LEFT) return answer;
       if (!isLoss(text, options) || takeInsistence()) break;
       const { answer: isSure } = await ask({ ...DISCARD_QUESTION, ...(signal && { signal }) });
@@ -126,11 +125,11 @@ function isLoss(text: string, { editor, multiline, defaultValue = '', savedValue
 }
 
 /** Fills the dialog, and returns its answer and what is written in its field by then. */
-async function ask(options: ModalOptions, isAskedFor = true): Promise<{ answer: unknown; text: string }> {
+async function ask(options: ModalOptions): Promise<{ answer: unknown; text: string }> {
   const settled = new AbortController();
   try {
     const field = fillModal(options);
-    openOverlayPanel(modal, isAskedFor);
+    openOverlayPanel(modal, options.isAskedFor);
     notePressedGone();
     // The dialog may still be scrolled as for an earlier question.
     for (const part of modal.querySelectorAll('*')) part.scrollTop = 0;
