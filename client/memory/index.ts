@@ -6,8 +6,9 @@ import { forgetConversations, recoverStagedMemoryCore, refreshMemoryCore } from 
 import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
 import { startSummaryButtons } from './page/manual-summary.ts';
-import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './prompt/index.ts';
+import { formatMemoryForPrompt } from './prompt/index.ts';
 import { getRelatedMemories } from './prompt/related-diary.ts';
+import { formatRoleplayMemoryForPrompt } from './prompt/roleplay.ts';
 import { probeMemoryAgain } from './requests.ts';
 import { requestMemorySummary } from './summary/index.ts';
 import { prefetchMemoryVectorRecall } from './vectors/recall.ts';

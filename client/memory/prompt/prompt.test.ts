@@ -4,9 +4,12 @@ import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import type { CardEntry } from '../../state/records.ts';
 import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
-import { formatMemoryForPrompt, formatRoleplayMemoryForPrompt } from './index.ts';
+import { rememberedUserName } from './about-user.ts';
+import { formatMemoryForPrompt } from './index.ts';
+import { choosePlans, comingPlans } from './plans.ts';
 import { getRelatedMemories } from './related-diary.ts';
-import { buildMemoryRecallKeywords, scoreRoleplayMemoryText } from './relevance.ts';
+import { buildMemoryRecallKeywords, scoreRoleplayMemoryText, selectRoleplayMemoryItems } from './relevance.ts';
+import { formatRoleplayMemoryForPrompt } from './roleplay.ts';
 
 vi.mock('../vectors/recall.ts', async (original) => ({
   ...(await original<object>()),
@@ -37,17 +40,14 @@ test('keywords are the parts of words, without those that say nothing', () => {
   expect(buildMemoryRecallKeywords(`${words.join(' ')} 灯塔守夜人`)).toEqual([...words, '灯塔守夜']);
 });
 
-test('what fits the user’s words is chosen: by meaning, then by keywords; the newest fills up, in the memory’s order', () => {
+test('what fits the user’s words is chosen: by meaning, then by keywords, then the newest', () => {
   const likes = Array.from({ length: 6 }, (_, index) => `喜欢${index}`);
-  state.memoryCore.preference = ['养了猫，  叫 Momo', '住在杭州', '怕打雷', '猫咪怕水', ...likes];
-  vi.mocked(getMemoryVectorScoreMap).mockReturnValue(new Map([['养了猫， 叫 momo', 0.5]]));
-  expect(remembered('猫咪怕打雷')).toBe(`## 用户资料、好恶与习惯
-1. 养了猫， 叫 Momo
-2. 怕打雷
-3. 猫咪怕水
-4. 喜欢3
-5. 喜欢4
-6. 喜欢5`);
+  const facts = ['养了猫，  叫 Momo', '住在杭州', '怕打雷', '猫咪怕水', ...likes];
+  const scores = new Map([['养了猫， 叫 momo', 0.5]]);
+  expect(selectRoleplayMemoryItems(facts, '猫咪怕打雷', 6, String, scores)).toEqual([
+    ...['养了猫，  叫 Momo', '猫咪怕水', '怕打雷'],
+    ...['喜欢5', '喜欢4', '喜欢3'],
+  ]);
 });
 
 const PLANS = [
@@ -69,42 +69,32 @@ test.each([
   ['下周三呢', ['去牙科复诊', '接妹妹', '看展']],
 ])('of many plans, "%s" brings what is due, what is next, and what is asked for', (text, contents) => {
   vi.useFakeTimers({ now: new Date(2026, 11, 26, 9), toFake: ['Date'] });
-  state.memoryCore.plan = PLANS;
   const alike = ['2027年2月 · 搬家到苏州', '明年春天 · 养第二只猫', '待定 · 学滑雪'];
-  vi.mocked(getMemoryVectorScoreMap).mockReturnValue(new Map(alike.map((plan, at) => [plan, 0.6 - at / 10])));
-  const rows = remembered(text).split('\n').slice(1);
-  expect(rows).toHaveLength(4);
-  expect(contents.filter((content) => !rows.some((row) => row.endsWith(content)))).toEqual([]);
-  expect(rows[0]).toBe('2026年12月26日 15:00: 去牙科复诊');
+  const scores = new Map(alike.map((plan, at) => [plan, 0.6 - at / 10]));
+  const plans = comingPlans(PLANS);
+  expect(plans[0]).toBe(PLANS[0]);
+  const chosen = choosePlans(plans, { text, conversation: null }, 4, scores).map(({ content }) => content);
+  expect(chosen).toHaveLength(4);
+  expect(chosen).toEqual(expect.arrayContaining(contents));
   vi.useRealTimers();
 });
 
 test('a question at the end of a long message is heard', () => {
-  state.memoryCore.preference = [
-    '最爱的电影是《海街日记》',
-    '养猫',
-    '爱喝茶',
-    '会弹琴',
-    '怕打雷',
-    '住杭州',
-    '在出版社',
-  ];
+  const facts = ['最爱的电影是《海街日记》', '养猫', '爱喝茶', '会弹琴', '怕打雷', '住杭州', '在出版社'];
   const story = '今天在公司又被主编说了一顿，心情特别差，回来连晚饭都没吃就躺下了，躺着躺着忽然想到一件事，';
-  expect(remembered(`${story}我最爱的电影是哪部？`)).toContain('1. 最爱的电影是《海街日记》');
+  const [best] = selectRoleplayMemoryItems(facts, `${story}我最爱的电影是哪部？`, 1, String, null);
+  expect(best).toBe('最爱的电影是《海街日记》');
 });
 
 test('what belongs to the day that the user names comes first', () => {
-  state.memoryCore.plan = Array.from({ length: 9 }, (_, at) => ({
-    date: `2099年1月${at + 1}日`,
-    content: `那天${at}`,
-  }));
-  state.memoryCore.plan.push({ date: '2099年5月4日', content: '露营' });
+  const query = { text: '五月四号那天呢？', conversation: null };
+  const plans = Array.from({ length: 9 }, (_, at) => ({ date: `2099年1月${at + 1}日`, content: `那天${at}` }));
+  plans.push({ date: '2099年5月4日', content: '露营' });
+  expect(choosePlans(plans, query, 4, null)[0]).toBe(plans.at(-1));
   state.memoryCore.diary = ['2026年5月4日', '2026年5月5日', '2026年5月6日', '2026年5月7日'].map((day) =>
     entry(day, `${day}看海`),
   );
-  expect(remembered('五月四号那天呢？')).toMatch(
-    /计划\n[^#]*2099年5月4日: 露营\n[^]*经历\n[^]*2026年5月4日: 2026年5月4日看海$/,
-  );
+  expect(getRelatedMemories(query, 2).map(({ date }) => date)).toEqual(['2026年5月4日']);
 });
 
 test('last month brings its own days, first those about the subject', () => {
@@ -121,22 +111,82 @@ test('last month brings its own days, first those about the subject', () => {
   vi.useRealTimers();
 });
 
+const DAYS = Array.from({ length: 42 }, (_, at) => {
+  const day = new Date(2026, 0, 1 + at);
+  return entry(`2026年${day.getMonth() + 1}月${day.getDate()}日`, `第${at}天`, `词${at}号`);
+});
+
+test('while there is room, she knows everything, in the same order whatever the user says', () => {
+  state.memoryCore.preference = ['用户叫林舟', '养猫', '怕黑', '爱喝茶', '会弹琴', '怕打雷', '住杭州', '在出版社'];
+  state.memoryCore.plan = [
+    { date: '2099年5月1日', content: '搬家' },
+    { date: '2099年4月1日', content: '露营' },
+    { date: '2020年4月1日', content: '看日出' },
+  ];
+  state.memoryCore.diary = DAYS.toReversed();
+  const rows = remembered('你好').split('\n');
+  expect(rows.slice(1, 3)).toEqual(['1. 用户叫林舟', '2. 养猫']);
+  expect(rows.slice(9, 14)).toEqual([
+    ...['## 尚有效的计划', '2099年4月1日: 露营', '2099年5月1日: 搬家'],
+    ...['## 与本轮相关或最近发生的经历', '2026年1月1日: 第0天'],
+  ]);
+  expect(rows).toHaveLength(12 + 1 + DAYS.length);
+  expect(remembered('词3号那天，五月一日，猫')).toBe(rows.join('\n'));
+});
+
+test('beyond that, the name and what harms the user stay, and only the end depends on their words', () => {
+  const filler = Array.from({ length: 200 }, (_, at) => `用户喜欢第${at}种颜色，也说过为什么`);
+  const vital = [
+    '用户叫林舟',
+    '用户对芒果过敏',
+    '用户的妹妹不能吃海鲜',
+    '用户乳糖不耐',
+    '用户有哮喘',
+    '用户在吃降压药',
+  ];
+  state.memoryCore.preference = [...vital, '用户的自行车是绿色的，停在楼下的车棚里，很少骑', ...filler];
+  state.memoryCore.promise = ['每天早上问好'];
+  state.memoryCore.diary = DAYS.map((day) => ({ ...day, content: day.content + '长'.repeat(600) }));
+  const [hello, bicycle, day] = ['你好', '我的自行车呢？', '词3号'].map(remembered);
+  for (const block of [hello!, bicycle!, day!]) {
+    expect(block.length).toBeLessThanOrEqual(4800);
+    expect(block.slice(0, 3000)).toBe(hello!.slice(0, 3000));
+    for (const known of [...vital, '每天早上问好', '2026年2月11日: 第41天长', '2026年2月10日: 第40天长'])
+      expect(block).toContain(known);
+  }
+  expect([hello, bicycle].map((block) => block!.includes('自行车'))).toEqual([false, true]);
+  expect([hello, day].map((block) => block!.includes('2026年1月4日: 第3天长'))).toEqual([false, true]);
+});
+
 test('long memories are shortened, and one without room makes way for shorter ones', () => {
-  const long = Array.from({ length: 6 }, (_, index) => `${index}${'长'.repeat(4000)}`);
-  Object.assign(state.memoryCore, { pivotal_memory: long, promise: long, preference: long });
-  state.memoryCore.plan = long.map((content) => ({ date: '', content }));
-  state.memoryCore.motivation = ['早睡', long[0]!, '学游泳'];
+  const long = Array.from({ length: 20 }, (_, index) => `${index}${'长'.repeat(4000)}`);
+  state.memoryCore.promise = ['早睡', ...long];
   const lines = remembered('').split('\n');
   expect(lines.join('\n').length).toBeLessThanOrEqual(4800);
-  expect(lines[1]).toBe(`1. 2${'长'.repeat(259)}…`);
-  expect(lines.slice(-3)).toEqual(['## 长期目标与在意的事', '1. 早睡', '3. 学游泳']);
+  expect(lines).toContain(`21. 19${'长'.repeat(258)}…`);
+  expect(lines).toContain('1. 早睡');
+});
 
-  Object.assign(state.memoryCore, { plan: [], motivation: [] });
-  const days = [1, 2, 3].map((day) =>
-    entry(`2026年1月${day}日`, `${day}${'长'.repeat(600)}`, ...(day === 1 ? ['猫'] : [])),
-  );
-  state.memoryCore.diary = days;
-  expect(remembered('猫').match(/^2026年1月.日/gm)).toEqual(['2026年1月1日']);
+test.each([
+  ['林舟', '用户叫林舟，在杭州画绘本'],
+  ['林舟', '用户名叫林舟'],
+  ['林舟', '用户的名字是“林舟”。'],
+  ['阿依古丽·买买提', '用户名字叫阿依古丽·买买提，喀什人'],
+  ['林周', '用户叫林舟', '用户改名叫林周'],
+  ['林舟', '用户叫林舟', '用户叫欧丝翠小翠'],
+  ['林舟', '用户叫林舟', '用户叫我翠翠，不叫全名'],
+  [
+    '',
+    '用户的猫叫年糕',
+    '用户叫外卖',
+    '用户叫外卖时不要餐具',
+    '用户叫妈妈“阿梅”',
+    '用户名是linzhou88',
+    '用户的妹妹叫小满',
+  ],
+])('the memory knows the user as "%s"', (name, ...facts) => {
+  state.memoryCore.preference = facts;
+  expect(rememberedUserName()).toBe(name);
 });
 
 test('neither a text nor a date can end the prompt’s frame or begin a heading of its own', () => {
@@ -161,8 +211,6 @@ test('related diary entries: found by search or meaning first, then by keywords,
   const text = '猫的 said: sea\nside';
   const related = () => getRelatedMemories({ text, conversation: null }).map(({ content }) => content);
   expect(related()).toEqual(['看海', '猫又来了']);
-  // A prompt of role-play always shows the two newest days.
-  expect(remembered('猫').split('\n').slice(1)).toEqual([7, 6, 5].map((day) => `2026年12月${day}日: 近事${day - 1}`));
 
   const hit = (date: string, content: string) => ({ item: { entry: entry(date, content) } }) as RecallHit;
   vi.mocked(getPrefetchedMemoryRecall).mockReturnValue([
