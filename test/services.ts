@@ -23,6 +23,7 @@ export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService
     formatRoleplayMemoryForPrompt: () => '',
     formatMemoryForPrompt: () => '',
     getRelatedMemories: () => [],
+    rememberedUserName: () => '',
     requestMemorySummary: async () => ({ ok: true }),
     forgetConversations: async () => {},
     ...owner,

@@ -8,11 +8,11 @@ import type { RequestMessage } from '../providers/types.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
 import { loadHistory } from '../state/conversation-records.ts';
-import { MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
+import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/layouts.ts';
-import { personaName, userName } from './prompt/user-texts.ts';
+import { personaName } from './prompt/user-texts.ts';
 import { askWithLess, refusalOf } from './refused-messages.ts';
 import { memory } from './services.ts';
 
@@ -67,7 +67,7 @@ function impressionMessages(
   memories: string,
 ): RequestMessage[] {
   const card = effectiveCardForConversation(conversation);
-  const user = userName();
+  const user = getUserProfileName() || '用户';
   const messages = buildCharacterSystemMessages(card);
   messages.push({ role: 'system', content: taskText(user, personaName(card)) });
   if (memories) messages.push({ role: 'system', content: `# 你的既有记忆\n${memories}` });

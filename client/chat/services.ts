@@ -26,6 +26,8 @@ export interface MemoryService {
   formatRoleplayMemoryForPrompt(query: RecallQuery): string;
   formatMemoryForPrompt(diaryDays: number): string;
   getRelatedMemories(query: RecallQuery): { date: string; content: string }[];
+  /** The user's name, if they have told it; else empty. */
+  rememberedUserName(): string;
   requestMemorySummary(conversationId: string): Promise<{ ok: boolean }>;
   /** Deletes the diary of these conversations. Never rejects. */
   forgetConversations(ids: ReadonlySet<string>): Promise<void>;

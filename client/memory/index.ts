@@ -6,6 +6,7 @@ import { forgetConversations, recoverStagedMemoryCore, refreshMemoryCore } from 
 import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
 import { startSummaryButtons } from './page/manual-summary.ts';
+import { rememberedUserName } from './prompt/about-user.ts';
 import { formatMemoryForPrompt } from './prompt/index.ts';
 import { getRelatedMemories } from './prompt/related-diary.ts';
 import { formatRoleplayMemoryForPrompt } from './prompt/roleplay.ts';
@@ -35,6 +36,7 @@ function readMemory() {
     formatRoleplayMemoryForPrompt,
     formatMemoryForPrompt,
     getRelatedMemories,
+    rememberedUserName,
     requestMemorySummary,
     forgetConversations,
   });

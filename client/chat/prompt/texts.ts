@@ -121,7 +121,8 @@ export const THIRD_PERSON_GM_PROMPT = `从现在起，你是一部互动故事�
 export const narratorPrompt = (persona: string, user: string) => `${THIRD_PERSON_GM_PROMPT}
 
 【谁是谁】
-主角是${persona}，也就是角色卡里的人。发消息的是${user}，故事里的另一个人：消息里的“我”是${user}，不是${persona}；只有你从前的回复里，“我”才是${persona}。${user}做的事仍写成${user}做的，接着写${persona}的反应。`;
+主角是${persona}，也就是角色卡里的人。发消息的是${user}，故事里的另一个人：消息里的“我”是${user}，不是${persona}；只有你从前的回复里，“我”才是${persona}。${user}做的事仍写成${user}做的，接着写${persona}的反应。
+设定、记忆或对话里，发消息的人若另有名字，也是这同一个人：叙述里一律写作“${user}”，只有角色当面叫人时才用那个名字。`;
 
 const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。你会收到一段第三人称的故事，请把它改写成主角“我”的第一人称讲述。
 
@@ -141,7 +142,8 @@ const FIRST_PERSON_CONVERT_PROMPT = `你是第一人称视角转换器。你会�
 export const retellingPrompt = (persona: string, user: string) => `${FIRST_PERSON_CONVERT_PROMPT}
 
 【谁是谁】
-“我”是${persona}。${user}就是读这段故事的人，叙述里写成“你”：${user}做的事、说的话，仍是“你”做的、“你”说的，不能变成“我”的。`;
+“我”是${persona}。${user}就是读这段故事的人，叙述里写成“你”：${user}做的事、说的话，仍是“你”做的、“你”说的，不能变成“我”的。
+这个人在故事里若还有别的名字，那也是“你”，不是另一个人；故事里若没有“${user}”，跟“我”说话的那一位就是。只有当面叫出口的名字照旧。`;
 
 // Rules for turns with memories, a picture or a voice script. `name` is the persona's.
 

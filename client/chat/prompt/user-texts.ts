@@ -4,13 +4,15 @@ import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { getUserProfileName } from '../../state/profile.ts';
 import type { CharacterCard, Conversation } from '../../state/records.ts';
+import { memory } from '../services.ts';
 
 /** The persona's name, as the rules of the prompt use it. */
 export function personaName({ name }: CharacterCard): string {
   return name.trim() || DEFAULT_CHARACTER_CARD.name;
 }
 
-export const userName = (): string => getUserProfileName() || '用户';
+/** The user's name in a story: the one that they have chosen, or else told her. */
+export const userName = (): string => getUserProfileName() || memory.current?.rememberedUserName() || '用户';
 
 export function worldText({ worldSetting }: CharacterCard): string {
   return `# 世界观设定\n${worldSetting.trim()}`;

@@ -2,11 +2,12 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { A_STRANGER, HERSELF, ollama } from '../../../test/ollama.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
+import { provideMemory } from '../../../test/services.ts';
 import { activeChatSettings, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
-import { chatNotice } from '../services.ts';
+import { chatNotice, memory } from '../services.ts';
 import type { RoleplayCallOptions } from './ask-model.ts';
 import { callAI } from './call-ai.ts';
 import { refusesPictures } from './image-verdict.ts';
@@ -238,10 +239,14 @@ test('both stages know who the persona is and who the user, and only the second 
   provider.answer(speaks());
   await callAI('我站起来，走到窗边', { includeVoiceJp: true });
   state.userProfile.name = '';
-  const [narrator, persona] = provider.requests.map(({ json }) => json.messages[0].content);
+  provideMemory({ rememberedUserName: () => '林舟' });
+  await callAI('我坐下');
+  memory.provide(null);
+  const [narrator, persona, ...later] = provider.requests.map(({ json }) => json.messages[0].content);
   expect(narrator).toMatch(/主角是阿梨[^]*“我”是小林，不是阿梨/);
   expect(persona).toMatch(/“我”是阿梨。小林/);
   expect([narrator, persona].map((text) => text.includes('<voice_jp>'))).toEqual([false, true]);
+  expect(later).toEqual([expect.stringContaining('“我”是林舟'), expect.stringContaining('林舟就是读这段故事的人')]);
 });
 
 test('a mark of the dialogue that the model copies is no part of its reply', async () => {
