@@ -24,12 +24,23 @@ export const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]
 
 export const isLatin = (term: string) => /^[ -~]/.test(term);
 
+/** 我爸, 老爸, 我爸爸 and, in front of a clause, 爸 and 爸妈; but not 我姑娘 or 我奶茶. */
+const RELATIVE =
+  /(?:[我你他她咱俺老]|(?<=^|[\s\p{P}])(?=[爸妈](?!的)))(?:爸妈|([爸妈哥姐弟妹爷奶姥叔舅姑姨])\1?(?!\1))(?![们子娘妹弟妈父夫媳茶油粉昔酪呀])/gu;
+
+/** A text as it is searched: in lower case, and with one word for each relative, however it names them. */
+export const searchable = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/([父母])亲(?!节)/g, (_, parent) => (parent === '父' ? '爸爸' : '妈妈'))
+    .replace(RELATIVE, (_, relative) => (relative ? relative + relative : '爸爸妈妈'));
+
 /**
  * The terms of a message: Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试.
  * Names are in no dictionary and come in single characters, so two of these in a row are a term, too.
  */
 export function termsOf(message: string): string[] {
-  const text = message.toLowerCase();
+  const text = searchable(message);
   const words = new Set(latinIn(text));
   const names = new Set<string>();
   const characters = new Set<string>();

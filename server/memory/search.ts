@@ -4,7 +4,7 @@
  */
 import { MEMORY_KINDS, type MemoryCore, memoryCoreEntryId, type MemoryEntry, planText } from '../../common/memory.ts';
 import type { MemoryItemHit } from '../../common/protocol/memory.ts';
-import { isLatin, latinIn, termsOf } from '../../common/search-terms.ts';
+import { isLatin, latinIn, searchable, termsOf } from '../../common/search-terms.ts';
 
 /** The longest message that is searched for: a longer one is a pasted text, and doesn't ask for a memory. */
 const MESSAGE_LIMIT = 1000;
@@ -60,7 +60,7 @@ function textsOf(core: MemoryCore): Text[] {
   return MEMORY_KINDS.flatMap((kind) =>
     core[kind].map((entry: MemoryEntry) => {
       const { content, scopeId = '', more = '' } = textOf(entry);
-      const text = `${content} ${more}`.toLowerCase();
+      const text = searchable(`${content} ${more}`);
       return { hit: { id: memoryCoreEntryId(kind, entry), kind, content, scopeId }, text, words: latinIn(text) };
     }),
   );
