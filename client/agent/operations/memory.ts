@@ -6,7 +6,7 @@ import type { OperationDefinition } from '../ops.ts';
 
 const RECALL_MANUAL = `## recall_search 回忆检索
 用户问起过去（说过什么、某天的原话、还记不记得）时用它：它搜索磁盘上完整的对话和日记。除此之外，你只看得到压缩过的记忆和最近 12 条原文，更早的事先搜再答；日记是转述，不能当作原话。
-参数至少给一个：query（原话里出现过的关键词）、date（日期，如 10月24日、2026-10-24、10-24，或整个月，如 2026年10月）、conversation（对话标题里的关键词）。
+参数至少给一个：query（原话里出现过的关键词）、date（日期，如 10月24日、2026-10-24、10-24，或整个月，如 2026年10月；也可以是昨天、上周三、上个月这类说法）、conversation（对话标题里的关键词）。
 关键词要独特，比如人名、地名、少见的词；常见的词命中太多，会被截断。只给日期时，先由当天的日记找到对话，再用日记的关键词找到原话。
 引用找到的片段，并说明出自哪段对话；没找到就如实说，不要编造。`;
 
@@ -38,7 +38,10 @@ export const RECALL: OperationDefinition = {
     type: 'object',
     properties: {
       query: { type: 'string', description: '关键词（原话里出现过的话）；省略则按日期/对话定位' },
-      date: { type: 'string', description: '日期，支持「10月24日」「2026-10-24」「10/24」' },
+      date: {
+        type: 'string',
+        description: '日期，支持「10月24日」「2026-10-24」「10/24」「昨天」「上周三」「上个月」',
+      },
       conversation: { type: 'string', description: '对话标题关键词（可选，只在那段对话里找）' },
     },
     required: [],

@@ -1,7 +1,9 @@
 /** Chooses plans by what is due next, and by the user's words. */
 import { type PlanEntry, planText } from '../../../common/memory.ts';
 import type { RecallQuery } from '../../chat/services.ts';
-import { dayFromToday, planDue, planIsOver, recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { daysFromToday } from '../from-today.ts';
+import { planDue, planIsOver } from '../plan-dates.ts';
 import { selectRoleplayMemoryItems } from './relevance.ts';
 
 /** Plans that stay in the prompt whatever the user talks about. */
@@ -16,15 +18,16 @@ export const comingPlans = (plans: readonly PlanEntry[]): PlanEntry[] =>
     .sort((one, other) => one.due - other.due)
     .map(({ plan }) => plan);
 
-/** Of the coming plans, those of the day that the user names, then the next ones, then those that fit their words. */
+/** Of the coming plans, those of the days that the user names, then the next ones, then those that fit their words. */
 export function choosePlans(
   plans: readonly PlanEntry[],
   { text }: RecallQuery,
   limit: number,
   vectorScores: ReadonlyMap<string, number> | null,
 ): PlanEntry[] {
-  const [day, near] = [recallDateHintOf(text), dayFromToday(text)];
-  const isNamed = (plan: PlanEntry) => planDue(plan) === near || (day && recallDiaryDateMatches(day, plan.date));
+  const [day, near] = [recallDateHintOf(text), daysFromToday(text)];
+  const isNear = (due: number) => near && near.first.getTime() <= due && due <= near.last.getTime();
+  const isNamed = (plan: PlanEntry) => isNear(planDue(plan)) || (day && recallDiaryDateMatches(day, plan.date));
   // Of equally fitting ones, the last of the list is taken first.
   const fitting = selectRoleplayMemoryItems(plans.toReversed(), text, limit, planText, vectorScores);
   return [...new Set([...plans.filter(isNamed), ...plans.slice(0, SOONEST), ...fitting])].slice(0, limit);

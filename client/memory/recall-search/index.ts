@@ -1,5 +1,6 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
+import { searchable } from '../../../common/search-terms.ts';
 import type { MemoryItemHit } from '../../../common/protocol/memory.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
@@ -7,12 +8,12 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
-import { type DayHint, dayOrMonthOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { type NamedTime, timeNamedIn } from '../day-hint.ts';
 import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
 import { asToldTo, personaOf } from '../personas.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
-import { findQuotes, lastWords, type Quote } from './quotes.ts';
-import { bestMatches, wordsOf } from './words.ts';
+import { excerptOf, findQuotes, firstWords, lastWords, type Said, sourceOf, withWhatFollowed } from './quotes.ts';
+import { bestMatches, hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;
@@ -32,35 +33,54 @@ export interface RecallSearch {
   conversation?: string;
 }
 
-/** What the model asks for, in lower case. */
+/** What the model asks for. */
 interface Asked {
+  /** In the form of `searchable`. */
   words: string[];
-  day: DayHint | null;
+  /** Whether the words tell of a subject, and not only of a time or a conversation. */
+  hasSubject: boolean;
+  /** The time in question, which comes first. */
+  time: NamedTime | null;
+  /** Whether the diary of any other time is of no interest. */
+  isOnlyThen: boolean;
+  /** In lower case. */
   title: string;
 }
 
 /** Searches for the model. `asking` is the conversation in which it asks. Never rejects. */
 export async function runRecallSearch(
-  { query: words = '', date = '', conversation: title = '' }: RecallSearch,
+  search: RecallSearch,
   asking: Conversation | null,
 ): Promise<{ ok: boolean; text: string }> {
-  const query: RecallQuery = { text: words.trim(), conversation: asking };
-  const asked: Asked = {
-    words: wordsOf(words),
-    day: dayOrMonthOf(date),
-    title: title.trim().toLowerCase(),
-  };
-  if (!query.text && !asked.day && !asked.title) return { ok: false, text: NOTHING_ASKED };
+  const query: RecallQuery = { text: (search.query ?? '').trim(), conversation: asking };
+  const asked = askedIn(search);
+  if (!query.text && !asked.time && !asked.title) return { ok: false, text: NOTHING_ASKED };
   const [recalled, items] = query.text
     ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
     : [null, null];
   const diary = findDiary(asked, recalled ?? [], items ?? []);
-  const quotes = await quotesFor(asked, asking, recalled ?? [], diary);
+  const found = await quotesFor(asked, asking, recalled ?? [], diary);
   // A search by meaning has ranked the quotes already.
-  const best = recalled || !query.text ? quotes : await reranked(query, quotes);
+  const best = recalled || !query.text ? found : await reranked(query, found);
+  const quotes = await withWhatFollowed(best, asking);
   const speaker = personaOf(asking);
   const told = diary.map((entry) => asToldTo(speaker, entry));
-  return { ok: true, text: textOf(told, best) };
+  const said = quotes.map((quote) => `- 「${sourceOf(quote, asking)}」${excerptOf(quote)}`);
+  return { ok: true, text: textOf(told, said) };
+}
+
+function askedIn({ query = '', date = '', conversation = '' }: RecallSearch): Asked {
+  const then = timeNamedIn(date);
+  const named = timeNamedIn(query);
+  // A mere 周三 may be the day of a habit.
+  const mentioned = named && !/^[周星礼]/.test(named.words) ? named : null;
+  const time = then ?? mentioned;
+  const title = conversation.trim().toLowerCase();
+  const rest = mentioned ? query.replace(mentioned.words, ' ') : query;
+  const isAbout = hasSubject(rest) || !(time || title);
+  // A date may also stand in what was said, as in "婚礼定在10月18日".
+  const words = isAbout ? wordsOf(rest) : [...(mentioned?.words.match(/\d{1,2}月\d{1,2}/) ?? [])];
+  return { words, hasSubject: isAbout, time, isOnlyThen: Boolean(then) || !isAbout, title };
 }
 
 const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
@@ -69,65 +89,73 @@ const recall = (query: RecallQuery): Promise<RecallHit[] | null> =>
   ).catch(() => null);
 
 /**
- * Finds diary entries, those with the words before those with their meaning. If the model names a day or a
+ * Finds diary entries, those with the words before those with their meaning. If the model names a time or a
  * conversation, all entries of that count as found.
  */
-function findDiary({ words, day, title }: Asked, recalled: readonly RecallHit[], items: readonly MemoryItemHit[]) {
-  const isAsked = ({ date, conversationTitle }: DiaryEntry) =>
-    conversationTitle.toLowerCase().includes(title) && (!day || recallDiaryDateMatches(day, date));
+function findDiary(
+  { words, time, isOnlyThen, title }: Asked,
+  recalled: readonly RecallHit[],
+  items: readonly MemoryItemHit[],
+) {
+  const isOfThen = ({ date }: DiaryEntry) => !time || time.includes(date);
+  const isAsked = (entry: DiaryEntry) =>
+    entry.conversationTitle.toLowerCase().includes(title) && (!isOnlyThen || isOfThen(entry));
   const newestFirst = state.memoryCore.diary.filter(isAsked).toReversed();
   const matches = newestFirst.map((entry) => {
-    const text = [entry.content, ...entry.essences].join(' ').toLowerCase();
+    const text = searchable([entry.content, ...entry.essences].join(' '));
     return { item: entry, words: words.filter((word) => text.includes(word)) };
   });
   const found = [
     ...diaryEntriesOf(items),
     ...bestMatches(matches, matches.length).map(({ item }) => item),
     ...recalled.flatMap(({ item }) => item.entry ?? []),
-    ...(day || title ? newestFirst : []),
-  ];
-  return uniqueBy(found.filter(isAsked), (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
+    ...(time || title ? newestFirst.filter(isOfThen) : []),
+  ].filter(isAsked);
+  const ofThenFirst = [...found.filter(isOfThen), ...found];
+  return uniqueBy(ofThenFirst, (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
 }
+
+/** The conversations with the title, the one last used first. */
+const conversationsOf = ({ title }: Asked) =>
+  state.conversations
+    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
+    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
 
 /** Quotes for the words that the model asks for, or else for the keywords of the diary entries found. */
 async function quotesFor(
-  { words, day, title }: Asked,
+  asked: Asked,
   asking: Conversation | null,
   recalled: readonly RecallHit[],
   diary: readonly DiaryEntry[],
-): Promise<Quote[]> {
-  const conversations = state.conversations
-    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
-    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
+): Promise<Said[]> {
   const essencesOf = (id: string) =>
     diary
       .filter(({ conversationId }) => conversationId === id)
-      .flatMap(({ essences }) => essences.map((essence) => essence.trim().toLowerCase()))
+      .flatMap(({ essences }) => essences.map((essence) => searchable(essence.trim())))
       .filter(Boolean);
   const quotes = await findQuotes({
-    conversations,
+    conversations: conversationsOf(asked),
     asking,
-    day,
+    time: asked.time,
     recalled: recalled.flatMap(({ item }) => item.message ?? []),
-    wordsFor: ({ id }) => (words.length > 0 ? words : essencesOf(id)),
+    wordsFor: ({ id }) => (asked.words.length > 0 ? asked.words : essencesOf(id)),
   });
+  if (quotes.length > 0) return quotes;
   // Not every conversation has a diary.
-  return quotes.length === 0 && words.length === 0 ? lastWords(conversations, asking, day) : quotes;
+  return asked.hasSubject ? firstWords(diary, asking) : lastWords(conversationsOf(asked), asking, asked.time);
 }
 
 /** The quotes in the order of the rerank model. Those that it leaves out come last. */
-async function reranked(query: RecallQuery, quotes: readonly Quote[]): Promise<readonly Quote[]> {
-  const excerpts = quotes.map(({ excerpt }) => excerpt);
-  const order = (await rerankMemoryTexts(query, excerpts)) ?? [];
+async function reranked(query: RecallQuery, quotes: readonly Said[]): Promise<readonly Said[]> {
+  const order = (await rerankMemoryTexts(query, quotes.map(excerptOf))) ?? [];
   return [...new Set([...order.flatMap((index) => quotes[index] ?? []), ...quotes])];
 }
 
-function textOf(diary: readonly DiaryEntry[], quotes: readonly Quote[]): string {
+function textOf(diary: readonly DiaryEntry[], said: readonly string[]): string {
   const entries = diary.map(({ date, conversationTitle, content }) => {
     const line = cutText(inOneLine(content), DIARY_CHARS);
     return `- ${date || '未标注日期'} · ${conversationTitle || '未知对话'}：${line}`;
   });
-  const said = quotes.map(({ source, excerpt }) => `- 「${source}」${excerpt}`);
   const lines = [
     ...(entries.length > 0 ? ['## 命中的日记', ...entries] : []),
     ...(said.length > 0 ? ['## 找到的原话', ...said] : []),

@@ -1,14 +1,17 @@
 /** Finds what was really said, in the histories themselves. */
+import type { DiaryEntry } from '../../../common/memory.ts';
+import { searchable } from '../../../common/search-terms.ts';
 import { fullDate } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
-import { state } from '../../state/app-state.ts';
+import { isObservation } from '../../chat/turn/agent-results.ts';
+import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, loadHistory } from '../../state/conversation-records.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { isReminder, timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { type DayHint, recallDiaryDateMatches } from '../day-hint.ts';
+import type { NamedTime } from '../day-hint.ts';
 import { otherPersona, personaOf } from '../personas.ts';
 import { bestMatches, type Match } from './words.ts';
 
@@ -16,33 +19,32 @@ const MAX_QUOTES = 15;
 const MAX_LAST_WORDS = 6;
 const EXCERPT_LENGTH = 160;
 const BEFORE_WORD = 40;
+/** What is said so long after something else hardly answers it. */
+const SAME_TALK_MS = 6 * 60 * 60_000;
 
-export interface Quote {
-  /** Where the quote is from: conversation, speaker and time. */
-  source: string;
-  excerpt: string;
+/** A message to be quoted. */
+export interface Said {
+  conversation: Conversation;
+  message: ChatMessage;
+  /** The word around which a long message is quoted. */
+  word?: string;
 }
 
 interface QuoteSearch {
   conversations: readonly Conversation[];
   /** The conversation in which the user asks. */
   asking: Conversation | null;
-  /** Quotes that are known to be of another day come last. */
-  day: DayHint | null;
+  /** What is known to be of another time comes last. */
+  time: NamedTime | null;
   /** Messages that fit by their meaning, best first. Without any of the words, they come last. */
   recalled: readonly { conversationId: string; messageId: string }[];
-  /** The words for which a conversation's messages are worth quoting, in lower case. Without any, it isn't read. */
+  /** The `searchable` words for which a conversation's messages are worth quoting. Without any, it isn't read. */
   wordsFor(conversation: Conversation): readonly string[];
 }
 
-interface Said {
-  conversation: Conversation;
-  message: ChatMessage;
-}
-
-/** Quotes what says most of the words, best first; of equal ones, what fits best by its meaning, then the newest. */
-export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
-  const { day, recalled } = search;
+/** Finds what says most of the words, best first; of equal ones, what fits best by its meaning, then the newest. */
+export async function findQuotes(search: QuoteSearch): Promise<Said[]> {
+  const { time, recalled } = search;
   const places = new Map(
     recalled.map(({ conversationId, messageId }, place) => [`${conversationId} ${messageId}`, place]),
   );
@@ -56,15 +58,15 @@ export async function findQuotes(search: QuoteSearch): Promise<Quote[]> {
     if (match.words.length > 0 || isRecalled(match)) matches.push(match);
   }
   matches.sort((one, other) => placeOf(one) - placeOf(other));
-  const isOfOtherDay = ({ item }: Match<Said>) => {
-    const date = day && dateOf(item.message);
-    return Boolean(date && !recallDiaryDateMatches(day, date));
+  const isOfOtherTime = ({ item }: Match<Said>) => {
+    const date = dateOf(item.message);
+    return Boolean(date && time && !time.includes(date));
   };
-  const { then = [], otherwise = [] } = Object.groupBy(matches, (one) => (isOfOtherDay(one) ? 'otherwise' : 'then'));
+  const { then = [], otherwise = [] } = Object.groupBy(matches, (one) => (isOfOtherTime(one) ? 'otherwise' : 'then'));
   return [then, otherwise]
     .flatMap((part) => uniqueBy([...bestMatches(part, searched), ...part.filter(isRecalled)], ({ item }) => item))
     .slice(0, MAX_QUOTES)
-    .map(({ item, words }) => quote(item, search.asking, words[0]));
+    .map(({ item, words }) => ({ ...item, word: words[0] }));
 }
 
 /** The messages of all conversations that have to be read, newest first, each with the words that it has. */
@@ -73,7 +75,7 @@ async function* everythingSaid({ conversations, asking, wordsFor }: QuoteSearch)
     const wanted = wordsFor(conversation);
     if (wanted.length === 0) continue;
     for (const message of (await saidIn(conversation, asking)).reverse()) {
-      const text = message.text.toLowerCase();
+      const text = searchable(message.text);
       yield { item: { conversation, message }, words: wanted.filter((word) => text.includes(word)) };
     }
   }
@@ -83,17 +85,58 @@ async function* everythingSaid({ conversations, asking, wordsFor }: QuoteSearch)
 export async function lastWords(
   conversations: readonly Conversation[],
   asking: Conversation | null,
-  day: DayHint | null,
-): Promise<Quote[]> {
-  const isAsked = (message: ChatMessage) => !day || recallDiaryDateMatches(day, dateOf(message));
-  const quotes: Quote[] = [];
+  time: NamedTime | null,
+): Promise<Said[]> {
+  const isAsked = (message: ChatMessage) => !time || time.includes(dateOf(message));
+  const quotes: Said[] = [];
   for (const conversation of conversations) {
     if (quotes.length >= MAX_QUOTES) break;
     const last = (await saidIn(conversation, asking)).filter(isAsked).slice(-MAX_LAST_WORDS);
-    quotes.push(...last.map((message) => quote({ conversation, message }, asking)));
+    quotes.push(...last.map((message) => ({ conversation, message })));
   }
   return quotes.slice(0, MAX_QUOTES);
 }
+
+/** With what the user and the persona began on the days of which these diary entries tell. */
+export async function firstWords(diary: readonly DiaryEntry[], asking: Conversation | null): Promise<Said[]> {
+  const quotes: Said[] = [];
+  for (const { conversationId, date } of diary) {
+    const conversation = findConversation(conversationId ?? '');
+    const said = conversation ? await saidIn(conversation, asking) : [];
+    const message = said.find((one) => dateOf(one) === date);
+    if (message) quotes.push({ conversation: conversation!, message });
+  }
+  return quotes;
+}
+
+/**
+ * Puts behind the quotes what was said next, as far as there is room: an answer often lacks the words of its question.
+ * The replies to the user come first, then whatever followed, round by round.
+ */
+export async function withWhatFollowed(quotes: readonly Said[], asking: Conversation | null): Promise<Said[]> {
+  const quoted = new Set(quotes.map(({ message }) => message));
+  const runs: ChatMessage[][] = [];
+  for (const { conversation, message } of quotes) {
+    const said = await saidIn(conversation, asking);
+    const start = said.indexOf(message) + 1;
+    const after = said.slice(start, start + MAX_QUOTES).filter((next) => quoted.has(next) || isTalk(next));
+    const end = after.findIndex((next) => quoted.has(next) || !isSameTalk(message, next));
+    runs.push(end < 0 ? after : after.slice(0, end));
+  }
+  const firstRounds = quotes.map(({ message }) => (message.role === 'user' ? 0 : 1));
+  const next = runs.flatMap((run, at) => run.map((message, round) => ({ message, round: round || firstRounds[at]! })));
+  next.sort((one, other) => one.round - other.round).splice(MAX_QUOTES - quotes.length);
+  const chosen = new Set(next.map(({ message }) => message));
+  return quotes.flatMap((quote, at) => [
+    quote,
+    ...runs[at]!.filter((each) => chosen.has(each)).map((message) => ({ conversation: quote.conversation, message })),
+  ]);
+}
+
+const isTalk = (message: ChatMessage) => !isReminder(message) && !isObservation(message);
+
+const isSameTalk = (one: ChatMessage, other: ChatMessage) =>
+  Math.abs(timeOfMessage(other) - timeOfMessage(one)) < SAME_TALK_MS;
 
 /**
  * The messages that the user could read, without the question that is being answered: it contains the very words that
@@ -106,15 +149,13 @@ async function saidIn(conversation: Conversation, asking: Conversation | null): 
   return before.filter(({ hidden, text }) => !hidden && text.trim());
 }
 
-function quote({ conversation, message }: Said, asking: Conversation | null, word = ''): Quote {
+/** Where a quote is from: conversation, speaker and time. */
+export function sourceOf({ conversation, message }: Said, asking: Conversation | null): string {
   const other = otherPersonaIn(conversation, message, asking);
   const speaker =
     message.role === 'user' ? `用户${other && `对${other}说`}` : other || conversationBotName(conversation);
   const time = [dateOf(message), message.timestamp].filter(Boolean).join(' ');
-  return {
-    source: [conversationTitle(conversation), speaker, time].filter(Boolean).join(' · '),
-    excerpt: recallExcerpt(message.text, word, EXCERPT_LENGTH),
-  };
+  return [conversationTitle(conversation), speaker, time].filter(Boolean).join(' · ');
 }
 
 /** The name of the persona in a conversation then, if another one asks; empty also when that isn't known. */
@@ -131,12 +172,12 @@ function dateOf(message: ChatMessage): string {
 }
 
 /** The text around the word, in one line. */
-function recallExcerpt(text: string, word: string, max: number): string {
-  const line = inOneLine(text);
-  if (line.length <= max) return line;
-  const start = Math.max(0, line.toLowerCase().indexOf(word.toLowerCase()) - BEFORE_WORD);
+export function excerptOf({ message, word = '' }: Said): string {
+  const line = inOneLine(message.text);
+  if (line.length <= EXCERPT_LENGTH) return line;
+  const start = Math.max(0, searchable(line).indexOf(word) - BEFORE_WORD);
   // Providers refuse half an emoji.
   const rest = line.slice(start).replace(/^[\uDC00-\uDFFF]/, '');
-  const cut = cutText(rest, max);
+  const cut = cutText(rest, EXCERPT_LENGTH);
   return `${start > 0 ? '…' : ''}${cut}${cut.length < rest.length ? '…' : ''}`;
 }

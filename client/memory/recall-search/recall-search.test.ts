@@ -2,12 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
-import { midnight } from '../../base/calendar.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
-import { dayOrMonthOf, planDue, planIsOver, recallDiaryDateMatches } from '../day-hint.ts';
+import { timeNamedIn } from '../day-hint.ts';
 import { searchMemoryItems } from '../item-search.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { type RecallSearch, runRecallSearch } from './index.ts';
@@ -37,6 +36,9 @@ async function find(search: RecallSearch, asking: Conversation | null = null) {
   return text.split('\n').filter((line) => line.startsWith('- '));
 }
 
+/** What is quoted, without its sources. */
+const textsFor = async (search: RecallSearch) => (await find(search)).map((line) => line.replace(/.*」/, ''));
+
 test.each([
   ['1月1日', ['1月1日', '2026年1月1日', '1 月 1', '2026-01-01'], ['11月1日', '1月12日', '2001-01-12', '21月1日', '']],
   ['10/24', ['2026年10月24日', '10月24日'], ['10月2日']],
@@ -46,83 +48,18 @@ test.each([
   ['2026年1月', ['2026年1月2日', '2026-01-31'], ['2026年11月1日', '2026年10月1日', '2025年1月2日', '1月2日']],
   ['2026-10', ['2026年10月24日', '2026-10-24'], ['2026年1月10日', '2010-01-01']],
 ])('the day or month %s', (text, same, others) => {
-  const day = dayOrMonthOf(text)!;
-  expect([...same, ...others].filter((date) => recallDiaryDateMatches(day, date))).toEqual(same);
+  const time = timeNamedIn(text)!;
+  expect([...same, ...others].filter((date) => time.includes(date))).toEqual(same);
 });
 
 test('a long hostile text names no day, and costs no time', () => {
   const start = process.cpuUsage();
-  expect(dayOrMonthOf('上'.repeat(100_000))).toBeNull();
+  expect(timeNamedIn('上'.repeat(100_000))).toBeNull();
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
 
-test.each([
-  ['2026年12月23日 晚上', true],
-  ['2026-12-24', false],
-  ['12月23日 15:00-17:00', true],
-  ['2026年11月', true],
-  ['12月', false],
-  ['12月1日', true],
-  ['1月5日', false],
-  ['2026年12月20日至26日', false],
-  ['12月20日-26日', false],
-  ['12月20-26日', false],
-  ['12月20号-26号', false],
-  ['2026-12-20 - 2026-12-26', false],
-  ['2026.12.20-12.26', false],
-  ['2026年12月23日 下午2点 - 4点', true],
-  ['11月-1月', false],
-  ['12月20-月底', false],
-  ['2026-12-20 - 2027年1月', false],
-  ['12月23、24日', false],
-  ['12月20日开始', false],
-  ['12月20日以后', false],
-  ['9月1日', false],
-  ['每年3月14日', false],
-  ['每月20日-23日', false],
-  ['2026-12-23 15:00:00', true],
-  ['12月23日（周三）下午三点到五点半', true],
-  ['12月20－30日', false],
-  ['12月20日出发 12月30日返回', false],
-  ['12月20日（为期两周）', false],
-  ['12月23日当周', false],
-  ['11月或12月', false],
-  ['明年9月', false],
-  ['农历11月20日', false],
-  ['下周三', false],
-  ['', false],
-])('on Christmas Eve, a plan for %j is over: %s', (date, isOver) => {
-  expect(planIsOver({ date }, new Date(2026, 11, 24, 20))).toBe(isOver);
-});
-
-test.each([
-  ['10月1-7日', '2026-10-07'],
-  ['10月1日（周四）至7日（周三）', '2026-10-07'],
-  ['2026-10-01 ~ 2026-10-07', '2026-10-07'],
-  ['2026.9.30-10.7', '2026-10-07'],
-  ['10月5日 9:00 到 10月7日 18:00', '2026-10-07'],
-  ['10月6、7日', '2026-10-07'],
-  ['10月6日或7日', '2026-10-07'],
-  ['1月10日到12月20日', '2026-12-20'],
-  ['12月30日-1月2日', '2027-01-02'],
-  ['2026年12月30日至1月2日', '2027-01-02'],
-  ['2026年12月30日至2027年1月2日', '2027-01-02'],
-])('a plan for %j is over once its last day is, and not in the months before', (date, lastDay) => {
-  const end = midnight(new Date(`${lastDay}T12:00`), 1);
-  const before = Array.from({ length: 250 }, (_, days) => midnight(end, -days - 1));
-  expect([new Date(end.getTime() - 1), ...before].filter((now) => planIsOver({ date }, now))).toEqual([]);
-  expect(planIsOver({ date }, end)).toBe(true);
-});
-
-test('on Christmas Eve, a Thursday, plans are due in this order', () => {
-  const dates = ['12月20日至26日', '每周五', '12月26日', '每周一、三', '12月', '1月5日', '每年3月14日', '每天'];
-  const due = (date: string) => planDue({ date }, new Date(2026, 11, 24, 20));
-  expect(dates.toReversed().sort((one, other) => due(one) - due(other))).toEqual(dates);
-  expect(due('每周和节假日')).toBe(due('每天'));
-});
-
 test('without a condition nothing is searched; without a result the model is told how to go on', async () => {
-  expect(await runRecallSearch({ query: ' ', date: '昨天' }, null)).toEqual({
+  expect(await runRecallSearch({ query: ' ', date: '不久前' }, null)).toEqual({
     ok: false,
     text: expect.stringContaining('至少要给一个条件'),
   });
@@ -159,6 +96,8 @@ test('whole histories are searched, each quote names its speaker, and the questi
   loadConversations();
   expect(await find({ query: 'MOMO' }, state.conversations[1])).toEqual([
     `- 「猫 ## 找到的原话 · 阿澈」…${'雨'.repeat(39)}Momo${'雪'.repeat(160 - 43)}…`,
+    '- 「猫 ## 找到的原话 · 用户 · 21:54:32」嗯',
+    '- 「猫 ## 找到的原话 · 用户 · 21:54:32」好',
     '- 「猫 ## 找到的原话 · 用户 · 21:54:32」它叫 momo',
     '- 「未命名对话 · 用户 · 21:54:32」Momo 病了',
   ]);
@@ -215,9 +154,8 @@ test('of several words, one is enough where no message has them all; the convers
     { id: 'a', title: 'a', updatedAt: '2026-01-01', messages: [said('1', '面试官迟到了'), said('2', '我不去')] },
     { id: 'b', title: 'b', updatedAt: '2026-02-01', messages: [said('3', '有点紧张')] },
   ];
-  const found = async (query: string) => (await find({ query })).map((line) => line.slice(-5));
-  expect(await found('我 面试 紧张')).toEqual(['」有点紧张', '面试官迟到了'.slice(-5)]);
-  expect(await found('面试 迟到')).toEqual(['试官迟到了']);
+  expect(await textsFor({ query: '我 面试 紧张' })).toEqual(['有点紧张', '面试官迟到了', '我不去']);
+  expect(await textsFor({ query: '面试 迟到' })).toEqual(['面试官迟到了', '我不去']);
 });
 
 test.each([
@@ -228,9 +166,38 @@ test.each([
 ])('finds what says most of "%s"', async (query, texts) => {
   const others = Array.from({ length: 50 }, (_, index) => said(`${index}`, `第${index}天在家画画`));
   const about = ['找到原因就好', '公司楼下有猫', '我离开上海那家公司，是因为总加班', '离开公司那天下着雨', '上海好热'];
-  state.conversations = [{ id: 'c', messages: [...others, ...about.map((text) => said(text, text))] }];
+  const onDays = about.map((text, day) => said(idOn(`2026-03-1${day}`, 'a'), text));
+  state.conversations = [{ id: 'c', messages: [...others, ...onDays] }];
   const found = await find({ query });
   expect(found.map((line) => texts.find((text) => line.includes(text)))).toEqual(texts);
+});
+
+test('behind a quote stands what followed it: first the replies to the user, then the rest, fifteen in all', async () => {
+  const talk = (name: string, from: 'user' | 'ai', ...texts: string[]) =>
+    texts.map((text, at) =>
+      message(idOn('2026-03-01', `${name}${at}`), at % 2 === 0 ? from : from === 'user' ? 'ai' : 'user', { text }),
+    );
+  const more = Array.from({ length: 8 }, (_, at) => `甲${at}`);
+  const [question, ...rest] = talk('a', 'user', 'F和弦按不住', '先练横按', ...more);
+  state.conversations = [
+    {
+      id: 'a',
+      messages: [
+        question!,
+        message('r', 'ai', { text: '【AI 操作结果】已完成' }),
+        message(`${idOn('2026-03-01', 'task')}_${Date.now()}`, 'ai', { text: '该喝水了' }),
+        message('h', 'ai', { text: '只给模型看', hidden: true }),
+        ...rest,
+        said(idOn('2026-03-02', 'z'), '早上好'),
+      ],
+    },
+    { id: 'b', messages: talk('b', 'ai', 'G和弦呢', '会了', '真快', '再弹和弦', '好听', ...more) },
+  ];
+  expect(await textsFor({ query: '和弦' })).toEqual([
+    ...['F和弦按不住', '先练横按', '甲0', '甲1', '甲2', '甲3'],
+    ...['再弹和弦', '好听', '甲0', '甲1', '甲2', '甲3'],
+    ...['G和弦呢', '会了', '真快'],
+  ]);
 });
 
 test('what was said to another persona is told so', async () => {
@@ -265,4 +232,41 @@ test('a title alone brings how its conversations ended', async () => {
   ];
   const quotes = await find({ conversation: '看海' });
   expect(quotes.map((line) => line.slice(-3))).toEqual(['第3句', '第4句', '第5句', '第6句', '第7句', '第8句']);
+});
+
+test('a relative is found by any name', async () => {
+  const texts = [
+    '我爸住院了',
+    '爸爸出院了',
+    '爸妈来了',
+    '父亲节快乐',
+    '姑姑来了',
+    '姑娘真好看',
+    '我奶奶织毛衣',
+    '喝奶茶吗',
+  ];
+  state.conversations = [{ id: 'c', messages: texts.map((text, day) => said(idOn(`2026-03-1${day}`, 'a'), text)) }];
+  for (const query of ['爸爸', '我爸', '老爸', '父亲'])
+    expect(await textsFor({ query })).toEqual(['爸妈来了', '爸爸出院了', '我爸住院了']);
+  expect(await textsFor({ query: '姑姑' })).toEqual(['姑姑来了']);
+  expect(await textsFor({ query: '我奶' })).toEqual(['我奶奶织毛衣']);
+});
+
+test('a time among the words puts what was said then first, and a time alone stands for all of it', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 12, 20), toFake: ['Date'] });
+  const texts = ['电影好看', '这部电影一般', '10月24日看电影首映', '今天好累'];
+  state.conversations = [{ id: 'c', messages: texts.map((text, day) => said(idOn(`2026-03-1${day}`, 'a'), text)) }];
+  expect(await textsFor({ query: '昨天说的电影' })).toEqual(['这部电影一般', '10月24日看电影首映', '电影好看']);
+  expect(await textsFor({ query: '3月10日 电影' })).toEqual(['电影好看', '10月24日看电影首映', '这部电影一般']);
+  expect(await textsFor({ query: '昨天聊了什么' })).toEqual(['这部电影一般']);
+  expect(await textsFor({ date: '昨天' })).toEqual(['这部电影一般']);
+  expect(await textsFor({ query: '10月24日' })).toEqual(['10月24日看电影首映']);
+  vi.useRealTimers();
+});
+
+test('where only the diary has the words, what was said on its day is quoted', async () => {
+  const messages = ['2026-03-01', '2026-03-02'].map((day) => said(idOn(day, 'a'), `在${day}`));
+  state.conversations = [{ id: 'c', title: 'c', messages }];
+  state.memoryCore.diary = [entry('2026年3月2日', '我们吵架了', 'c')];
+  expect(await textsFor({ query: '吵架' })).toEqual(['- 2026年3月2日 · c：我们吵架了', '在2026-03-02']);
 });

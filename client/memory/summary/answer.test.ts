@@ -53,6 +53,13 @@ test('a plan may be due on the very day that the template shows', () => {
   expect(read(JSON.stringify({ plan }))).toEqual({ plan });
 });
 
+test('a plan for tomorrow is noted with its date', () => {
+  vi.useFakeTimers({ now: new Date(2026, 7, 11, 12) });
+  const { plan } = read('{"plan": [{"date": "明天 15:00", "content": "面试"}]}')!;
+  vi.useRealTimers();
+  expect(plan).toEqual([{ date: '2026年8月12日 15:00', content: '面试' }]);
+});
+
 test('what was removed is named in any form', () => {
   const removed = ['用户住在上海', { date: '待定', content: '考驾照' }, '去掉的旧内容', null];
   expect(read(JSON.stringify({ promise: [], removed }))).toEqual({

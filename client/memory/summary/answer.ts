@@ -14,6 +14,7 @@ import { closingBrackets, parseModelJson } from '../../base/model-json.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { recallDateHintOf } from '../day-hint.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
+import { fullPlanDate } from '../plan-dates.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
 
 /** A diary entry as the model writes it. The date may be empty. */
@@ -40,7 +41,10 @@ export function readSummary(reply: string, persona: string): Summary | null {
   const answer = extractJsonFromText(reply);
   if (!answer) return null;
   const rows = (kind: MemoryKind) => (Array.isArray(answer[kind]) ? (answer[kind] as unknown[]) : undefined);
-  const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan: rows('plan')?.flatMap(planRow) };
+  const plan = rows('plan')
+    ?.flatMap(planRow)
+    .map(({ date, content }) => ({ date: fullPlanDate(date), content }));
+  const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan };
   for (const kind of TEXT_KINDS) summary[kind] = rows(kind) && normalizeMemoryStringList(rows(kind));
   if (Array.isArray(answer.removed)) summary.removed = answer.removed.flatMap(planRow).map(planText);
   // A preference that begins with the persona's name is her own, not the user's.

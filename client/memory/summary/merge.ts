@@ -12,7 +12,7 @@ import {
 } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { saveMemoryCore } from '../core.ts';
-import { planIsOver } from '../day-hint.ts';
+import { planIsOver } from '../plan-dates.ts';
 import type { Summary } from './answer.ts';
 import { mergeDiary, type SummarySource } from './merge-diary.ts';
 import { mergeList } from './merge-list.ts';

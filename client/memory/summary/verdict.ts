@@ -3,7 +3,7 @@
  * is new alone or with a list cut short, and many put it all in other words.
  */
 import { type MemoryCore, type MemoryKind, type PlanEntry, planText, TEXT_KINDS } from '../../../common/memory.ts';
-import { planIsOver } from '../day-hint.ts';
+import { planIsOver } from '../plan-dates.ts';
 import type { Summary } from './answer.ts';
 import { keyOf, NOT, sourceAmong } from './wording.ts';
 
