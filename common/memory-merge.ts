@@ -1,5 +1,6 @@
 /** Merges two copies of the memory, of which each may have changed. */
 import { fingerprint } from './fingerprint.ts';
+import { finderOf, type Forgotten, joinForgotten, unknownTo, withoutNamed } from './forgotten.ts';
 import {
   type DiaryEntry,
   isMemoryKind,
@@ -10,7 +11,7 @@ import {
   type MemoryKind,
   type PlanEntry,
 } from './memory.ts';
-import { withoutEnd } from './text.ts';
+import { SENTENCES, withoutEnd } from './text.ts';
 
 /**
  * The ids of a copy's entries, in order, each with a fingerprint by which a later merge tells what has changed since. A
@@ -32,7 +33,8 @@ export const memoryBaseOf = (core: MemoryCore): MemoryBase =>
 
 /**
  * Merges `mine` into `theirs`, entry by entry: what is new, changed or deleted since `base`, and the order. If both
- * have changed an entry, `joined` makes one of the two.
+ * have changed an entry, `joined` makes one of the two. What one side has forgotten at the user's wish, the other
+ * doesn't bring back.
  */
 export function mergeMemoryCore(
   base: MemoryBase,
@@ -44,23 +46,34 @@ export function mergeMemoryCore(
   const isChanged = (id: string, entry: unknown) => !base.has(id) || printOf(entry) !== base.get(id);
   const changed = otherMembers(mine).filter(([member, value]) => isChanged(member, value));
   const merged: MemoryCore = { ...theirs, ...Object.fromEntries(changed) };
+  if (mine.forgotten) merged.forgotten = joinForgotten(theirs.forgotten, mine.forgotten);
+  const withoutTheirs = withoutAll(unknownTo(mine.forgotten, theirs.forgotten));
+  const withoutMine = withoutAll(unknownTo(theirs.forgotten, mine.forgotten));
   for (const kind of MEMORY_KINDS) Object.assign(merged, { [kind]: mergeList(kind) });
   return merged;
 
   function mergeList(kind: MemoryKind): MemoryEntry[] {
     const [own, other] = [byId(kind, mine[kind]), byId(kind, theirs[kind])];
-    const entries = new Map<string, MemoryEntry>();
-    for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, entry);
+    const entries = new Map<string, MemoryEntry | null>();
+    for (const [id, entry] of other) if (own.has(id) || !base.has(id)) entries.set(id, withoutMine(entry));
     for (const [id, entry] of own) {
       if (!isChanged(id, entry)) continue;
       const their = other.get(id);
-      entries.set(id, their && !isSame(their, base.get(id)) ? joined(entry, their) : entry);
+      const kept = withoutTheirs(entry);
+      const changedToo = their && !isSame(their, base.get(id)) && entries.get(id);
+      entries.set(id, kept && changedToo ? joined(kept, changedToo) : kept || changedToo || null);
     }
 
     const theyReordered = !isAscending([...other.keys()].flatMap((id) => places.get(id) ?? []));
     const [lead, follow] = theyReordered ? [other, own] : [own, other];
     return inOrder([...lead.keys()], [...follow.keys()]).flatMap((id) => entries.get(id) ?? []);
   }
+}
+
+/** Gives a function that takes what was to be forgotten out of an entry; null when nothing is left. */
+function withoutAll(forgotten: Forgotten): (entry: MemoryEntry) => MemoryEntry | null {
+  const find = finderOf(forgotten);
+  return (entry) => withoutNamed(entry, (text) => find(text).length > 0);
 }
 
 /** Whether an entry has this fingerprint. The id that the server gives it is no change. */
@@ -80,8 +93,6 @@ function joinEntries(own: MemoryEntry, other: MemoryEntry): MemoryEntry {
   if (!('essences' in first && 'essences' in second)) return joined;
   return { ...joined, essences: [...new Set([...first.essences, ...second.essences])] };
 }
-
-const SENTENCES = /([^。！？!?；;\n]+)[。！？!?；;\n”’」』)）]*/g;
 
 /** Joins two texts, the first one first. A sentence that stands in both is told once. */
 export function joinTexts(first: string, second: string): string {

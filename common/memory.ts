@@ -47,9 +47,11 @@ export interface MemoryCore {
    * Forgotten entries stay here, so that an old conversation doesn't bring them back.
    */
   leftOut?: Record<string, number>;
+  /** What the user wants forgotten (`forgotten.ts`). */
+  forgotten?: Record<string, number>;
 }
 
-export type MemoryKind = Exclude<keyof MemoryCore, 'leftOut'>;
+export type MemoryKind = Exclude<keyof MemoryCore, 'leftOut' | 'forgotten'>;
 export type MemoryEntry = MemoryCore[MemoryKind][number];
 
 export const emptyMemoryCore = (): MemoryCore => ({
@@ -81,7 +83,8 @@ export function normalizeMemoryCoreShape(core: unknown): MemoryCore {
   for (const kind of TEXT_KINDS)
     normal[kind] = list(kind).filter((text): text is string => typeof text === 'string' && text !== '');
   // Older versions kept a list of texts.
-  if ('leftOut' in known) normal.leftOut = isRecord(known.leftOut) ? numbersOf(known.leftOut) : {};
+  for (const member of ['leftOut', 'forgotten'] as const)
+    if (member in known) normal[member] = isRecord(known[member]) ? numbersOf(known[member]) : {};
   return normal;
 }
 

@@ -33,3 +33,6 @@ export function cutMaterial(text: string): string {
   const shown = cutText(text, MAX_MATERIAL);
   return `${shown}\n\n（没有读完：全文有 ${text.length} 个字符，这里只有开头的 ${shown.length} 个。）`;
 }
+
+/** Finds the sentences of a text with what ends them, each with its words as the first group. */
+export const SENTENCES = /([^。！？!?；;\n]+)[。！？!?；;\n”’」』)）]*/g;
