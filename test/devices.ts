@@ -34,12 +34,13 @@ export const texts = (values: Record<string, unknown>) =>
     Object.entries(values).map(([key, value]) => [key, typeof value === 'string' ? value : JSON.stringify(value)]),
   );
 
-export async function post({ url }: Device, path: string, body: object) {
+export async function post({ url }: Pick<Device, 'url'>, path: string, body: object) {
   const headers = { 'content-type': 'application/json' };
   return (await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) })).json();
 }
 export const get = async ({ url }: Device, path: string) => (await fetch(url + path)).json();
-export const remember = (on: Device, core: object) => post(on, ROUTES.memoryCore, { core, dropIds: [], client: '' });
+export const remember = (on: Pick<Device, 'url'>, core: object) =>
+  post(on, ROUTES.memoryCore, { core, dropIds: [], client: '' });
 
 export async function backupOf({ url }: Device, headers = {}): Promise<Uint8Array<ArrayBuffer>> {
   const reply = await fetch(url + ROUTES.dataExport, { headers });

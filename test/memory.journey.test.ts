@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, until } from './browser.ts';
+import { remember } from './devices.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -58,6 +60,34 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     const memory = /<reference_memory>(.*)<\/reference_memory>/s.exec(provider.requests.at(-1)!.body)![1];
     expect(memory).toContain(notes.preference[0]);
     expect(memory).toContain(notes.diary[0]!.content);
+  });
+
+  test('whom the user wants forgotten, she doesn’t know any more with her next word', async () => {
+    const { server } = shared;
+    await server.write({
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ id: 'p', baseUrl: provider.url, model: 'm' }],
+      }),
+    });
+    await remember(server, { preference: ['用户爱看海', '用户的前男友是陆明'] });
+    const page = await shared.open();
+    const toolCalls = [{ name: 'forget_memory', arguments: '{"names":["陆明","前男友"]}' }];
+    const known: boolean[] = [];
+    provider.answer((request, response) => {
+      const [, memory = ''] = /<reference_memory>(.*)<\/reference_memory>/s.exec(request.body) ?? [];
+      known.push(memory.includes('陆明'));
+      return speaks(known.length === 1 ? { toolCalls } : { text: '好，不记得了。' })(request, response);
+    });
+    await page.locator('#newConversationBtn').dispatchEvent('click');
+    await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
+    await page.keyboard.insertText('陆明的事，你忘了吧');
+    await page.keyboard.press('Enter');
+    await page.locator('.message-item').getByText('好，不记得了。').waitFor();
+    expect(known.slice(0, 2)).toEqual([true, false]);
+    const { core } = await (await fetch(`${server.url}${ROUTES.memoryCore}`)).json();
+    expect(core.preference).toContain('用户爱看海');
+    expect(JSON.stringify(core)).not.toMatch(/陆明|前男友/);
   });
 
   test('who writes by turns on two devices pays for each summary once, also while one is still being made', async () => {

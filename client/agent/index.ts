@@ -11,7 +11,7 @@ import { detectAgentRoots } from './operations/computer/roots.ts';
 import { HELP } from './operations/help.ts';
 import { startMcp } from './operations/mcp/index.ts';
 import { askForMissingTools } from './operations/mcp/registration.ts';
-import { ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
+import { FORGET, ORGANISE_MEMORY, RECALL } from './operations/memory.ts';
 import { askSilentPhone, startBackendChecks } from './operations/phone/backends.ts';
 import { PHONE } from './operations/phone/operation.ts';
 import { startOverlay } from './operations/phone/overlay.ts';
@@ -30,6 +30,7 @@ export const OPERATIONS = [
   ...COMPUTER_OPERATIONS,
   ...(OPERATES_PHONE ? [PHONE] : []),
   ORGANISE_MEMORY,
+  FORGET,
   BROWSER,
   WEB_SEARCH,
   RECALL,

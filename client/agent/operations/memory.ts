@@ -1,8 +1,14 @@
-/** What the persona does with her memory: she notes down a conversation, and looks up what was really said. */
+/**
+ * What the persona does with her memory: she notes down a conversation, forgets what the user wants forgotten, and looks
+ * up what was really said.
+ */
+import type { MemoryKind } from '../../../common/memory.ts';
+import { canBeForgotten, forget, type Forgetting } from '../../memory/forgetting.ts';
 import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { findConversation } from '../../state/app-state.ts';
-import type { OperationDefinition } from '../ops.ts';
+import { conversationBotName } from '../../state/cards/binding.ts';
+import type { OperationDefinition, OperationResult } from '../ops.ts';
 
 const RECALL_MANUAL = `## recall_search 回忆检索
 用户问起过去（说过什么、某天的原话、还记不记得）时用它：它搜索磁盘上完整的对话和日记。除此之外，你只看得到压缩过的记忆和最近 12 条原文，更早的事先搜再答；日记是转述，不能当作原话。
@@ -28,6 +34,82 @@ export const ORGANISE_MEMORY: OperationDefinition = {
   }),
   execute: (_, { run }) => runManualMemorySummary(run.conversationId),
 };
+
+const FORGET_TAG = '[操作:忘掉 称呼、另一个称呼]';
+
+const FORGET_MANUAL = `## forget_memory 忘掉
+用户要你忘掉一个人或一件事、当没说过、以后别再提时，当场就用它：长期记忆里提到它的内容会立刻删掉，找不回来，以后也不再记。
+names 写全专指这个人或这件事的称呼，对话里的和你记忆里的都要，比如他的名字和“前男友”。不写你自己和用户的名字，也不写“事情”“今天”这类到处都有的词。
+“你忘了吧？”“你是不是忘了？”是问你还记不记得，不是要你忘掉。拿不准就先问。
+标签写法：${FORGET_TAG}。`;
+
+const NO_NAMES = { failure: '没有写要忘掉谁或什么事，所以什么也没删。', advice: `写成 ${FORGET_TAG}。` };
+
+export const FORGET: OperationDefinition = {
+  name: 'forget_memory',
+  tool: 'forget_memory',
+  ns: 'app',
+  desc: '忘掉：用户要你忘掉某个人或某件事、当没说过、别再提时，当场从长期记忆里删掉它。「你忘了吧？」是问你还记不记得，不要用。',
+  schema: {
+    type: 'object',
+    properties: {
+      names: {
+        type: 'array',
+        items: { type: 'string' },
+        description: '专指这个人或这件事的所有称呼，对话里的和记忆里的都要，如他的名字和「前男友」',
+      },
+    },
+    required: ['names'],
+  },
+  risk: 'safe',
+  isAnswer: true,
+  hints: ['忘了', '忘掉', '忘记', '再提', '没说过', '别记'],
+  manual: FORGET_MANUAL,
+  tag: FORGET_TAG,
+  tagWords: {
+    usual: '忘掉',
+    start: /^(?:忘掉|忘记|忘了)/,
+    read: (names) => (names ? { args: { names } } : NO_NAMES),
+  },
+  shownAs: (args) => ({ kind: 'write', title: '忘掉', summary: namesIn(args).join('、') }),
+  async execute(args, { run }): Promise<OperationResult> {
+    const persona = conversationBotName(findConversation(run.conversationId));
+    const names = namesIn(args).filter((name) => canBeForgotten(name, persona));
+    if (names.length === 0) return { ok: false, text: NO_SUCH_NAMES };
+    return { ok: true, text: `${toldOf(await forget(names))}\n${TALK_STAYS}` };
+  },
+};
+
+const NO_SUCH_NAMES =
+  '什么也没删：names 里没有专指一个人或一件事的称呼。请写他的名字或说法，每个至少两个字，不写用户和你自己的名字，也不写到处都有的词。';
+
+/** Models write a list, or a text with all names. */
+const namesIn = ({ names }: Record<string, unknown>): string[] =>
+  [names]
+    .flat()
+    .flatMap((name) => textOf(name).split(/[、，,；;|\n]/))
+    .map((name) => name.replace(/^[\s"“「『]+|[\s"”」』]+$/g, ''))
+    .filter(Boolean);
+
+const KINDS: Record<MemoryKind, string> = {
+  diary: '日记',
+  promise: '约定',
+  preference: '用户的情况',
+  plan: '计划',
+  motivation: '目标',
+  pivotal_memory: '大事',
+};
+
+/** What has gone, without the names: this stays in the conversation. */
+function toldOf(forgetting: Forgetting): string {
+  const parts = [...forgetting].flatMap(([kind, count]) => (count > 0 ? `${KINDS[kind]} ${count} 处` : []));
+  return parts.length > 0
+    ? `已经从长期记忆里删掉：${parts.join('，')}。以后整理记忆也不会再记。`
+    : '长期记忆里没有这样的称呼，以后也不会记。如果你的记忆用别的称呼说到它，请用那些称呼再忘一次。';
+}
+
+const TALK_STAYS =
+  '聊天记录里的原话还在，用户在对话列表里删掉那段对话，它们才会消失。用自己的话把这两点告诉用户，不要再说出那个名字。';
 
 export const RECALL: OperationDefinition = {
   name: 'recall_search',

@@ -79,6 +79,7 @@ test('the app’s tools concern the phone and the app alone', () => {
   expect(OstrelOps.availableOps().map(({ tool }) => tool)).toEqual([
     'phone_action',
     'organize_memory',
+    'forget_memory',
     'web_search',
     'recall_search',
     'agent_help',
