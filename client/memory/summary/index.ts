@@ -1,11 +1,8 @@
 /** Notes down what a conversation leaves to remember. */
-import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { fullDate } from '../../base/days.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
-import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
-import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
-import { wordsWithPicture } from '../../chat/prompt/pictures.ts';
 import { isLeftOutOfSummaries, noteRefused, refusedFor, refusalOf } from '../../chat/refused-messages.ts';
 import { isAgentResult } from '../../chat/turn/agent-results.ts';
 import { changeConversation } from '../../conversation/lifecycle/conversations.ts';
@@ -21,10 +18,11 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshMemoryCore } from '../core.ts';
 import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
+import { forgottenFinder } from '../forgetting.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
-import { untoldRows } from './merge-diary.ts';
+import { type SummarySource, untoldRows } from './merge-diary.ts';
 import { CAPS, saveMemoryCoreFromSummary } from './merge.ts';
 import {
   buildMemorySummaryRequest,
@@ -33,6 +31,8 @@ import {
   CORRECTION,
   extractionPrompt,
 } from './prompts.ts';
+import { newestWithin, type Portion, portionsOf } from './reading.ts';
+import { fulfilWishes, withoutForgotten } from './wishes.ts';
 
 export type SummaryResult =
   /**
@@ -43,8 +43,6 @@ export type SummaryResult =
 const MEMORY_SUMMARY_LENGTH = 80;
 const DIARY_ENTRIES = 2;
 
-/** The longest part of a message that the model reads: the beginning of a pasted text tells what it was about. */
-const MAX_MESSAGE = 4000;
 /** The most characters of all messages together. A model that refuses the first amount gets the second. */
 const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
@@ -65,59 +63,90 @@ export async function requestMemorySummary(conversationId: string): Promise<Summ
 }
 
 async function summarise(conversation: Conversation): Promise<SummaryResult> {
-  // What was said since the last summary, and some of what it has read already.
   const count = Math.max(MEMORY_SUMMARY_LENGTH, 2 * state.settings.memoryEvery);
-  const isSaid = (message: ChatMessage) => message.role !== 'tool' && !message.hidden && !isAgentResult(message);
   // The user may choose another model or persona meanwhile.
   const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
+  const isSaid = (message: ChatMessage) =>
+    message.role !== 'tool' &&
+    !message.hidden &&
+    !isAgentResult(message) &&
+    !isLeftOutOfSummaries(message, serviceOf(model));
   const history = await loadHistory(conversation);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
-  const dialogue = history
-    .filter(isSaid)
-    .slice(-count)
-    .filter((message) => !isLeftOutOfSummaries(message, serviceOf(model)));
-  if (!dialogue.some(({ role }) => role === 'user')) return { ok: false, reason: 'empty' };
   // The memory may not be loaded yet, and what is noted down now would replace today's entry.
   if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
+  const portions = portionsOf(conversation, history, isSaid, count);
+  if (portions.length === 0) return { ok: false, reason: 'empty' };
 
   console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);
+  const noted: MemoryCore[] = [];
+  let isChanged = false;
+  for (const portion of portions) {
+    const result = await noteDown(conversation, portion, writer, model);
+    if (!result.ok) return result;
+    noted.push(result.noted);
+    isChanged ||= result.isChanged;
+  }
+  changeConversation(conversation.id, (read) => (read.summarisedTo = summarisedTo));
+  return { ok: true, noted: joined(noted), isChanged };
+}
+
+/** Notes down one portion of the conversation, and joins that with the memory. */
+async function noteDown(
+  conversation: Conversation,
+  portion: Portion,
+  writer: DiaryPersona,
+  model: ChatTarget,
+): Promise<SummaryResult> {
+  const { isOutdated } = portion;
+  const dialogue = [...portion.before, ...portion.fresh];
   const { persona } = writer;
-  const noted = await extractFromAccepted(dialogue, writer, model);
-  if (!noted) return { ok: false, reason: 'parse-fail' };
-  const source = {
-    conversationId: conversation.id,
-    conversationTitle: conversationTitle(conversation),
-    timestamp: new Date().toISOString(),
-    said: saidDays(dialogue),
-    ...writer,
-  };
+  const answer = await extractFromAccepted(portion, writer, model);
+  if (!answer) return { ok: false, reason: 'parse-fail' };
+  const { forget: wishes = [], ...told } = answer;
+  const hasForgotten = await fulfilWishes(wishes, portion.fresh, persona);
+  const noted = withoutForgotten(told, dialogue);
+  const source = sourceOf(conversation, dialogue, writer);
   const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 
   const shown = shownMemory(conversation.id, fresh);
   const bringsNothing = summaryIsEmpty(fresh);
   // The lists may still hold what is no longer true. Of the diary, only days change of which there is something new.
   const canTidy = !memoryCoreIsEmpty(bringsNothing ? { ...shown, diary: [] } : shown);
-  const tidied = canTidy ? await consolidate(shown, fresh, persona, model) : null;
+  // What is old brings nothing up to date.
+  const tidied = canTidy && (bringsNothing || !isOutdated) ? await consolidate(shown, fresh, persona, model) : null;
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
-  const notes = { source: findConversation(conversation.id) && source, fresh, shown, tidied };
-  const { added, gone } = saveMemoryCoreFromSummary(notes);
-  changeConversation(conversation.id, (read) => (read.summarisedTo = summarisedTo));
-  const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
+  const { added, gone } = saveMemoryCoreFromSummary({
+    source: findConversation(conversation.id) && source,
+    // The user may have wanted something forgotten meanwhile.
+    fresh: withoutForgotten(fresh, dialogue),
+    shown,
+    tidied: tidied && withoutForgotten(tidied, dialogue),
+    isOutdated,
+  });
+  const isChanged = hasForgotten || !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
   return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
+}
+
+function sourceOf(conversation: Conversation, dialogue: readonly ChatMessage[], writer: DiaryPersona): SummarySource {
+  const title = conversationTitle(conversation);
+  return {
+    conversationId: conversation.id,
+    conversationTitle: forgottenFinder(dialogue)(title).length > 0 ? '' : title,
+    timestamp: new Date().toISOString(),
+    said: saidDays(dialogue),
+    ...writer,
+  };
 }
 
 /**
  * Notes down a dialogue, and where the service refuses it for its content, the halves of that part one by one. What is
  * still refused in the end is missing, in later summaries, too.
  */
-async function extractFromAccepted(
-  dialogue: readonly ChatMessage[],
-  writer: DiaryPersona,
-  model: ChatTarget,
-): Promise<Summary | null> {
+async function extractFromAccepted(portion: Portion, writer: DiaryPersona, model: ChatTarget): Promise<Summary | null> {
   const answers: (Summary | null)[] = [];
   const refused: ChatMessage[] = [];
-  const parts = [dialogue];
+  const parts = [portion];
   let failure: unknown;
   for (let part = parts.shift(); part; part = parts.shift()) {
     try {
@@ -125,9 +154,13 @@ async function extractFromAccepted(
     } catch (error) {
       if (refusedFor(error) !== 'content') throw error;
       failure = error;
-      const middle = Math.ceil(part.length / 2);
-      if (part.length > SMALL_PART) parts.unshift(part.slice(0, middle), part.slice(middle));
-      else refused.push(...part);
+      const { before, fresh } = part;
+      const middle = Math.ceil(fresh.length / 2);
+      const without = (...rest: ChatMessage[][]) =>
+        parts.unshift(...rest.map((half) => ({ ...part, before: [], fresh: half })));
+      if (before.length > 0) without([...fresh]);
+      else if (fresh.length > SMALL_PART) without(fresh.slice(0, middle), fresh.slice(middle));
+      else refused.push(...fresh);
     }
   }
   // What all requests have in common may be the cause, such as the memory.
@@ -141,25 +174,31 @@ async function extractFromAccepted(
   return summaries.length > 0 ? joined(summaries) : null;
 }
 
-const joined = (summaries: readonly Summary[]): Summary =>
-  Object.fromEntries(
-    MEMORY_KINDS.map((kind) => [kind, summaries.flatMap((summary): unknown[] => summary[kind] ?? [])]),
-  );
+/** Joins records of lists, list by list. */
+function joined<Lists extends object>(records: readonly Lists[]): Lists {
+  const rows = records.flatMap((record): [string, unknown[]][] => Object.entries(record));
+  const lists = [...new Set(rows.map(([list]) => list))];
+  return Object.fromEntries(
+    lists.map((list) => [list, rows.flatMap(([of, entries]) => (of === list && entries) || [])]),
+  ) as Lists;
+}
 
 /**
  * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
  */
-async function extract(
-  dialogue: readonly ChatMessage[],
-  writer: DiaryPersona,
-  model: ChatTarget,
-): Promise<Summary | null> {
+async function extract(portion: Portion, writer: DiaryPersona, model: ChatTarget): Promise<Summary | null> {
   const { persona } = writer;
-  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer));
+  const dialogue = [...portion.before, ...portion.fresh];
+  const find = forgottenFinder(dialogue);
+  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer), {
+    hasRead: portion.before.length > 0,
+    isOutdated: portion.isOutdated,
+    forgotten: [...new Set(dialogue.flatMap(({ text }) => find(text)))],
+  });
   const request = buildMemorySummaryRequest(persona);
   const messagesWithin = (amount: number): RequestMessage[] => [
     { role: 'system', content: system },
-    ...newestWithin(dialogue, amount),
+    ...newestWithin(portion, amount),
     { role: 'user', content: request },
   ];
   let messages = messagesWithin(AMOUNTS[0]);
@@ -197,21 +236,6 @@ async function extract(
  */
 function throwIfDeclined(replyInfo: ReplyInfo, summary: Summary | null) {
   if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary))) throw declinedError(replyInfo);
-}
-
-/** The newest messages that fit, but at least the last. */
-function newestWithin(dialogue: readonly ChatMessage[], amount: number): RequestMessage[] {
-  const messages: DatedMessage[] = [];
-  let left = amount;
-  for (const said of dialogue.toReversed()) {
-    const text = cutText(said.text, MAX_MESSAGE);
-    const content = (said.imageDescription ? wordsWithPicture({ ...said, text }) : text) || NO_WORDS;
-    left -= content.length;
-    if (left < 0 && messages.length > 0) break;
-    const role = said.role === 'user' ? 'user' : 'assistant';
-    messages.unshift({ message: { role, content }, time: timeOfMessage(said) });
-  }
-  return withDays(messages);
 }
 
 /** The days on which something was said, each with the time of its last message. */

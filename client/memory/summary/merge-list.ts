@@ -1,7 +1,7 @@
 /** Merges one list of the memory, but for the diary. */
 import { memoryCoreEntryId } from '../../../common/memory.ts';
 import { uniqueBy } from '../../base/unique.ts';
-import { denies, keyOf } from './wording.ts';
+import { denies, keyOf, sourceAmong } from './wording.ts';
 import type { ListKind, Verdict } from './verdict.ts';
 
 export interface Lists<Entry> {
@@ -63,4 +63,20 @@ export function mergeList<Entry>(lists: Lists<Entry>): Entry[] {
   };
   const reworded = verdict.replaces ? (tidied ?? []).filter((entry) => !given.has(key(entry))) : [];
   return uniqueBy([...all.filter(stays), ...reworded.slice(0, Math.max(cap, shown.length))], key);
+}
+
+/**
+ * Adds what is older than the list. Nothing goes because of it, and it doesn't bring back what the list denies or has
+ * dropped. It stands in front, since the newest entries come last.
+ */
+export function addOlder<Entry>(lists: Lists<Entry>): Entry[] {
+  const { kind, now, fresh = [], leftOut, cap, textOf, isOver = () => false } = lists;
+  const texts = now.map(textOf);
+  const sourceOf = sourceAmong(texts);
+  const isNews = (entry: Entry) => {
+    const text = textOf(entry);
+    const isDropped = (leftOut.get(memoryCoreEntryId(kind, keyOf(text))) ?? 0) >= ENOUGH;
+    return !isDropped && !isOver(entry) && !sourceOf(text) && !texts.some((other) => denies(other, text));
+  };
+  return [...fresh.slice(0, cap).filter(isNews), ...now];
 }
