@@ -15,13 +15,16 @@ import { getUserProfileName, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { timeOfMessage } from '../state/message-time.ts';
 import { refreshMemoryCore, saveMemoryCore } from './core.ts';
+import { rememberedUserName } from './prompt/about-user.ts';
 
 /** Words that stand in memories of all kinds, beside those of any talk. */
 const COMMON: ReadonlySet<string> = new Set('用户 聊天 对话 记忆 回忆 日记 计划 约定 偏好 名字'.split(' '));
 
 /** Whether a word means one person or matter. With any other, half the memory would go. */
 export function canBeForgotten(word: string, persona: string): boolean {
-  const isName = [getUserProfileName(), persona].some((name) => name.toLowerCase().includes(word.toLowerCase()));
+  const isName = [getUserProfileName(), rememberedUserName(), persona].some((name) =>
+    name.toLowerCase().includes(word.toLowerCase()),
+  );
   return word.length > 1 && isTelling(word.toLowerCase()) && !COMMON.has(word) && !isName;
 }
 
