@@ -18,13 +18,15 @@ const server = {
   damage: 0,
   isUp: true,
   losesAnswers: false,
+  /** It is asked first whether it has a memory, and is too slow to say so. */
+  wakesUp: false,
   /** What happens while the next request is on its way back. */
   meanwhile: () => {},
   writes: 0,
 };
 
 async function answer(url: string, init: RequestInit = {}) {
-  if (!server.isUp) throw new TypeError('fetch failed');
+  if (!server.isUp || (server.wakesUp && url.endsWith('/status'))) throw new TypeError('fetch failed');
   let status = 200;
   if (init.method === 'POST') {
     server.writes += 1;
@@ -95,6 +97,7 @@ beforeEach(() => {
     damage: 0,
     isUp: true,
     losesAnswers: false,
+    wakesUp: false,
     meanwhile() {},
     writes: 0,
   });
@@ -102,6 +105,15 @@ beforeEach(() => {
 afterEach(() => {
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
+});
+
+test('a server that is slow at the start is asked for the memory all the same, and given the changes', async () => {
+  changeThere('a');
+  server.wakesUp = true;
+  const page = await openPage();
+  expect(page.promises).toBe('a');
+  await page.promise('ab');
+  expect(onServer()).toBe('ab');
 });
 
 test('two pages change the memory without losing anything of each other', async () => {

@@ -22,6 +22,10 @@ let base: MemoryBase = new Map();
 let rev = 0;
 let damage: number | undefined;
 
+let isRead = false;
+/** Whether the page has had the server's copy. Before that, it may lack memories. */
+export const memoryIsRead = () => isRead;
+
 /** The staged copies that this page has written or taken over, by name. The next successful save clears them all. */
 let staged: number[] = [];
 
@@ -37,7 +41,7 @@ export function recoverStagedMemoryCore(): Promise<boolean> {
 /** Merges the server's copy and completes with whether it had anything new. Never rejects. */
 export const refreshMemoryCore = (): Promise<boolean> =>
   inTurn(async () => {
-    if (!(await memoryItemsProbe())) return false;
+    if ((await memoryItemsProbe()) === 'unavailable') return false;
     try {
       const isNew = await fetchCore();
       await sendChanges();
@@ -54,7 +58,7 @@ export function saveMemoryCore(): Promise<void> {
   const isStaged = stageMemory();
   changes.memory.call();
   return inTurn(async () => {
-    if (await memoryItemsProbe()) await sendChanges();
+    if ((await memoryItemsProbe()) !== 'unavailable') await sendChanges();
     else console.warn('[记忆] 记忆库不可用，本轮改动只保留在页面');
     if (!isStaged && hasUnsaved()) saveFailed.call({ code: '', message: '记忆的改动只留在这个页面里' });
   });
@@ -85,6 +89,7 @@ async function fetchCore(): Promise<boolean> {
   const query = `?rev=${rev}&damage=${damage}&save=${save}`;
   const reply = await memoryItemsFetch<MemoryCoreReply>(ROUTES.memoryCore + query);
   unanswered = null;
+  isRead = true;
   // If the server received the last save and lacks some of it now, that was deleted since, here or elsewhere.
   return mergeReply(reply, reply.isSaved ? sent : base);
 }

@@ -14,7 +14,7 @@ import { memoryItemsFetch, memoryItemsProbe } from './requests.ts';
  */
 export async function searchMemoryItems(text: string, { limit = 16, kind = '' } = {}): Promise<MemoryItemHit[] | null> {
   const query = text.trim();
-  if (!query || !(await memoryItemsProbe())) return null;
+  if (!query || (await memoryItemsProbe()) !== 'available') return null;
   try {
     const asked = new URLSearchParams({ q: query, limit: String(limit), ...(kind && { kind }) });
     const { items } = await memoryItemsFetch<MemorySearchReply>(`${ROUTES.memorySearch}?${asked}`);

@@ -28,11 +28,11 @@ test.each([
   vi.resetModules();
   const page = await import('./requests.ts');
   answers(() => Promise.reject(new TypeError('offline')));
-  expect(await page.memoryItemsProbe()).toBe(false);
+  expect(await page.memoryItemsProbe()).toBe('unknown');
   answers(async () => Response.json({ ok: true }));
-  expect(await page.memoryItemsProbe()).toBe(false);
+  expect(await page.memoryItemsProbe()).toBe('unknown');
   await wait(page);
-  expect(await page.memoryItemsProbe()).toBe(true);
+  expect(await page.memoryItemsProbe()).toBe('available');
   await wait(page);
   await page.memoryItemsProbe();
   expect(fetch).toHaveBeenCalledOnce();

@@ -9,13 +9,19 @@ const MEMORY_ITEMS_PROBE_TIMEOUT_MS = 3000;
 
 /** Thrown when the server has refused a request, or hasn't answered. */
 export class MemoryRequestError extends Error {
-  constructor(message: string, status?: number) {
+  constructor(message: string, status?: number, isMissing = false) {
     super(message);
     this.status = status;
+    this.isMissing = isMissing;
   }
   /** The HTTP status; missing when no reply came. */
   readonly status?: number;
+  /** Whether the server itself has said that it has no memory. */
+  readonly isMissing: boolean;
 }
+
+/** With these, a server refuses what it doesn't know. */
+const UNKNOWN_ROUTE = [404, 501];
 
 /** Reads from the server's memory, or posts `json` to it. Rejects with a `MemoryRequestError`. */
 export async function memoryItemsFetch<Reply>(
@@ -29,25 +35,29 @@ export async function memoryItemsFetch<Reply>(
   });
   const reply = await recordIn<Reply & { ok?: boolean; message?: string }>(response).catch(() => null);
   if (response.ok && reply && reply.ok !== false) return reply;
-  throw new MemoryRequestError(reply?.message || `HTTP ${response.status}`, response.status);
+  // A proxy answers with a page of its own while the server is away.
+  const isMissing = reply !== null && UNKNOWN_ROUTE.includes(response.status);
+  throw new MemoryRequestError(reply?.message || `HTTP ${response.status}`, response.status, isMissing);
 }
 
-let probe: Promise<boolean> | null = null;
+/** Whether the server has a memory; `unknown` while it hasn't answered: it may be slow, or start just now. */
+type Availability = 'available' | 'unavailable' | 'unknown';
+
+let probe: Promise<Availability> | null = null;
 
 /** How long a failure counts. Without that, every turn would wait for an answer. */
 const FAILURE_MS = 30_000;
 
-/** Whether the server has a memory. */
-export const memoryItemsProbe = (): Promise<boolean> =>
+export const memoryItemsProbe = (): Promise<Availability> =>
   (probe ??= memoryItemsFetch(`${ROUTES.memoryIndex}/status`, undefined, MEMORY_ITEMS_PROBE_TIMEOUT_MS)
-    .then(() => true)
-    .catch(() => {
+    .then(() => 'available' as const)
+    .catch(({ isMissing }: MemoryRequestError) => {
       const failed = probe;
       setTimeout(() => probe === failed && (probe = null), FAILURE_MS);
-      return false;
+      return isMissing ? 'unavailable' : 'unknown';
     }));
 
 /** Lets the next caller ask again at once after a failure: the server may have been busy, or not there yet. */
 export async function probeMemoryAgain() {
-  if (!(await memoryItemsProbe())) probe = null;
+  if ((await memoryItemsProbe()) !== 'available') probe = null;
 }

@@ -3,12 +3,10 @@
  * memories, for which it waits a moment (`../prefetch.ts`), then messages. After a failure, the next turn goes on with
  * what is still missing.
  */
-import { memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { inSlices } from '../../base/in-slices.ts';
-import { serverReached } from '../../platform/store/index.ts';
-import { state } from '../../state/app-state.ts';
+import { parts, serverReached } from '../../platform/store/index.ts';
 import { changes } from '../../state/changes.ts';
-import { refreshMemoryCore } from '../core.ts';
+import { memoryIsRead, refreshMemoryCore } from '../core.ts';
 import { isSuperseded } from './bucket.ts';
 import { type CorpusItem, memoryItems, newestMessageItems } from './corpus.ts';
 import { embeddingFingerprint, embedInBatches, trialLength } from './embedding.ts';
@@ -60,7 +58,7 @@ function dropIndex() {
   noteChange();
 }
 
-// The index may have failed to load only because the server was away.
+// Saves may have failed only because the server was away.
 serverReached.add((isThere) => isThere && index?.isOnServer === false && dropIndex());
 
 /** The update that is running, or a new one if anything has changed since the last. */
@@ -96,8 +94,7 @@ async function unlessFailed<T>(work: () => Promise<T>): Promise<T | null> {
 }
 
 async function indexMemories(fingerprint: string): Promise<Indexed> {
-  // Right after the start the memory may not be loaded yet, and its vectors would be deleted.
-  if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
+  if (!memoryIsRead()) await refreshMemoryCore();
   index = await indexFor(fingerprint);
   const items = memoryItems().slice(0, capacityOf(index));
   await embedMissing(index, items);
@@ -107,20 +104,25 @@ async function indexMemories(fingerprint: string): Promise<Indexed> {
 async function indexMessages({ index, items: memories }: Indexed): Promise<Indexed> {
   const messages = await newestMessageItems(capacityOf(index) - memories.length);
   const items = [...memories, ...messages];
-  const known = new Set(items.map(({ id }) => id));
-  for (const id of index.vectors.keys()) if (!known.has(id)) setVector(index, id);
+  if (hasReadAll(index)) {
+    const known = new Set(items.map(({ id }) => id));
+    for (const id of index.vectors.keys()) if (!known.has(id)) setVector(index, id);
+  }
   await embedMissing(index, messages);
   await commitIndex(index);
   return { index, items };
 }
 
+/** Whether what the page lacks is gone. Otherwise the server has only been too slow to send it, and its vectors stay. */
+const hasReadAll = ({ isOnServer }: VectorIndex) => parts.isComplete && (memoryIsRead() || !isOnServer);
+
 /** The index, read before the first turn so that this doesn't wait for it. */
-let readAhead: Promise<VectorIndex> | null = null;
+let readAhead: Promise<VectorIndex | null> | null = null;
 
 /** Reads the index ahead. Costs nothing: no text is embedded. */
 export function readIndexAhead() {
   const fingerprint = embeddingFingerprint();
-  if (fingerprint) readAhead = openIndex(fingerprint);
+  if (fingerprint) readAhead = openIndex(fingerprint).catch(() => null);
 }
 
 async function indexFor(fingerprint: string): Promise<VectorIndex> {

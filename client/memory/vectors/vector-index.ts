@@ -4,7 +4,7 @@ import { fromBase64, toBase64 } from '../../base/base64.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { Store } from '../../platform/store/index.ts';
-import { memoryItemsProbe } from '../requests.ts';
+import { MemoryRequestError } from '../requests.ts';
 import {
   addToBucket,
   beginBuild,
@@ -46,15 +46,17 @@ export interface VectorIndex {
   buildId: string | null;
 }
 
+/**
+ * Reads the index. Throws when the server doesn't give it: only its answer that it has no memory makes the store keep the
+ * index, since all vectors that the store lacks are paid for again.
+ */
 export async function openIndex(fingerprint: string): Promise<VectorIndex> {
-  if (await memoryItemsProbe()) {
-    try {
-      return await readServerCopy(fingerprint);
-    } catch (error) {
-      console.warn('[记忆] 读取 SQLite 向量索引失败，回退 Store', error);
-    }
+  try {
+    return await readServerCopy(fingerprint);
+  } catch (error) {
+    if (!(error instanceof MemoryRequestError && error.isMissing)) throw error;
+    return (await readStoreCopy(fingerprint)) ?? emptyIndex(fingerprint, false);
   }
-  return (await readStoreCopy(fingerprint)) ?? emptyIndex(fingerprint, false);
 }
 
 async function readServerCopy(fingerprint: string): Promise<VectorIndex> {

@@ -15,9 +15,14 @@ afterAll(() => provider.close());
 const STORE_KEY = 'ostrel_memory_vectors';
 const FINGERPRINT = (model: string) => `direct|p|${model}|${provider.url}/v1|int8q1`;
 
+/** What a request comes to when the server takes too long. */
+const tooSlow = () => Promise.reject(new DOMException('', 'TimeoutError'));
+
 /** The server's side: buckets by fingerprint. `status`: what it answers to writes. */
 const server = {
   isThere: true,
+  /** What comes in place of the server's answer to this request, if anything does. */
+  instead: (_url: string): Promise<Response> | null => null,
   /** An older server, which knows no parts of a bucket, and says nothing of an empty one. */
   isPlain: false,
   status: 200,
@@ -55,7 +60,14 @@ function answerAsServer(url: string, body: MemoryIndexWrite | null): { status: n
 }
 
 beforeEach(() => {
-  Object.assign(server, { isThere: true, isPlain: false, status: 200, buckets: new Map(), builds: new Map() });
+  Object.assign(server, {
+    isThere: true,
+    instead: () => null,
+    isPlain: false,
+    status: 200,
+    buckets: new Map(),
+    builds: new Map(),
+  });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
   vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -63,6 +75,8 @@ beforeEach(() => {
   const send = globalThis.fetch;
   vi.stubGlobal('fetch', async (address: string, options?: RequestInit) => {
     if (!address.startsWith('/api/')) return send(address, options);
+    const other = server.instead(address);
+    if (other) return other;
     const { status, reply } = answerAsServer(address, options?.body ? JSON.parse(String(options.body)) : null);
     return new Response(JSON.stringify(reply), { status });
   });
@@ -319,6 +333,44 @@ test('without the server the store keeps the vectors, until they can move there'
   expect(textsOf(await moved.recallMemoriesByVector(ask('雪')))).toEqual(['雪']);
   expect(embedded()).toEqual(['雪']);
   expect([server.buckets.get(FINGERPRINT('m'))!.size, moved.store.values.get(STORE_KEY)]).toEqual([3, undefined]);
+});
+
+test.each<[string, instead: (typeof server)['instead']]>([
+  ['is slow', tooSlow],
+  ['is slow in the middle of the index', (url) => (/after=\w/.test(url) ? tooSlow() : null)],
+  ['starts again behind a proxy', async () => new Response('<h1>Not found</h1>', { status: 404 })],
+  ['fails', async () => Response.json({ ok: false }, { status: 500 })],
+])('while the server %s, no vector is paid for again', async (_, instead) => {
+  const records = { memory: { promise: ['猫', '海'] }, conversations: [said('我的猫会开门')] };
+  await (await openPage(records)).recallMemoriesByVector(ask('猫'));
+  const stored = new Map(server.buckets.get(FINGERPRINT('m')));
+
+  const page = await openPage(records);
+  server.instead = instead;
+  expect([await page.recallMemoriesByVector(ask('猫')), await page.recallMemoriesByVector(ask('猫'))]).toEqual([
+    null,
+    null,
+  ]);
+  expect(embedded()).toEqual([]);
+  server.instead = () => null;
+  expect(textsOf(await page.recallMemoriesByVector(ask('猫')))).toEqual(['猫', '[阳台] 用户：我的猫会开门']);
+  expect(embedded()).toEqual(['猫']);
+  expect([server.buckets.get(FINGERPRINT('m')), page.store.values.get(STORE_KEY)]).toEqual([stored, undefined]);
+});
+
+test('what the page lacks only because the server is slow keeps its vectors, and what is deleted loses them', async () => {
+  const memory = { promise: ['猫', '海'] };
+  await (await openPage({ memory })).recallMemoriesByVector(ask('猫'));
+  const page = await openPage();
+  const stored = async () => {
+    page.changes.memory.call();
+    await page.recallMemoriesByVector(ask('猫'));
+    return server.buckets.get(FINGERPRINT('m'))!.size;
+  };
+  server.instead = (url) => (url.includes('/core') ? tooSlow() : null);
+  expect(await stored()).toBe(2);
+  server.instead = () => null;
+  expect(await stored()).toBe(0);
 });
 
 test('when another page builds the same index, this one goes on with what that page has written', async () => {

@@ -247,3 +247,10 @@ test('lines that the server can’t take now are sent again, and those that it n
   await vi.advanceTimersByTimeAsync(10);
   expect(delivered().map(({ text }) => text)).toEqual(['4']);
 });
+
+test('the app’s own page, which knows no memory, isn’t asked for it while the server starts', async () => {
+  void open(working, 1000);
+  await vi.advanceTimersByTimeAsync(0);
+  const { memoryItemsProbe } = await import('../../memory/requests.ts');
+  expect([await memoryItemsProbe(), sent]).toEqual(['unknown', []]);
+});
