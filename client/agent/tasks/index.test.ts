@@ -23,3 +23,23 @@ test('the toast of a reminder tells of those whose toasts it has replaced', () =
   expect(toastFor('起床')).toMatch(/：该起床了$/);
   vi.useRealTimers();
 });
+
+test('a computer that wakes up years ahead uses up no reminder until it has the time', async () => {
+  vi.useFakeTimers();
+  const claim = vi.fn(async () => Response.json({ ok: true, holdsMs: 0 }));
+  vi.stubGlobal('fetch', claim);
+  const start = Date.now();
+  emptyStore({
+    ostrel_open_tasks: [{ id: 'x', content: '喝水', intervalMs: 0, nextAt: start + 3_600_000, createdAt: start }],
+  });
+  startScheduledTasks();
+  vi.setSystemTime(new Date(2036, 1, 7));
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.setSystemTime(start + 120_000);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(claim).not.toHaveBeenCalled();
+  vi.setSystemTime(start + 3_600_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(claim).toHaveBeenCalled();
+  vi.useRealTimers();
+});

@@ -1,5 +1,6 @@
 /** Scheduled tasks: what the persona has promised to remind the user of. */
-import { cutText } from '../../base/text.ts';
+import { cutText, DAY_MS } from '../../base/text.ts';
+import { serverTime } from '../../platform/server/clock.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { view } from '../../state/view.ts';
@@ -8,6 +9,10 @@ import { checkScheduledTasks, followReminders, messageIdOf, missedTime, reminded
 import { startTaskSection } from './section.ts';
 
 const POLL_MS = 30_000;
+/** A clock that leaps so far between two checks is wrong, mostly only until the computer has asked for the time. */
+const LEAP_MS = 60 * DAY_MS;
+/** How long reminders wait after a leap. Otherwise all would come at once. */
+const SETTLING_MS = 5 * 60_000;
 const TOAST_MS = 12_000;
 /** The longest text of a toast, about three lines. */
 const MAX_TOAST = 80;
@@ -17,8 +22,14 @@ export function startScheduledTasks() {
   startTaskSection();
   reminded.add(showReminder);
   followReminders();
+  let checkedAt = serverTime();
+  let settledAt = 0;
   const poll = async () => {
-    await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
+    const now = serverTime();
+    if (Math.abs(now - checkedAt) > LEAP_MS) settledAt = performance.now() + SETTLING_MS;
+    checkedAt = now;
+    if (performance.now() >= settledAt)
+      await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
     setTimeout(poll, POLL_MS);
   };
   setTimeout(poll, POLL_MS);

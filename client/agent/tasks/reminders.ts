@@ -17,7 +17,13 @@ import { saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
-import { completeScheduledTask, formatDueTime, listScheduledTasks, scheduledTasksChanged } from './tasks.ts';
+import {
+  bringBackTasks,
+  completeScheduledTask,
+  formatDueTime,
+  listScheduledTasks,
+  scheduledTasksChanged,
+} from './tasks.ts';
 
 export interface Reminder {
   task: ScheduledTask;
@@ -71,6 +77,7 @@ export async function checkScheduledTasks() {
   // The user or the system may have set the clock right, and no other request need have noticed.
   if (isClockWrong()) await askServer(ROUTES.serverInfo).catch(() => null);
   const now = serverTime();
+  bringBackTasks(now);
   let canAsk = true;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
     const claimedUntil = await claimTask(task);

@@ -3,6 +3,7 @@ import type { ScheduledTask } from '../../../common/tasks.ts';
 import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
 import { chatNotice } from '../../chat/services.ts';
 import {
+  bringBackTasks,
   cancelScheduledTask,
   completeScheduledTask,
   extractAndCreateTasks,
@@ -41,6 +42,19 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
   ]);
   expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [{ text: expect.any(String) }] });
   expect(notices).toHaveBeenCalledTimes(1);
+});
+
+test('the persona learns how to say what was refused', () => {
+  vi.setSystemTime(new Date(2026, 11, 19, 18, 0));
+  const adviceFor = (body: string) => extractAndCreateTasks(`[任务:${body}]`).failures[0]!.advice;
+  const limited = adviceFor('每小时 喝水，到22:00为止');
+  expect([limited, adviceFor('每天 08:00 喝水，直到周五')]).toEqual(
+    Array(2).fill(expect.stringMatching(/每一次各写一个/)),
+  );
+  expect(adviceFor('每天 9:00、21:00 学习30分钟')).not.toContain('每一次各写一个');
+  const examples = limited.match(/“.*?”/g)!.map((example) => `[任务:${example.slice(1, -1)}]`);
+  expect(extractAndCreateTasks(examples.join('')).failures).toEqual([]);
+  vi.useRealTimers();
 });
 
 test('what is promised twice comes once, and a tag without an end isn’t passed over', () => {
@@ -125,6 +139,32 @@ test.each<[string, intervalMs: number, now: number, next: number]>([
   emptyStore({ [KEY]: [planned] });
   completeScheduledTask(planned, now);
   expect(listScheduledTasks()).toEqual([{ ...planned, nextAt: next }]);
+});
+
+test('a clock that was wrong for a moment moves no repeated task by years', () => {
+  const now = march(20, 12);
+  const made = { createdAt: march(1, 0) };
+  const tasks = [
+    { ...task('每天', march(21, 9), DAY), ...made, repeats: '每天 09:00' },
+    { ...task('每月', march(31, 9), 30 * DAY), ...made, repeats: '每月31号 09:00' },
+    { ...task('每隔一天', march(21, 9), 2 * DAY), ...made },
+    { ...task('每3小时', march(20, 14), 3 * HOUR), ...made },
+    { ...task('一次', march(25, 9)), ...made },
+  ];
+  const stored = () => Object.fromEntries(listScheduledTasks().map(({ id, nextAt }) => [id, formatDueTime(nextAt)]));
+  emptyStore({ [KEY]: tasks });
+  const before = stored();
+  bringBackTasks(now);
+  // In 1970 all of them are far away, and would be overdue afterwards.
+  bringBackTasks(9 * HOUR);
+  expect(listScheduledTasks()).toEqual(tasks.toSorted((one, other) => one.nextAt - other.nextAt));
+
+  for (const each of tasks.slice(0, 4)) completeScheduledTask(each, new Date(2036, 1, 7, 6).getTime());
+  expect(Object.values(stored()).filter((time) => time.startsWith('2036'))).toHaveLength(4);
+  bringBackTasks(now);
+  expect(stored()).toEqual({ ...before, 每隔一天: expect.stringMatching(/^3\/2[12] 09:00$/) });
+  // A reminder that came in that moment has the planned time in its id.
+  expect(listScheduledTasks().find(({ id }) => id === '每天')!.nextAt).not.toBe(march(21, 9));
 });
 
 test.each<[string, days: string[]]>([

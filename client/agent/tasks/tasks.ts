@@ -10,7 +10,7 @@ import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
-import { parseTaskTag, taskTags } from './timing.ts';
+import { isLimited, parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
 
@@ -82,11 +82,14 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
 const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
   one.content === other.content && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
+const NO_LIMITS =
+  '重复的任务不能限定从哪天开始、到什么时候为止或共几次。只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
+
 function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const now = new Date(serverTime()).toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
   return {
     text: `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。`,
-    advice: `时间要写在最前面，一个任务只写一个；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
+    advice: `${isLimited(body) ? NO_LIMITS : ''}时间要写在最前面，先写哪天再写几点，一个任务只写一个；内容里还有别的日子，就一定写明哪天，比如“今天 21:00 提醒我明天带伞”；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
   };
 }
 
@@ -108,15 +111,38 @@ export function completeScheduledTask({ id, nextAt }: ScheduledTask, now = serve
   changeScheduledTasks((tasks) =>
     tasks.flatMap((task) => {
       if (!isPlanned(task)) return task;
-      const next = task.intervalMs > 0 ? nextTimeAfter(now, task) : NaN;
+      const next = task.intervalMs > 0 ? nextTimeAfter(Math.max(now, nextAt), task) : NaN;
       return next ? { ...task, nextAt: next } : [];
     }),
   );
   return true;
 }
 
+/** How much longer than its period a task may wait: months differ, and the first time may be later on its day. */
+const LONGER_MS = 2 * DAY_MS;
+
 /**
- * The next time of a repeated task: by its own words, or else whole periods after the planned time, so that a late
+ * Brings back repeated tasks that are further away than they can be. Some computers wake up years ahead until they have
+ * asked for the time, and what comes due in that moment gets its next time from it.
+ */
+export function bringBackTasks(now = serverTime()) {
+  // A clock from before the task was made is itself wrong.
+  const isStray = ({ nextAt, intervalMs, createdAt }: ScheduledTask) =>
+    intervalMs > 0 && now >= createdAt && nextAt - now > intervalMs + Math.min(intervalMs, LONGER_MS);
+  if (!loadScheduledTasks().some(isStray)) return;
+  changeScheduledTasks((tasks) =>
+    tasks.map((task) => {
+      if (!isStray(task)) return task;
+      // Its reminder may have come too early, and the new one needs an id of its own.
+      const nextAt = nextTimeAfter(now, task) + 1;
+      console.log(`[任务] 「${task.content}」排到了 ${formatDueTime(task.nextAt)}，已改回 ${formatDueTime(nextAt)}`);
+      return { ...task, nextAt };
+    }),
+  );
+}
+
+/**
+ * The next time of a repeated task: by its own words, or else whole periods from the planned time, so that a late
  * reminder moves nothing. Periods of whole days keep the time of day, also when the clocks change.
  */
 function nextTimeAfter(now: number, { nextAt, intervalMs, repeats }: ScheduledTask): number {
@@ -127,7 +153,7 @@ function nextTimeAfter(now: number, { nextAt, intervalMs, repeats }: ScheduledTa
     Number.isInteger(days)
       ? new Date(nextAt).setDate(new Date(nextAt).getDate() + periods * days)
       : nextAt + periods * intervalMs;
-  let periods = Math.max(1, Math.floor((now - nextAt) / intervalMs));
+  let periods = Math.floor((now - nextAt) / intervalMs);
   while (after(periods) <= now) periods += 1;
   return after(periods);
 }

@@ -35,6 +35,8 @@ interface Told {
 const ANY_DAY: Days = { fits: () => true };
 const MORNING: Clock = { hours: 9, minutes: 0 };
 const HOUR_MS = 60 * 60_000;
+/** Until this hour the night isn't over, and 明早 is the morning that comes next. */
+const DAWN = 5;
 
 const UNITS: Readonly<Record<string, number>> = {
   分钟: 60_000,
@@ -73,16 +75,17 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf(`每一?[天日]|天天|每(?=${PERIOD})`), () => ({ days: EVERY_DAY })],
   [patternOf('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
   [patternOf(`每个?${WEEK}末`), () => ({ days: everyWeek(weekdaysIn('六日')) })],
-  [patternOf(`每个?${WEEK}(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
-  [patternOf('每个?月的?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
-  [patternOf('每年的?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
+  [patternOf(`每个?${WEEK}(?:\\s?${WEEK})?(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
+  [patternOf('每个?月[\\s的]?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
+  [patternOf('每年[\\s的]?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
   [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
-  [patternOf(`再?过\\s*(${LENGTHS})`), ([, length], now) => after(lengthOf(length!), now)],
+  [patternOf(`再?过\\s*(${LENGTHS})(?!年)`), ([, length], now) => after(lengthOf(length!), now)],
 
   [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
-  [patternOf('明(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(1, now) })],
-  [patternOf('(大*)后天'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
+  [patternOf('明天?(?=早|清晨)'), (_, now) => ({ days: now.getHours() < DAWN ? ANY_DAY : inDays(1, now) })],
+  [patternOf('明(?:[天日]|(?=晚))'), (_, now) => ({ days: inDays(1, now) })],
+  [patternOf('(大*)后天(?!气)'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
   [patternOf(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
   [
     patternOf('(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?#\\s*月\\s*#[日号]?'),
@@ -92,7 +95,10 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
     patternOf('(\\d{4})[-/.](\\d{1,2})[-/.](\\d{1,2})(?:t|(?!\\d))'),
     ([, ...date], now) => ({ days: dateOf(date, now) }),
   ],
-  [patternOf('()(\\d{1,2})[-/](\\d{1,2})(?=[\\s,]|$)'), ([, ...date], now) => ({ days: dateOf(date, now) })],
+  [
+    patternOf(`()(\\d{1,2})[-/](\\d{1,2})(?=[\\s,]|$)(?!\\s*(?:个|${UNIT}))`),
+    ([, ...date], now) => ({ days: dateOf(date, now) }),
+  ],
   [
     patternOf('(下个?|这个|本)月的?#[日号]'),
     ([, which, day], now) => ({ days: dayOfMonth(which!.startsWith('下') ? 1 : 0, numberOf(day!), now) }),
@@ -161,15 +167,38 @@ const CHANGES = new RegExp(
 );
 /** Words that may stand between two times. */
 const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
-/** Words that limit a repeated task to some of its days, as in 每天 08:00 喝水，直到周五. */
-const LIMITS = new RegExp(`直到|为止|除外|除了|从.{1,8}(?:开始|起)|(?:连续|共)${NUMBER}`);
+/** A day of the month, but not the number in 2号会议室 or the length in 3日游. */
+const DAY_OF_MONTH = `${NUMBER}[日号](?=$|[\\s\\p{P}]|${[
+  PERIOD,
+  '提醒|叫我|开会|交[房水电作报]|还[款钱书]|去|买|吃|写|打[卡电扫]|取[快药钱]|寄|看[病牙电]|见面|聚[餐会]',
+  '体检|复[查诊习盘]|面试|考试|比赛|演出|出[发差门]|搬家|生日|婚礼|年会|家长会|截止',
+].join('|')})`;
+
+const CLOCK_WORDS = `\\d:\\d\\d|(?!一点(?!钟|半))${NUMBER}\\s*点`;
+/** Words that end a repeated task, or limit it to some of its days, as in 每天 08:00 喝水，直到周五. */
+const LIMITS = new RegExp(
+  [
+    '直到|为止|截[止至]|除外|除了|从.{1,8}(?:开始|起)',
+    `(?:连续|持续|坚持|重复|共)\\s*${NUMBER}个?(?:[天日晚周月年次遍回]|星期|礼拜)`,
+    '(?:后天|[日号月]|下个?(?:周|星期|礼拜).?)(?:开始|起(?![床来]))',
+    `[到至]\\s*(?:[这本下]个?)?(?:${WEEK}[${WEEKDAYS}天末]|[今明后]天|[月年]底|${NUMBER}月|${DAY_OF_MONTH})`,
+  ].join('|'),
+  'u',
+);
+/** The same for a task that comes several times a day. Any time of day may be its end, as in 每小时 喝水到22:00. */
+const LIMITS_OF_DAY = new RegExp(`${LIMITS.source}|${CLOCK_WORDS}|[到至].{0,6}(?:${PERIOD}|睡|[上下][班课])`, 'u');
+
+/** Whether a refused task was to be repeated, but not for ever. */
+export function isLimited(text: string): boolean {
+  const isHourly = /每[^\s天日周月年早晚]{0,5}(?:分钟?|小时|刻钟|钟头)/.test(text);
+  return isHourly ? LIMITS_OF_DAY.test(text) : /每|天天|工作日/.test(text) && LIMITS.test(text);
+}
 
 /** Times of day further on in the text. Where the beginning names none, such a task is refused, as in 明天 开会 14:00. */
 const NAMES_CLOCK = new RegExp(
   [
-    '\\d:\\d\\d',
+    CLOCK_WORDS,
     '\\d\\s*[ap]m\\b',
-    `(?!一点(?!钟|半))${NUMBER}\\s*点`,
     `${NUMBER}个?半?(?:分钟|小时)[之以]?后`,
     '^[早晚]|早晚|一大?早|时候|此时|同一时间|凌晨|清晨|早晨|早上|上午|中午|下午|傍晚|晚上|[今明]晚|夜里|半夜|午夜',
     '[饭餐睡班课学]之?[前后]|现在|马上|立刻|一会|待会|等会|稍后|晚点',
@@ -178,12 +207,13 @@ const NAMES_CLOCK = new RegExp(
 );
 const NAMES_DAY = new RegExp(
   [
-    '[今明][天日晚早]|后天|每|工作日|月底|\\d[/-]\\d',
+    '[今明][天日晚早]|后天|每|工作日(?![报志程])|月底|\\d[/-]\\d',
     `${WEEK}[${WEEKDAYS}天末]`,
     `${NUMBER}月${NUMBER}`,
-    `${NUMBER}[日号](?![线楼门])`,
+    DAY_OF_MONTH,
     `${NUMBER}个?(?:天|${WEEK}|月|年)[之以]?后`,
   ].join('|'),
+  'u',
 );
 
 /** The contents of a reply's task tags. */
@@ -199,7 +229,11 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
   const all: Told = {};
   let end = 0;
   let pieces = 0;
-  for (let next = readPiece(words, end, now); next; next = readPiece(words, end, now)) {
+  const readNext = (from: number) => {
+    const piece = readPiece(words, from, now);
+    return piece && !isContent(piece, words, all) ? piece : null;
+  };
+  for (let next = readNext(end); next; next = readNext(end)) {
     if (++pieces > MOST_PIECES) return null;
     const { days, clock, span } = next.told;
     if ((clock !== undefined && all.clock !== undefined) || (span && all.span)) return null;
@@ -207,7 +241,7 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
     end = next.end;
   }
   MORE.lastIndex = end;
-  if (MORE.test(words) && readPiece(words, MORE.lastIndex, now)) return null;
+  if (MORE.test(words) && readNext(MORE.lastIndex)) return null;
   const timing = timingOf(all, words.slice(end), now);
   if (!timing || Number.isNaN(new Date(timing.nextAt).getTime())) return null;
   const isByCalendar = all.days?.intervalMs && all.days.only === undefined;
@@ -222,18 +256,34 @@ export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null
 /** Nobody says in more pieces when a task is due, but a model that is stuck. */
 const MOST_PIECES = 20;
 
-function readPiece(words: string, from: number, now: Date): { told: Told; end: number } | null {
+interface Piece {
+  text: string;
+  told: Told;
+  end: number;
+}
+
+function readPiece(words: string, from: number, now: Date): Piece | null {
   for (const [pattern, read] of PIECES) {
     pattern.lastIndex = from;
     const found = pattern.exec(words);
-    if (found) return { told: read(found, now), end: pattern.lastIndex };
+    if (found) return { text: found[0], told: read(found, now), end: pattern.lastIndex };
   }
   return null;
 }
 
+/**
+ * Whether a day behind the time is part of what the task is about, as in 15:00 2号会议室开会, 18:00 工作日报提交 or
+ * 今天 20:00 明天带伞. With a blank or a comma after it, it is a word of its own. So are 明天 and 每天 where no day came before.
+ */
+function isContent({ text, told, end }: Piece, words: string, { days, clock, span }: Told): boolean {
+  const isBehindTime = told.days !== undefined && (clock !== undefined || span !== undefined);
+  const isWord = /^(?:$|[\s\p{P}])/u.test(words.slice(end)) || (!days && /[今明]天|每|天天/.test(text));
+  return isBehindTime && !isWord;
+}
+
 function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextAt: number; intervalMs: number } | null {
   if (CHANGES.test(rest) || clock === null) return null;
-  if (span) return days || clock ? null : span;
+  if (span) return days || clock || (span.intervalMs && LIMITS_OF_DAY.test(rest)) ? null : span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
   if (days?.intervalMs && LIMITS.test(rest)) return null;
   // The persona has named no time at all.
