@@ -68,6 +68,10 @@ const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s
 const patternOf = (source: string) =>
   new RegExp(`[\\s,()]*(?![\\s,()])(?:[在于的]\\s*(?!\\s))?(?:${source.replaceAll('#', `(${NUMBER})`)})`, 'iy');
 
+const DAY = '#\\s?[日号]';
+/** A month and a day. 八月十五 is the lunar calendar's, unless it is called a 日. */
+const DATE = '(?!八月十五(?![日号]))#\\s*月\\s*#(?:\\s?[日号])?';
+
 /** Patterns for all pieces that tell a time. The first that fits counts. */
 const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] = [
   // The number of times may stand before the time.
@@ -76,8 +80,8 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf('每?个?工作日'), () => ({ days: everyWeek(weekdaysIn('一到五')) })],
   [patternOf(`每个?${WEEK}末`), () => ({ days: everyWeek(weekdaysIn('六日')) })],
   [patternOf(`每个?${WEEK}(?:\\s?${WEEK})?(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
-  [patternOf('每个?月[\\s的]?(?:#[日号]|底|最后一天)'), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
-  [patternOf('每年[\\s的]?#月#[日号]?'), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
+  [patternOf(`每个?月[\\s的]?(?:${DAY}|底|最后一天)`), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
+  [patternOf(`每年[\\s的]?${DATE}`), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
   [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
   [patternOf(`再?过\\s*(${LENGTHS})(?!年)`), ([, length], now) => after(lengthOf(length!), now)],
@@ -88,7 +92,7 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf('(大*)后天(?!气)'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
   [patternOf(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
   [
-    patternOf('(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?#\\s*月\\s*#[日号]?'),
+    patternOf(`(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?${DATE}`),
     ([, ...date], now) => ({ days: dateOf(date, now) }),
   ],
   [
@@ -100,10 +104,10 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
     ([, ...date], now) => ({ days: dateOf(date, now) }),
   ],
   [
-    patternOf('(下个?|这个|本)月的?#[日号]'),
+    patternOf(`(下个?|这个|本)月的?${DAY}`),
     ([, which, day], now) => ({ days: dayOfMonth(which!.startsWith('下') ? 1 : 0, numberOf(day!), now) }),
   ],
-  [patternOf('#[日号](?![线楼门])'), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
+  [patternOf(`${DAY}(?![线楼门])`), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
 
   ...CLOCKS.map((clock): (typeof PIECES)[number] => [patternOf(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
 ];
@@ -162,13 +166,13 @@ function every(ms: number, apart: string | undefined, now: Date): Told {
 
 /** Words right behind a time that change it: 9点前, 三点过五分, 每天三次, 2026-12-28T09:00Z. */
 const CHANGES = new RegExp(
-  `^(?:[之以]?[前后](?![往台院])|左右|[过差]${NUMBER}|[+-]\\d|z\\b|\\s*${NUMBER}次|\\s*[和及、到至]\\s*${PERIOD})`,
+  `^(?:[之以]?[前后](?![往台院])|\\s?(?:[之以]?[前后]\\s|左右)|[过差]${NUMBER}|[+-]\\d|z\\b|\\s*${NUMBER}次|\\s*[和及、到至]\\s*${PERIOD})`,
   'i',
 );
 /** Words that may stand between two times. */
 const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
 /** A day of the month, but not the number in 2号会议室 or the length in 3日游. */
-const DAY_OF_MONTH = `${NUMBER}[日号](?=$|[\\s\\p{P}]|${[
+const DAY_OF_MONTH = `${NUMBER}\\s?[日号](?=$|[\\s\\p{P}]|${[
   PERIOD,
   '提醒|叫我|开会|交[房水电作报]|还[款钱书]|去|买|吃|写|打[卡电扫]|取[快药钱]|寄|看[病牙电]|见面|聚[餐会]',
   '体检|复[查诊习盘]|面试|考试|比赛|演出|出[发差门]|搬家|生日|婚礼|年会|家长会|截止',
@@ -178,7 +182,7 @@ const CLOCK_WORDS = `\\d:\\d\\d|(?!一点(?!钟|半))${NUMBER}\\s*点`;
 /** Words that end a repeated task, or limit it to some of its days, as in 每天 08:00 喝水，直到周五. */
 const LIMITS = new RegExp(
   [
-    '直到|为止|截[止至]|除外|除了|从.{1,8}(?:开始|起)',
+    '直到|为止|截[止至]|除外|除了|(?:周末|[六日天]|假[日期])(?:不|别|除)|从.{1,8}(?:开始|起)',
     `(?:连续|持续|坚持|重复|共)\\s*${NUMBER}个?(?:[天日晚周月年次遍回]|星期|礼拜)`,
     '(?:后天|[日号月]|下个?(?:周|星期|礼拜).?)(?:开始|起(?![床来]))',
     `[到至]\\s*(?:[这本下]个?)?(?:${WEEK}[${WEEKDAYS}天末]|[今明后]天|[月年]底|${NUMBER}月|${DAY_OF_MONTH})`,
