@@ -10,7 +10,8 @@ import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
-import { isLimited, parseTaskTag, taskTags } from './timing.ts';
+import { isLimited } from './further-words.ts';
+import { parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
 

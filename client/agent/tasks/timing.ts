@@ -22,6 +22,16 @@ import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
+import {
+  CHANGES,
+  inHalfWidth,
+  LIMITS,
+  LIMITS_OF_DAY,
+  NAMES_CLOCK,
+  NAMES_DAY,
+  WEEK,
+  WEEKDAYS,
+} from './further-words.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -55,8 +65,6 @@ const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
 /** Several of them, such as 1小时30分. A model that is stuck repeats them without end. */
 const LENGTHS = `(?:${LENGTH}\\s*){1,9}`;
 
-const WEEK = '(?:周|星期|礼拜)';
-const WEEKDAYS = '一二三四五六日';
 /** Weekdays in rising order, as in 每周一三五. In 每周一一起吃饭, only the first 一 is a weekday; in 每周三次 and 每周三天, none is. */
 const ROW = `(?:天|一?二?三?四?五?六?日?)(?<=[${WEEKDAYS}天])(?![点时]|[${WEEKDAYS}]?(?:[次遍回个]|天(?!气)))`;
 const ROWS = `${ROW}(?:\\s*(?:、|[,和与及]\\s*(?=每?${WEEK})|[到至~-])\\s*每?${WEEK}?${ROW})*`;
@@ -164,61 +172,8 @@ function every(ms: number, apart: string | undefined, now: Date): Told {
   return { days: { ...inDays(intervalMs / DAY_MS, now), intervalMs, clock: clockAt(now) } };
 }
 
-/** Words right behind a time that change it: 9点前, 三点过五分, 每天三次, 2026-12-28T09:00Z. */
-const CHANGES = new RegExp(
-  `^(?:[之以]?[前后](?![往台院])|\\s?(?:[之以]?[前后]\\s|左右)|[过差]${NUMBER}|[+-]\\d|z\\b|\\s*${NUMBER}次|\\s*[和及、到至]\\s*${PERIOD})`,
-  'i',
-);
 /** Words that may stand between two times. */
 const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
-/** A day of the month, but not the number in 2号会议室 or the length in 3日游. */
-const DAY_OF_MONTH = `${NUMBER}\\s?[日号](?=$|[\\s\\p{P}]|${[
-  PERIOD,
-  '提醒|叫我|开会|交[房水电作报]|还[款钱书]|去|买|吃|写|打[卡电扫]|取[快药钱]|寄|看[病牙电]|见面|聚[餐会]',
-  '体检|复[查诊习盘]|面试|考试|比赛|演出|出[发差门]|搬家|生日|婚礼|年会|家长会|截止',
-].join('|')})`;
-
-const CLOCK_WORDS = `\\d:\\d\\d|(?!一点(?!钟|半))${NUMBER}\\s*点`;
-/** Words that end a repeated task, or limit it to some of its days, as in 每天 08:00 喝水，直到周五. */
-const LIMITS = new RegExp(
-  [
-    '直到|为止|截[止至]|除外|除了|(?:周末|[六日天]|假[日期])(?:不|别|除)|从.{1,8}(?:开始|起)',
-    `(?:连续|持续|坚持|重复|共)\\s*${NUMBER}个?(?:[天日晚周月年次遍回]|星期|礼拜)`,
-    '(?:后天|[日号月]|下个?(?:周|星期|礼拜).?)(?:开始|起(?![床来]))',
-    `[到至]\\s*(?:[这本下]个?)?(?:${WEEK}[${WEEKDAYS}天末]|[今明后]天|[月年]底|${NUMBER}月|${DAY_OF_MONTH})`,
-  ].join('|'),
-  'u',
-);
-/** The same for a task that comes several times a day. Any time of day may be its end, as in 每小时 喝水到22:00. */
-const LIMITS_OF_DAY = new RegExp(`${LIMITS.source}|${CLOCK_WORDS}|[到至].{0,6}(?:${PERIOD}|睡|[上下][班课])`, 'u');
-
-/** Whether a refused task was to be repeated, but not for ever. */
-export function isLimited(text: string): boolean {
-  const isHourly = /每[^\s天日周月年早晚]{0,5}(?:分钟?|小时|刻钟|钟头)/.test(text);
-  return isHourly ? LIMITS_OF_DAY.test(text) : /每|天天|工作日/.test(text) && LIMITS.test(text);
-}
-
-/** Times of day further on in the text. Where the beginning names none, such a task is refused, as in 明天 开会 14:00. */
-const NAMES_CLOCK = new RegExp(
-  [
-    CLOCK_WORDS,
-    '\\d\\s*[ap]m\\b',
-    `${NUMBER}个?半?(?:分钟|小时)[之以]?后`,
-    '^[早晚]|早晚|一大?早|时候|此时|同一时间|凌晨|清晨|早晨|早上|上午|中午|下午|傍晚|晚上|[今明]晚|夜里|半夜|午夜',
-    '[饭餐睡班课学]之?[前后]|现在|马上|立刻|一会|待会|等会|稍后|晚点',
-  ].join('|'),
-  'i',
-);
-const NAMES_DAY = new RegExp(
-  [
-    '[今明][天日晚早]|后天|每|工作日(?![报志程])|月底|\\d[/-]\\d',
-    `${WEEK}[${WEEKDAYS}天末]`,
-    `${NUMBER}月${NUMBER}`,
-    DAY_OF_MONTH,
-    `${NUMBER}个?(?:天|${WEEK}|月|年)[之以]?后`,
-  ].join('|'),
-  'u',
-);
 
 /** The contents of a reply's task tags. */
 export const taskTags = (text: string): string[] =>
@@ -228,8 +183,7 @@ export const taskTags = (text: string): string[] =>
 export function parseTaskTag(taskText: string, at = Date.now()): TaskPlan | null {
   const text = (taskTags(taskText)[0] ?? taskText).trim();
   const now = new Date(at);
-  // Full-width characters become plain ones. The length stays the same, since `text` is cut at the same places.
-  const words = text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
+  const words = inHalfWidth(text);
   const all: Told = {};
   let end = 0;
   let pieces = 0;
