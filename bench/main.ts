@@ -22,6 +22,7 @@ import { measurePageStart } from './page-start.ts';
 import { measurePhone } from './phone.ts';
 import { measurePluginDownload } from './plugin-download.ts';
 import { measureMessageButtons, measurePluginStart } from './plugins.ts';
+import { measurePromptReuse } from './prompt-reuse.ts';
 import { measureRefusals } from './refusals.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
@@ -54,6 +55,7 @@ const MEASUREMENTS: Readonly<Record<string, (stage: Stage) => Rows>> = {
   dictation: ({ url, provider }) => measureDictation(url, provider),
   refusals: ({ browser }) => measureRefusals(browser),
   remembering: ({ browser, provider }) => measureRemembering(browser, provider),
+  'prompt-reuse': ({ browser, provider }) => measurePromptReuse(browser, provider),
   'wrong-answers': ({ browser, provider }) => measureWrongAnswers(browser, provider),
   'large-memory': ({ browser, provider }) => measureLargeMemory(browser, provider),
 };

@@ -95,17 +95,26 @@ export async function memoryOf(server: ServerProcess): Promise<MemoryCore> {
 
 /** Has a conversation summarised on its evening, as the user would. */
 async function noteDown(context: BrowserContext, server: ServerProcess, provider: FakeProvider, at: number) {
-  const { date, diary } = TALKS[at]!;
-  provider.answer(speaks({ text: (request) => JSON.stringify(notes(at, request)) }));
   await server.write({ ostrel_open_current_conv: `t${at}` });
-  const [year, month, day] = date.match(/\d+/g)!.map(Number);
-  const page = await openAt(context, new Date(year!, month! - 1, day, 22));
-  await page.locator('#headerMemoryBtn').click();
-  await until(async () => (await memoryOf(server)).diary.some(({ content }) => content === diary));
+  const page = await openAt(context, eveningOf(at));
+  await summarise(page, server, provider, at);
   await page.close();
 }
 
-async function openAt(context: BrowserContext, time: Date): Promise<Page> {
+/** Has the open conversation summarised, which is the talk `at`. */
+export async function summarise(page: Page, server: ServerProcess, provider: FakeProvider, at: number) {
+  const { diary } = TALKS[at]!;
+  provider.answer(speaks({ text: (request) => JSON.stringify(notes(at, request)) }));
+  await page.locator('#headerMemoryBtn').click();
+  await until(async () => (await memoryOf(server)).diary.some(({ content }) => content === diary));
+}
+
+export function eveningOf(at: number): Date {
+  const [year, month, day] = TALKS[at]!.date.match(/\d+/g)!.map(Number);
+  return new Date(year!, month! - 1, day, 22);
+}
+
+export async function openAt(context: BrowserContext, time: Date): Promise<Page> {
   const page = await context.newPage();
   await page.clock.install({ time });
   await page.goto('/');
@@ -143,8 +152,13 @@ export function joined({ json }: ReceivedRequest, fresh: MemoryCore, holds = (_e
   return all;
 }
 
+/** Says something in a new conversation. */
 async function say(page: Page, words: string) {
   await page.locator('#newConversationBtn').dispatchEvent('click');
+  await write(page, words);
+}
+
+export async function write(page: Page, words: string) {
   await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
   await page.keyboard.insertText(words);
   await page.keyboard.press('Enter');
