@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { messageIdOf } from '../../agent/tasks/reminders.ts';
+import { generateId } from '../../base/ids.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import type { ChatMessage, ToolCall } from '../../state/records.ts';
 import { dialogueMessages, getRecentHistoryMessages } from './dialogue.ts';
@@ -15,6 +17,8 @@ const call = (id: string): ToolCall => ({ id, name: 'look', args: {}, badArgs: f
 const brokenCall: ToolCall = { ...call('a'), badArgs: true, raw: '{"a' };
 const PICTURE = { imageDataUrl: 'data:image/png;base64,AAAA' };
 const calling = (...toolCalls: ToolCall[]) => stored('ai', '', { hidden: true, toolCalls });
+const task = { id: generateId(), nextAt: Date.now(), content: '', intervalMs: 0, createdAt: 0 };
+const reminder = (text: string) => stored('ai', text, { id: messageIdOf(task) });
 const result = (toolCallId: string) => stored('tool', 'seen', { hidden: true, toolCallId });
 
 const user = (content: string): RequestMessage => ({ role: 'user', content });
@@ -88,6 +92,17 @@ test.each<[string, ChatMessage[], RequestMessage[]]>([
     'a result that came long after its call',
     [calling(call('a')), ...lines(0, 15).map((text) => stored('user', text)), result('a')],
     [sentCalling(sentCall('a')), sentResult('a'), ...lines(3, 15).map(user)],
+  ],
+  [
+    'what was said before many reminders, with the newest three in their places',
+    [...lines(0, 12).map((text) => stored('user', text)), ...lines(0, 15).map(reminder), stored('user', 'thanks')],
+    [...lines(1, 12).map(user), ...lines(12, 15).map(persona), user('thanks')],
+  ],
+  ['nothing but reminders', lines(0, 5).map(reminder), lines(2, 5).map(persona)],
+  [
+    'no reminder from before the last words',
+    [reminder('drink'), ...lines(0, 12).map((text) => stored('user', text))],
+    lines(0, 12).map(user),
   ],
   [
     'what was said before a long task',

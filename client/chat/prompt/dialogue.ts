@@ -3,7 +3,7 @@ import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { isReminder, timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays } from './day-marks.ts';
@@ -11,6 +11,8 @@ import type { PromptInputs } from './inputs.ts';
 import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';
 
 const HISTORY_LENGTH = 12;
+/** How many reminders stand beside them. */
+const REMINDERS = 3;
 /** How many characters the results of operations may have together, the newest first. Some results are whole files. */
 const RESULTS_LENGTH = 60_000;
 /** The length of a shortened result. Its beginning says what was done. */
@@ -92,15 +94,20 @@ function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
 /**
  * The last messages with words, and the last steps of a long task. The steps don't push out what was said before them:
  * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
- * each other. A result that has come late is new, however old its call is.
+ * each other. A result that has come late is new, however old its call is. Reminders come by themselves, perhaps many
+ * since the user was last here, so they don't count either.
  */
 function newestMessages(messages: readonly ChatMessage[], isNeeded: (message: ChatMessage) => boolean): ChatMessage[] {
-  const last = new Set(messages.slice(-HISTORY_LENGTH));
-  const spoken = new Set(messages.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH));
+  const talk = messages.filter((message) => !isReminder(message));
+  const last = new Set(talk.slice(-HISTORY_LENGTH));
+  const spoken = talk.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH);
+  const start = spoken.length < HISTORY_LENGTH ? 0 : messages.indexOf(spoken[0]!);
+  const reminders = messages.slice(start).filter(isReminder).slice(-REMINDERS);
+  const heard = new Set([...spoken, ...reminders]);
   return resultsBehindCalls(messages).flatMap((group) =>
     group.some((message) => last.has(message))
       ? group
-      : group.filter((message) => spoken.has(message) || isNeeded(message)),
+      : group.filter((message) => heard.has(message) || isNeeded(message)),
   );
 }
 
