@@ -55,7 +55,6 @@ export async function askPersona(
     conversation,
     request: withDescription(requestOf(run), sentPicture(run.messageId)?.description),
     seesEarlierPictures: true,
-    now: run.startedAt,
     isRead: (words: string) => progress.isWorthReading(words),
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };

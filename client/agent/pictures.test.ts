@@ -98,9 +98,10 @@ test.each([
   await say('u', REQUEST, THUMBNAIL);
   // The last request asks whether she is done.
   expect(pictures()).toEqual([1, 1, 1, 1]);
-  const [first, ...others] = provider.requests.map(({ json: asked }) => JSON.stringify(asked[field]).slice(0, -1));
-  // Providers can reuse what they have read.
-  for (const other of others) expect(other.startsWith(first!)).toBe(true);
+  const [first, ...others] = provider.requests.map(({ json: asked }) => JSON.stringify(asked[field]));
+  // Providers can reuse what they have read, up to the time behind the picture.
+  const read = first!.slice(0, first!.indexOf(PICTURE) + PICTURE.length);
+  for (const other of others) expect(other.startsWith(read)).toBe(true);
 
   await say('v', '谢谢');
   expect(pictures().at(-1)).toBe(0);
@@ -205,7 +206,7 @@ test('the phone’s screen is shown beside the user’s picture, and once', asyn
     [1, 1, 1, 1],
     [0, 1, 0, 0],
   ]);
-  expect(provider.requests[1]!.json.messages.at(-1).content.at(-1).image_url.url).toMatch(/Screen$/);
+  expect(provider.requests[1]!.json.messages.at(-1).content.at(-2).image_url.url).toMatch(/Screen$/);
 });
 
 const unreadable = json({ error: { message: 'Could not process image' } }, 400);

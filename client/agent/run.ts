@@ -51,7 +51,6 @@ export class AgentRun implements TurnKey {
   readonly conversationId: string;
   /** The user's message; empty for what the persona begins by herself. */
   readonly messageId: string;
-  readonly startedAt = new Date();
   /** The newest message of the user that the run takes into account. Another one supersedes it. */
   readonly latestMessageId: string;
   /** What the user has said since the task was interrupted, if it was. */

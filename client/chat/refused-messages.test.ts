@@ -17,6 +17,7 @@ import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { requestUserImpression } from './impression.ts';
+import { withoutTimeMarks } from './prompt/day-marks.ts';
 import { handleUserInput } from './turn/answer.ts';
 import { turnEvents } from './turn/turn.ts';
 
@@ -104,7 +105,7 @@ const sent = ({ requests } = provider): string[] =>
   requests
     .at(-1)!
     .json.messages.filter(({ role }: { role: string }) => role !== 'system')
-    .map(({ content }: { content: string }) => content);
+    .map(({ content }: { content: string }) => withoutTimeMarks(content).trim());
 
 test('a message that the service refuses fails, and the next ones go through at once', async () => {
   expect(await say(BAD)).toBe(-3);

@@ -1,5 +1,6 @@
-/** Tells a model on which day things were said: "明天" in an old message may be over. */
+/** Tells a model what time it is, and on which day things were said: "明天" in an old message may be over. */
 import { dayWithWeekday } from '../../base/days.ts';
+import { clockTime } from '../../base/text.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 
 /** A message as it is sent, with the time at which it was said; 0 when that isn't known, or nobody has said it. */
@@ -8,14 +9,26 @@ export interface DatedMessage {
   time: number;
 }
 
+const SAID_ON = '〔以下说于';
+const NOW = '〔此刻是';
 /** How each mark begins. */
-export const DAY_MARK_START = '〔以下说于';
-const dayMark = (day: string) => `${DAY_MARK_START}${day}〕`;
-/** Models also copy it inexactly, or get no further than its beginning. */
-const DAY_MARK = new RegExp(`${DAY_MARK_START}[^〕\\n]{0,30}(?:〕\\s*|$)`, 'g');
+export const TIME_MARK_STARTS = [SAID_ON, NOW];
+/** Models also copy them inexactly, or get no further than the beginning. */
+const TIME_MARK = new RegExp(`(?:${TIME_MARK_STARTS.join('|')})[^〕\\n]{0,30}(?:〕\\s*|$)`, 'g');
 
 /** A reply, complete or not, without the marks that the model may have copied from the dialogue. */
-export const withoutDayMarks = (reply: string): string => reply.replace(DAY_MARK, '');
+export const withoutTimeMarks = (reply: string): string => reply.replace(TIME_MARK, '');
+
+/**
+ * A message that ends with the time. Only the last one has it: all that stands before it, the next request begins with
+ * as well, so that providers can reuse what they have read.
+ */
+export function withTime(message: RequestMessage, now: Date): RequestMessage {
+  const { content } = message;
+  const mark = `${NOW}${dayWithWeekday(now)} ${clockTime(now)}〕`;
+  if (!Array.isArray(content)) return { ...message, content: `${content}\n${mark}` };
+  return { ...message, content: [...content, { type: 'text', text: mark }] };
+}
 
 /**
  * Marks where each day begins, unless all was said on a day that the model knows anyway. Only the user's messages carry
@@ -35,7 +48,7 @@ export function withDays(
       message.role === 'user' || (message.role === 'assistant' && (!before || before === message.role));
     if (!time || dayOf(time) === day || !canBeginDay) return [message];
     day = dayOf(time);
-    const mark = dayMark(day);
+    const mark = `${SAID_ON}${day}〕`;
     return message.role === 'user' ? [startingWith(mark, message)] : [{ role: 'user', content: mark }, message];
   });
 }

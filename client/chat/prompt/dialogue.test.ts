@@ -143,6 +143,7 @@ const said = (role: ChatMessage['role'], day: number, hour: number, more: Partia
 const SATURDAY = '〔以下说于2026年8月8日星期六〕';
 const SUNDAY = '〔以下说于2026年8月9日星期日〕';
 const MONDAY = '〔以下说于2026年8月10日星期一〕';
+const NOW = '〔此刻是2026年8月10日星期一 09:00〕';
 
 test.each<[string, ChatMessage[], string[]]>([
   ['today alone', [said('user', 10, 8), said('ai', 10, 8)], ['user 10, 8', 'ai 10, 8', 'now']],
@@ -185,7 +186,8 @@ test.each<[string, ChatMessage[], string[]]>([
     conversation: { id: '', messages },
     now: at(10, 9),
   };
-  expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual(sent);
+  const answered = `${sent.at(-1)}\n${NOW}`;
+  expect(dialogueMessages(inputs).map(({ content }) => content)).toEqual([...sent.slice(0, -1), answered]);
 });
 
 test('the letters of a picture that the user has pasted as text aren’t sent, now or later', () => {
@@ -195,7 +197,7 @@ test('the letters of a picture that the user has pasted as text aren’t sent, n
   const inputs = { images: [], earlierPictures: new Map(), conversation, now: at(10, 9) };
   expect(dialogueMessages({ ...inputs, text: `${text}二` }).map(({ content }) => content)).toEqual([
     pasted('…'),
-    `${pasted('…')}二`,
+    `${pasted('…')}二\n${NOW}`,
   ]);
 });
 

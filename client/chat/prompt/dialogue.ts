@@ -6,7 +6,7 @@ import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { isReminder, timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
-import { type DatedMessage, withDays } from './day-marks.ts';
+import { type DatedMessage, withDays, withTime } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';
 
@@ -32,11 +32,11 @@ type DialogueInputs = Pick<
   'text' | 'images' | 'earlierPictures' | 'conversation' | 'answered' | 'now' | 'refusalOf'
 >;
 
-/** The last messages, and then the text to answer. */
+/** The last messages, and then the text to answer, with the time. */
 export function dialogueMessages(inputs: DialogueInputs): RequestMessage[] {
   const { text, images, earlierPictures, conversation, answered, now, refusalOf } = inputs;
   const time = (answered && timeOfMessage(answered)) || now.getTime();
-  const message: RequestMessage = { role: 'user', content: buildRoleplayUserContent(text, images) };
+  const message = withTime({ role: 'user', content: buildRoleplayUserContent(text, images) }, now);
   const history = getRecentHistoryMessages(text, conversation, answered, refusalOf, earlierPictures);
   return withDays([...history, { message, time }], { unlessAllOf: now });
 }

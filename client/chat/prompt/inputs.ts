@@ -38,8 +38,6 @@ export interface PromptOptions {
   includeVoiceJp?: boolean;
   /** Whether the reply is the narration that a two-stage reply begins with. */
   thirdPerson?: boolean;
-  /** The time that the prompt tells. The steps of a task share one, so that providers can reuse the prompt. */
-  now?: Date;
 }
 
 /** Everything in a prompt except the memory, which each layout takes in its own form. */
@@ -88,7 +86,6 @@ export function gatherInputs(
     earlierPictures = new Map(),
     includeVoiceJp = false,
     thirdPerson = false,
-    now = new Date(),
   }: PromptOptions,
 ): PromptInputs {
   const target = model ?? chatSettingsOf(conversation);
@@ -106,7 +103,7 @@ export function gatherInputs(
     thinking: state.settings.thinkingMode,
     includeVoiceJp,
     thirdPerson,
-    now,
+    now: new Date(),
     actionGuide: actionGuide(),
     hasPresentation: agent.current !== null && live2dService() !== null,
     search: searchWay(hasTools),

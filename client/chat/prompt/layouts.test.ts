@@ -47,9 +47,6 @@ function outline(text: string): string[] {
   return [...text.matchAll(/^【提示词层级 (\d)｜.+】\n(.*)$/gm)].map(([, tier, heading]) => `${tier} ${heading}`);
 }
 
-/** The last block of each prompt. */
-const LAST = '1 # 现在的时间';
-
 const systemText = (messages: RequestMessage[]) =>
   messages
     .filter(({ role }) => role === 'system')
@@ -72,6 +69,7 @@ test('the layered prompt with everything', () => {
     '1 # 图片对话中的角色一致性',
     '1 # 内部配音输出格式（不要展示给用户）',
     '1 # 本轮角色锚点',
+    '1 # 日期和时间',
     '4 phone',
     '4 capabilities',
     '4 conduct',
@@ -79,16 +77,23 @@ test('the layered prompt with everything', () => {
     '4 command',
     '3 hint 1',
     '3 hint 2',
-    LAST,
   ]);
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['system', 'assistant', 'user']);
-  expect(systemText(messages)).toContain('\n2026年8月10日星期一 09:05。');
+  expect(JSON.stringify(messages.at(-1))).toContain('〔此刻是2026年8月10日星期一 09:05〕');
+  expect(systemText(messages)).not.toContain('09:05');
   expect(systemText(messages)).toContain(`【独立世界观】\nrain\n【独立人设补充】\n${'x'.repeat(400)}\n\n`);
   // The card has no name, so the rules use the default one.
   expect(systemText(messages)).toContain('欧丝翠');
 });
 
-const ALWAYS = ['1 # 提示词层级', '1 # 角色扮演核心协议', '2 # 世界观设定', '2 # 角色卡', '1 # 本轮角色锚点'];
+const ALWAYS = [
+  '1 # 提示词层级',
+  '1 # 角色扮演核心协议',
+  '2 # 世界观设定',
+  '2 # 角色卡',
+  '1 # 本轮角色锚点',
+  '1 # 日期和时间',
+];
 const { ask } = FULL;
 test.each<[string, Partial<PromptInputs>, string[]]>([
   ['bare', {}, ALWAYS],
@@ -113,7 +118,7 @@ test.each<[string, Partial<PromptInputs>, string[]]>([
     [...ALWAYS, '4 phone', '4 computerAbsent', '4 command', '3 hint 1', '3 hint 2'],
   ],
 ])('the layered prompt: %s', (_, inputs, blocks) => {
-  expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual([...blocks, LAST]);
+  expect(outline(systemText(layeredPrompt({ ...BARE, ...inputs, memory: '' })))).toEqual(blocks);
 });
 
 test('the search of old words is mentioned in the way in which the model can ask for it', () => {
@@ -141,7 +146,7 @@ test('the legacy prompt is one system message in another order', () => {
     '4 command',
     '4 manuals',
     '1 # 本轮角色锚点',
-    LAST,
+    '1 # 日期和时间',
   ]);
   expect(rest.map(({ role }) => role)).toEqual(['assistant', 'user']);
 
@@ -152,6 +157,6 @@ test('the legacy prompt is one system message in another order', () => {
     '1 # 记忆使用规则',
     '5 # 当前话题的相关记忆',
     '1 # 本轮角色锚点',
-    LAST,
+    '1 # 日期和时间',
   ]);
 });

@@ -14,7 +14,7 @@ import {
   ROLEPLAY_TURN_ANCHOR,
   THINKING_LANGUAGE_PROMPT,
   narratorPrompt,
-  timeText,
+  TIME_RULES,
   VOICE_SCRIPT_SECTION,
   rankedMemoryRules,
   VOICE_SCRIPT_RULES,
@@ -87,6 +87,7 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [1, showsPicture(inputs) && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, inputs.includeVoiceJp && VOICE_SCRIPT_SECTION],
     [1, ROLEPLAY_TURN_ANCHOR],
+    [1, TIME_RULES],
     [4, ask('phone')],
     [4, computerOff && ask('computerOff')],
     [4, !hasComputer && ask('computerAbsent')],
@@ -95,8 +96,6 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [4, computerReady && ask('manuals')],
     [4, ask('command')],
     [3, ask('pluginHints')],
-    // Behind all that stays the same for longer, so that providers can reuse that part.
-    [1, timeText(inputs.now)],
   ]);
   return [...systemMessages(blocks), ...dialogueMessages(inputs)];
 }
@@ -136,7 +135,7 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
     [4, ask('command')],
     [4, ask('manuals')],
     [1, ROLEPLAY_TURN_ANCHOR],
-    [1, timeText(inputs.now)],
+    [1, TIME_RULES],
   ]);
   return [{ role: 'system', content: blocks.join('\n\n') }, ...dialogueMessages(inputs)];
 }

@@ -36,7 +36,7 @@ test.each([buildLayeredRoleplayMessages, buildLegacyRoleplayMessages])(
 
 test('a picture that is no data URL is left out', () => {
   const messages = buildLayeredRoleplayMessages('hi', { imageDataUrls: ['https://example.com/a.png'] });
-  expect(messages.at(-1)).toEqual({ role: 'user', content: 'hi' });
+  expect(messages.at(-1)).toEqual({ role: 'user', content: expect.stringMatching(/^hi\n〔此刻是[^〕]+〕$/) });
 });
 
 test('the guide to the tags names only what they lead to', () => {

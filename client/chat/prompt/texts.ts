@@ -2,8 +2,6 @@
  * The texts of the role-play prompt. Code and other texts refer to their headings, markers, field names and tags;
  * the rest may be reworded freely.
  */
-import { dayWithWeekday } from '../../base/days.ts';
-import { clockTime } from '../../base/text.ts';
 
 export const PROMPT_TIER_LABELS: Readonly<Record<number, string>> = Object.freeze({
   1: '宿主系统',
@@ -62,9 +60,9 @@ ${list && `\n【应用操作】\n${list}\n`}
 （其他操作能不能用，要看设备和设置，会另行说明，不要凭这一段去猜。）`;
 }
 
-export const timeText = (now: Date) =>
-  `# 现在的时间
-${dayWithWeekday(now)} ${clockTime(now)}。对话里的“明天”“下周”，从说那句话的那天算起。`;
+/** Explains the marks that tell the time in the dialogue. */
+export const TIME_RULES = `# 日期和时间
+对话里写着日期或时间的〔〕是系统加的标记，用户看不到：不要照抄，也别当成用户说的话。现在几点，看最后一条消息末尾的〔此刻是……〕。对话里的“明天”“下周”，从说那句话的那天算起。`;
 
 const ROLEPLAY_HALLUCINATION_GUARD = `【回复纪律与防幻觉】
 - 回复要针对用户这一句带来新的内容，不沿用、照抄或逐字重复上一条回复。

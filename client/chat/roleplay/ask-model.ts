@@ -24,7 +24,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { withoutDayMarks } from '../prompt/day-marks.ts';
+import { withoutTimeMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
 import { type EarlierPictures, onlyDescribed, showsAny } from '../prompt/pictures.ts';
@@ -195,7 +195,7 @@ async function send(write: WriteMessages, options: RoleplayCallOptions, model: C
       patienceWith(model, CHAT_CALL_HARD_DEADLINE_MS),
       options.signal,
     );
-    const reply = withoutDayMarks(written);
+    const reply = withoutTimeMarks(written);
     if (replyInfo.toolCalls.length > 0 || !isEmptyReply(reply, options.includeVoiceJp)) return reply;
     throw emptyReplyError(replyInfo, '模型的回复里只有标记，没有要说的话，请重试。');
   } catch (error) {

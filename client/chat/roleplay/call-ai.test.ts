@@ -249,10 +249,13 @@ test('both stages know who the persona is and who the user, and only the second 
   expect(later).toEqual([expect.stringContaining('“我”是林舟'), expect.stringContaining('林舟就是读这段故事的人')]);
 });
 
-test('a mark of the dialogue that the model copies is no part of its reply', async () => {
-  provider.answer(speaks({ text: '〔以下说于2026年8月8日星期六〕\n早。' }));
-  expect(await callAI('早')).toBe('早。');
-});
+test.each(['〔以下说于2026年8月8日星期六〕\n早。', '早。\n〔此刻是2026年8月8日星期六 09:00〕'])(
+  'a mark of the dialogue that the model copies is no part of its reply: %s',
+  async (text) => {
+    provider.answer(speaks({ text }));
+    expect((await callAI('早')).trim()).toBe('早。');
+  },
+);
 
 test.each([
   [

@@ -64,6 +64,7 @@ test.each([
   ['a day copied from the dialogue', '〔以下说于2026年8月8日星期六〕\n早。〔笑〕', '早。〔笑〕'],
   ['such a day on its way', '〔以下说于2026年8月', ''],
   ['its first piece', '早。\n〔以下', '早。'],
+  ['the time, copied and on its way', '〔此刻是2026年8月8日星期六 09:00〕\n早。\n〔此刻', '早。'],
 ])('the preview shows %s as it should', (_, written, shown) => {
   expect(sanitizeStreamingPreviewText(written)).toBe(shown);
 });

@@ -1,5 +1,5 @@
 /** The running turns for screens, and the messages that got no reply. */
-import { DAY_MARK_START, withoutDayMarks } from '../../chat/prompt/day-marks.ts';
+import { TIME_MARK_STARTS, withoutTimeMarks } from '../../chat/prompt/day-marks.ts';
 import { stripReplyTags, TAG_NAMES } from '../../chat/roleplay/reply-tags.ts';
 import type { TurnKey } from '../../chat/services.ts';
 import { showsWithVoice } from '../../chat/turn/deliver.ts';
@@ -62,7 +62,7 @@ const VOICE = /<voice_jp>[\s\S]*?(?:<\/voice_jp>|$)/gi;
 const MARKERS = [
   '<voice_jp>',
   '<scene>',
-  DAY_MARK_START,
+  ...TIME_MARK_STARTS,
   '[think]',
   '[/think]',
   '[tool_calls]',
@@ -71,7 +71,7 @@ const MARKERS = [
 
 /** The part of an unfinished text that may be shown: no thoughts, marks, tags or voice script. */
 export function sanitizeStreamingPreviewText(text: string): string {
-  const written = withoutPartialTag(withoutDayMarks(visibleSoFar(text)));
+  const written = withoutPartialTag(withoutTimeMarks(visibleSoFar(text)));
   return stripReplyTags(written, true).replace(VOICE, '').replace(SCENES, '').trim();
 }
 
