@@ -13,7 +13,7 @@ import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
 import { asToldTo, personaOf } from '../personas.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { excerptOf, findQuotes, firstWords, lastWords, type Said, sourceOf, withWhatFollowed } from './quotes.ts';
-import { bestMatches, hasSubject, wordsOf } from './words.ts';
+import { bestMatches, hasInParts, hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;
@@ -133,14 +133,17 @@ async function quotesFor(
       .filter(({ conversationId }) => conversationId === id)
       .flatMap(({ essences }) => essences.map((essence) => searchable(essence.trim())))
       .filter(Boolean);
-  const quotes = await findQuotes({
+  const search = {
     conversations: conversationsOf(asked),
     asking,
     time: asked.time,
     recalled: recalled.flatMap(({ item }) => item.message ?? []),
-    wordsFor: ({ id }) => (asked.words.length > 0 ? asked.words : essencesOf(id)),
-  });
+    wordsFor: ({ id }: Conversation) => (asked.words.length > 0 ? asked.words : essencesOf(id)),
+  };
+  const quotes = await findQuotes({ ...search, has: (text, word) => text.includes(word) });
   if (quotes.length > 0) return quotes;
+  const inParts = diary.length === 0 ? await findQuotes({ ...search, has: hasInParts }) : [];
+  if (inParts.length > 0) return inParts;
   // Not every conversation has a diary.
   return asked.hasSubject ? firstWords(diary, asking) : lastWords(conversationsOf(asked), asking, asked.time);
 }

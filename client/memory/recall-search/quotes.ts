@@ -40,6 +40,8 @@ interface QuoteSearch {
   recalled: readonly { conversationId: string; messageId: string }[];
   /** The `searchable` words for which a conversation's messages are worth quoting. Without any, it isn't read. */
   wordsFor(conversation: Conversation): readonly string[];
+  /** Whether a text, in the same form, has a word. */
+  has(text: string, word: string): boolean;
 }
 
 /** Finds what says most of the words, best first; of equal ones, what fits best by its meaning, then the newest. */
@@ -70,13 +72,13 @@ export async function findQuotes(search: QuoteSearch): Promise<Said[]> {
 }
 
 /** The messages of all conversations that have to be read, newest first, each with the words that it has. */
-async function* everythingSaid({ conversations, asking, wordsFor }: QuoteSearch): AsyncGenerator<Match<Said>> {
+async function* everythingSaid({ conversations, asking, wordsFor, has }: QuoteSearch): AsyncGenerator<Match<Said>> {
   for (const conversation of conversations) {
     const wanted = wordsFor(conversation);
     if (wanted.length === 0) continue;
     for (const message of (await saidIn(conversation, asking)).reverse()) {
       const text = searchable(message.text);
-      yield { item: { conversation, message }, words: wanted.filter((word) => text.includes(word)) };
+      yield { item: { conversation, message }, words: wanted.filter((word) => has(text, word)) };
     }
   }
 }

@@ -200,6 +200,14 @@ test('behind a quote stands what followed it: first the replies to the user, the
   ]);
 });
 
+test.each([
+  ['熬粥 方法', '小米先炒两分钟，再熬小米粥'],
+  ['吵架', '昨晚跟他吵了一大架'],
+])('where nobody has said "%s" in one word, its parts are found', async (query, text) => {
+  state.conversations = [{ id: 'c', title: 'c', messages: [said('1', '粥铺在楼下'), said('2', text)] }];
+  expect((await find({ query })).map((line) => line.split('」')[1])).toEqual([text]);
+});
+
 test('what was said to another persona is told so', async () => {
   const card = (id: string, name: string) => ({ ...DEFAULT_CHARACTER_CARD, id, name });
   state.characterCards = [card('a', '欧丝翠'), card('b', '阿澈')];

@@ -1,5 +1,5 @@
 /** Finds texts by the words of a query, however a model has put them. */
-import { isTelling, searchable, termsOf } from '../../../common/search-terms.ts';
+import { isLatin, isTelling, searchable, termsOf } from '../../../common/search-terms.ts';
 
 /** Texts that say less than this part of what the best one does are about something else. */
 const LEAST_OF_BEST = 0.5;
@@ -19,6 +19,18 @@ export function wordsOf(query: string): string[] {
   const words = new Set([...written.filter(isTelling), ...termsOf(query)]);
   const telling = [...words].filter((word) => !ASKING.test(word));
   return [telling, [...words], written].find(({ length }) => length > 0) ?? [];
+}
+
+/** How many characters may stand between those of a verb and its object. */
+const BETWEEN = 4;
+
+/** Whether a text has a word of two characters in parts, as 熬小米粥 has 熬粥 and 吵了一架 has 吵架. */
+export function hasInParts(text: string, word: string): boolean {
+  if (word.length !== 2 || isLatin(word)) return false;
+  const [first, second] = [word[0]!, word[1]!];
+  for (let at = text.indexOf(first); at >= 0; at = text.indexOf(first, at + 1))
+    if (text.slice(at + 1, at + 2 + BETWEEN).includes(second)) return true;
+  return false;
 }
 
 export interface Match<T> {
