@@ -64,19 +64,19 @@ test('the layered prompt with everything', () => {
     '1 guide',
     '2 profile',
     '2 # 当前会话专属设定（仅本会话有效）',
-    '1 # 记忆使用规则',
-    '5 # 本轮参考记忆数据',
-    '1 # 图片对话中的角色一致性',
     '1 # 内部配音输出格式（不要展示给用户）',
     '1 # 本轮角色锚点',
     '1 # 日期和时间',
     '4 phone',
     '4 capabilities',
     '4 conduct',
-    '4 manuals',
     '4 command',
     '3 hint 1',
     '3 hint 2',
+    '1 # 记忆使用规则',
+    '5 # 本轮参考记忆数据',
+    '1 # 图片对话中的角色一致性',
+    '4 manuals',
   ]);
   expect(messages.slice(-3).map(({ role }) => role)).toEqual(['system', 'assistant', 'user']);
   expect(JSON.stringify(messages.at(-1))).toContain('〔此刻是2026年8月10日星期一 09:05〕');

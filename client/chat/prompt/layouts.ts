@@ -82,9 +82,6 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [1, inputs.actionGuide],
     [2, inputs.profile],
     [2, getConversationPromptText(inputs.conversation)],
-    [1, memory && memoryRules(name, inputs.search)],
-    [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
-    [1, showsPicture(inputs) && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [1, inputs.includeVoiceJp && VOICE_SCRIPT_SECTION],
     [1, ROLEPLAY_TURN_ANCHOR],
     [1, TIME_RULES],
@@ -93,9 +90,13 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [4, !hasComputer && ask('computerAbsent')],
     [4, computerReady && ask('capabilities')],
     [4, computerReady && ask('conduct')],
-    [4, computerReady && ask('manuals')],
     [4, ask('command')],
     [3, ask('pluginHints')],
+    // What changes with the user's words stands last: services charge less for a prompt that begins as the last one did.
+    [1, memory && memoryRules(name, inputs.search)],
+    [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
+    [1, showsPicture(inputs) && `# 图片对话中的角色一致性\n${imageRules(name)}`],
+    [4, computerReady && ask('manuals')],
   ]);
   return [...systemMessages(blocks), ...dialogueMessages(inputs)];
 }
