@@ -12,5 +12,5 @@ export const isReminder = ({ id }: ChatMessage): boolean => REMINDER.test(id);
  * When a message was said; 0 when that isn't known. Our own messages have the date in their ids, and only the time of
  * day in `timestamp`.
  */
-export const timeOfMessage = ({ id, timestamp }: ChatMessage): number =>
-  parseIsoTime(timestamp) || Number(REMINDER.exec(id)?.[1] ?? timeOfId(id));
+export const timeOfMessage = ({ id, timestamp, remindedAt }: ChatMessage): number =>
+  parseIsoTime(timestamp) || remindedAt || Number(REMINDER.exec(id)?.[1] ?? timeOfId(id));

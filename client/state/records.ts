@@ -72,6 +72,8 @@ export interface ChatMessage {
   text: string;
   /** The local time of day, for display only. */
   timestamp: string;
+  /** When a reminder came, in milliseconds: its id tells when it was due. */
+  remindedAt?: number;
   /** Whether only the model sees the message, and not the user. */
   hidden?: boolean;
   /** The attached picture of a user message, small enough to keep. */

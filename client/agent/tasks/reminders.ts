@@ -158,6 +158,7 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
     role: 'ai',
     text,
     timestamp: now.toLocaleTimeString(),
+    remindedAt: now.getTime(),
   });
   conversation.updatedAt = now.toISOString();
   saveConversations();
