@@ -48,10 +48,10 @@ test('the persona learns how to say what was refused', () => {
   vi.setSystemTime(new Date(2026, 11, 19, 18, 0));
   const adviceFor = (body: string) => extractAndCreateTasks(`[任务:${body}]`).failures[0]!.advice;
   const limited = adviceFor('每小时 喝水，到22:00为止');
-  expect([limited, adviceFor('每天 08:00 喝水，直到周五')]).toEqual(
-    Array(2).fill(expect.stringMatching(/每一次各写一个/)),
-  );
-  expect(adviceFor('每天 9:00、21:00 学习30分钟')).not.toContain('每一次各写一个');
+  const others = ['每天 08:00 喝水，直到周五', '每 10 分钟 叫我，持续半小时', '从明天开始 每天 08:00 跑步'];
+  expect([limited, ...others.map(adviceFor)]).toEqual(Array(4).fill(expect.stringMatching(/每一次各写一个/)));
+  for (const unclear of ['每天 9:00、21:00 学习30分钟', '工作日 8点 起床', '每周一到周五 8点 起床'])
+    expect(adviceFor(unclear)).not.toContain('每一次各写一个');
   const examples = limited.match(/“.*?”/g)!.map((example) => `[任务:${example.slice(1, -1)}]`);
   expect(extractAndCreateTasks(examples.join('')).failures).toEqual([]);
   vi.useRealTimers();
@@ -60,7 +60,7 @@ test('the persona learns how to say what was refused', () => {
 test('what is promised twice comes once, and a tag without an end isn’t passed over', () => {
   const promise = '好。[任务:每天 09:00 喝水][任务:每天 09:00 吃药][任务:30分钟后 休息][任务:30分钟后 休息]';
   extractAndCreateTasks(promise);
-  const again = extractAndCreateTasks('记下了。[任务:每天  09:00 喝水][任务:每天 10:00 喝水][任务:明天 开会');
+  const again = extractAndCreateTasks('记下了。[任务:每天  09:00 提醒我喝水。][任务:每天 10:00 喝水][任务:明天 开会');
   expect(again.failures).toMatchObject([{ text: expect.stringContaining('「明天 开会」') }]);
   expect(
     listScheduledTasks()

@@ -80,11 +80,15 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
   };
 }
 
+/** What a task is about: 提醒我喝水 and 喝水 are the same. */
+const subjectOf = ({ content }: TaskPlan) =>
+  content.replace(/^(?:记得)?(?:提醒[我你]?)?(?:记得|要|该)?|[\s\p{P}]/gu, '');
+
 const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
-  one.content === other.content && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
+  subjectOf(one) === subjectOf(other) && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
 const NO_LIMITS =
-  '重复的任务不能限定从哪天开始、到什么时候为止或共几次。只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
+  '重复的任务不能限定从哪天开始、到什么时候为止或共几次，也不能除去某些日子或时段。只在某几天，就写“工作日 21:00”或“每周二四 21:00”这样的时间。只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
 
 function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const now = new Date(serverTime()).toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });

@@ -23,12 +23,13 @@ import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 import {
+  areLimiting,
   CHANGES,
   inHalfWidth,
-  LIMITS,
-  LIMITS_OF_DAY,
+  NAMED_BY_NUMBER,
   NAMES_CLOCK,
   NAMES_DAY,
+  UNITS,
   WEEK,
   WEEKDAYS,
 } from './further-words.ts';
@@ -48,17 +49,6 @@ const HOUR_MS = 60 * 60_000;
 /** Until this hour the night isn't over, and 明早 is the morning that comes next. */
 const DAWN = 5;
 
-const UNITS: Readonly<Record<string, number>> = {
-  分钟: 60_000,
-  分: 60_000,
-  刻钟: 15 * 60_000,
-  小时: HOUR_MS,
-  钟头: HOUR_MS,
-  天: DAY_MS,
-  周: 7 * DAY_MS,
-  星期: 7 * DAY_MS,
-  礼拜: 7 * DAY_MS,
-};
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
 /** A length of time, such as 3天, 半个小时 or 一个半小时. */
 const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
@@ -115,7 +105,10 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
     patternOf(`(下个?|这个|本)月的?${DAY}`),
     ([, which, day], now) => ({ days: dayOfMonth(which!.startsWith('下') ? 1 : 0, numberOf(day!), now) }),
   ],
-  [patternOf(`${DAY}(?![线楼门])`), ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } })],
+  [
+    patternOf(`${DAY}(?!${NAMED_BY_NUMBER})`),
+    ([, day]) => ({ days: { fits: (each) => each.getDate() === numberOf(day!) } }),
+  ],
 
   ...CLOCKS.map((clock): (typeof PIECES)[number] => [patternOf(clock), ({ groups }) => ({ clock: clockOf(groups!) })]),
 ];
@@ -241,9 +234,9 @@ function isContent({ text, told, end }: Piece, words: string, { days, clock, spa
 
 function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextAt: number; intervalMs: number } | null {
   if (CHANGES.test(rest) || clock === null) return null;
-  if (span) return days || clock || (span.intervalMs && LIMITS_OF_DAY.test(rest)) ? null : span;
+  if (span) return days || clock || (span.intervalMs && areLimiting(rest, span.intervalMs)) ? null : span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
-  if (days?.intervalMs && LIMITS.test(rest)) return null;
+  if (days?.intervalMs && areLimiting(rest, days.intervalMs)) return null;
   // The persona has named no time at all.
   if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;
   const { intervalMs = 0 } = days ?? {};
