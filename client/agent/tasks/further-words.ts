@@ -23,10 +23,10 @@ const CLOCK_WORDS = `\\d:\\d\\d|(?!一点(?!钟|半))${NUMBER}\\s*点`;
 const SOME_DAYS = `(?:[这本下]个?)?(?:${WEEK}[${WEEKDAYS}天末]|[周双]休日|工作日(?![报志程])|节?假[日期]|[月年]底)`;
 /** Words that end a repeated task, or limit it to some of its days, as in 每天 08:00 喝水，直到周五. */
 const LIMITS = [
-  '直到|为止|截[止至]|除外|除[了非]|就[停好够]|不用(?=$|[\\s\\p{P}叫响提])|从.{1,8}(?:开始|起)',
+  '直到|为止|截[止至]|除外|除[了非]|就[停够]|不用(?=$|[\\s\\p{P}叫响提了])|这几天|期间|从.{1,8}(?:开始|起)',
   `[共分]\\s?${NUMBER}|(?:[只仅限除]|跳过)[在有了]?${SOME_DAYS}|${SOME_DAYS}(?:[前内里]|.?(?:[不别除停]|休息|结束))`,
   // Days as a clause of their own, as in 每天 07:00 起床，周一到周五.
-  `(?:^|[\\s\\p{P}])就?(?:(?:${SOME_DAYS}[到至、-]?)+|[这本]个?(?:${WEEK}|月)内?)(?=$|[\\s\\p{P}])`,
+  `(?:^|[\\s\\p{P}])[就只仅限]*(?:(?:${SOME_DAYS}[到至、-]?)+|[这本下]个?(?:${WEEK}|月)内?)(?=$|[\\s\\p{P}])`,
   '(?:后天|[日号月]|下个?(?:周|星期|礼拜).?)(?:开始|起(?![床来]))',
   `[到至]\\s*(?:${SOME_DAYS}|[今明后]天|${NUMBER}月|${DAY_OF_MONTH})`,
 ].join('|');
@@ -52,7 +52,7 @@ export const UNITS: Readonly<Record<string, number>> = {
 /** Units that tell only how long a task goes on. */
 const LONG_UNITS: typeof UNITS = { ...UNITS, 日: DAY_MS, 晚: DAY_MS, 个月: 30 * DAY_MS, 年: 365 * DAY_MS };
 const LENGTH = new RegExp(
-  `(?<![每隔第月\\d]\\s?)(${NUMBER}|半)(?:个?(${Object.keys(LONG_UNITS).join('|')})(?!级)|[次遍])`,
+  `(?<![每隔第月\\d]\\s?)(${NUMBER}|半)(?:个?(${Object.keys(LONG_UNITS).join('|')})(?!级)|[次遍轮])`,
   'gu',
 );
 
