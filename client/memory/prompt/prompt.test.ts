@@ -4,7 +4,7 @@ import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import type { CardEntry } from '../../state/records.ts';
 import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
-import { rememberedUserName } from './about-user.ts';
+import { isVital, rememberedUserName } from './about-user.ts';
 import { formatMemoryForPrompt } from './index.ts';
 import { choosePlans, comingPlans } from './plans.ts';
 import { getRelatedMemories } from './related-diary.ts';
@@ -175,6 +175,15 @@ test.each([
   ['林周', '用户叫林舟', '用户改名叫林周'],
   ['林舟', '用户叫林舟', '用户叫欧丝翠小翠'],
   ['林舟', '用户叫林舟', '用户叫我翠翠，不叫全名'],
+  ['林舟', '用户叫林舟', '用户希望欧丝翠叫他阿舟'],
+  ['林舟', '用户叫林舟', '用户叫女儿糖糖', '用户叫表弟阿强', '用户叫同事帮忙带饭'],
+  ['林周', '用户叫林舟', '用户不叫林舟，叫林周'],
+  ['林舟', '用户今年二十八岁，叫林舟'],
+  ['林舟', '用户是一名护士，名叫林舟'],
+  ['林舟', '姓林，名舟'],
+  ['林舟', '本名林舟'],
+  ['山田太郎', '用户叫山田太郎', '用户叫表弟阿强'],
+  ['藤原千花', '用户叫山田太郎', '用户改名叫藤原千花'],
   [
     '',
     '用户的猫叫年糕',
@@ -183,10 +192,34 @@ test.each([
     '用户叫妈妈“阿梅”',
     '用户名是linzhou88',
     '用户的妹妹叫小满',
+    '用户有一只猫，叫年糕',
+    '用户本名很土',
+    '用户姓名保密',
+    '用户是程序员，28岁',
   ],
 ])('the memory knows the user as "%s"', (name, ...facts) => {
   state.memoryCore.preference = facts;
   expect(rememberedUserName()).toBe(name);
+});
+
+test('who the user is and what harms them is vital, also in a part of a sentence, and most other things aren’t', () => {
+  const facts = [
+    ...['用户叫林舟，28岁', '用户是林舟，28岁', '姓林，名舟', '用户希望欧丝翠叫他阿舟', '吃虾会起疹子', '在服用舍曲林'],
+    ...['戒酒三年了', '在哺乳期', '曾经自残过', '有偏头痛', '尿酸高', '晕车', '腰椎间盘突出', '是穆斯林', '做过手术'],
+  ];
+  const others = [
+    ...[
+      '用户养了一只橘猫，叫年糕',
+      '叫年糕',
+      '用户的弟弟12岁',
+      '用户六岁掉进过港口',
+      '用户心疼流浪猫',
+      '用户疯狂喜欢披头士',
+      '用户胃口很好',
+    ],
+    ...['用户讨厌炎热的夏天', '用户种了芍药', '用户不爱喝咖啡', '用户想叫她一起看电影', '用户丢过一枚戒指'],
+  ];
+  expect([...facts, ...others].filter(isVital)).toEqual(facts);
 });
 
 test('neither a text nor a date can end the prompt’s frame or begin a heading of its own', () => {
