@@ -21,16 +21,17 @@ const FULL_DATE = /(\d{4})年(\d{1,2})月(?:(\d{1,2})日)?/g;
 const REPEATED = /每.{0,3}[年季月周星礼天日早晚]|[农阴]历/;
 const WEEKLY = /每个?(?:周|星期|礼拜)([一二三四五六日天][一二三四五六日天、和周]*)/;
 const WEEKDAYS =
-  /^([上下这本]个?)?(周|星期|礼拜)([一二三四五六日天]\s*[、和及至到~～—–－-]\s*)(?:周|星期|礼拜)?(?=[一二三四五六日天])/;
+  /^([上下这本]个?)?(周|星期|礼拜)([一二三四五六日天]\s*[、和及至到~～—–－-]\s*)(?:周|星期|礼拜)?(?=[一二三四五六日天](?![位个起]))/;
 
 /**
  * Signs that nobody knows when a plan ends, with # for each date that is read: an end that is neither a date nor a time
- * of day, a length of days, and words such as 起.
+ * of day, a length of days, a habit, and words such as 起.
  */
 const IS_OPEN = new RegExp(
   [
-    `[至到~～—–－-]\\s*(?![\\s#~～—–－-]|${NUMBER}\\s*[点时:：]|[早晚]|[上中下]午|凌晨|傍晚|[深半]夜)`,
+    `[至到~～—–－-]\\s*(?![\\s#~～—–－-]|${NUMBER}\\s*[点时:：]|[早晚]|[上中下]午|凌晨|傍晚|[深半]夜|次日)`,
     `(?<!周|星期|礼拜|第|初)(?![一1半][天日])(?:${NUMBER}|[几数半])\\s*个?(?:[天日晚周月年]|星期|礼拜)`,
+    REPEATED.source,
     '#\\s*(?:起|开始|[以之]?后|前后|左右|当周)|[明后]年',
   ].join('|'),
 );
@@ -87,9 +88,7 @@ const daysOf = (full: string): number[] =>
 export function planIsOver({ date }: Pick<PlanEntry, 'date'>, now = new Date()): boolean {
   const full = inFull(date, midnight(now, -PASSED_DAYS));
   const last = Math.max(...daysOf(full));
-  return (
-    last > 0 && last < midnight(now).getTime() && !REPEATED.test(date) && !IS_OPEN.test(full.replace(FULL_DATE, '#'))
-  );
+  return last > 0 && last < midnight(now).getTime() && !IS_OPEN.test(full.replace(FULL_DATE, '#'));
 }
 
 /**
