@@ -24,9 +24,9 @@ export const latinIn = (text: string): readonly string[] => text.match(/[a-z0-9]
 
 export const isLatin = (term: string) => /^[ -~]/.test(term);
 
-/** 我爸, 老爸, 我爸爸 and, in front of a clause, 爸 and 爸妈; but not 我姑娘 or 我奶茶. */
+/** 我爸, 老爸, 我爸爸, 陪爸 and 爸妈; but not 姑妈, 我姑娘 or 我奶茶. */
 const RELATIVE =
-  /(?:[我你他她咱俺老]|(?<=^|[\s\p{P}])(?=[爸妈](?!的)))(?:爸妈|([爸妈哥姐弟妹爷奶姥叔舅姑姨])\1?(?!\1))(?![们子娘妹弟妈父夫媳茶油粉昔酪呀])/gu;
+  /(?:[我你他她咱俺老]|(?<![大干后继姑姨舅婶伯奶宝辣爸妈])(?=[爸妈](?!的)))(?:爸妈|([爸妈哥姐弟妹爷奶姥叔舅姑姨])\1?(?!\1))(?![们子娘妹弟妈父夫媳茶油粉昔酪呀祖])/g;
 
 /** A text as it is searched: in lower case, and with one word for each relative, however it names them. */
 export const searchable = (text: string): string =>

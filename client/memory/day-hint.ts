@@ -1,7 +1,7 @@
 /** Days and months as the user or a model names them, compared with the dates in the memory. */
 import { numberOf } from '../base/chinese-numbers.ts';
 import { parseDiaryDate } from './days.ts';
-import { daysFromToday } from './from-today.ts';
+import { daysFromToday, type Span } from './from-today.ts';
 
 export interface DayHint {
   /** Missing when the text names none, as in 10月24日. */
@@ -11,11 +11,13 @@ export interface DayHint {
   day?: number;
 }
 
-const FULL = /(?<year>\d{4})\s*[年/.-]\s*(?<month>\d{1,2})\s*[月/.-]\s*(?<day>\d{1,2})/;
-const CHINESE = /(?<month>\d{1,2})\s*月\s*(?<day>\d{1,2})/;
+const FULL = /(?<year>\d{4}|[前去今明](?=年))\s*[年/.-]\s*(?<month>\d{1,2})\s*[月/.-]\s*(?<day>\d{1,2})\s*[日号]?/;
+const CHINESE = /(?<month>\d{1,2})\s*月\s*(?<day>\d{1,2})\s*[日号]?/;
 const SHORT = /^\s*(?<month>\d{1,2})[/.-](?<day>\d{1,2})\s*$/;
-const MONTH = /(?:(?<year>\d{4})\s*年\s*)?(?<month>\d{1,2})\s*月/;
-const WRITTEN_DATE = /(?:\d{4}\s*年\s*)?\d{1,2}\s*月(?:\s*\d{1,2}\s*[日号]?)?|\d{4}-\d{1,2}(?:-\d{1,2})?/;
+const MONTH = /(?:(?<year>\d{4}|[前去今明])\s*年\s*)?(?<month>\d{1,2})\s*月/;
+/** The last day behind the first one, as in 10月1日到7日. */
+const UNTIL =
+  /^\s*[至到~～—–-]\s*(?:(?:(?<year>\d{4})\s*[年/.-]\s*)?(?<month>\d{1,2})\s*[月/.-]\s*)?(?<day>\d{1,2})(?![\d点时:：])\s*[日号]?/;
 const SHORT_MONTH = /^\s*(?<year>\d{4})[/.-](?<month>\d{1,2})\s*$/;
 
 /** Writes 十月二十四 as 10月24. In 十月一起, only the month is a number. */
@@ -25,17 +27,22 @@ export const inDigits = (text: string) =>
     (numeral) => String(numberOf(numeral)),
   );
 
-const hintOf = ({ year, month, day }: Readonly<Record<string, string | undefined>> = {}): DayHint | null =>
-  month ? { ...(year && { year: Number(year) }), month: Number(month), ...(day && { day: Number(day) }) } : null;
+const dayIn = (text: string) => FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text);
+const monthIn = (text: string) => MONTH.exec(text) ?? SHORT_MONTH.exec(text);
 
-const dayIn = (text: string) => hintOf((FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text))?.groups);
-const monthIn = (text: string) => hintOf((MONTH.exec(text) ?? SHORT_MONTH.exec(text))?.groups);
+function hintOf(found: RegExpExecArray | null): DayHint | null {
+  if (!found) return null;
+  const { year, month, day } = found.groups!;
+  const distance = '前去今明'.indexOf(year ?? '') - 2;
+  const fullYear = distance < -2 ? Number(year) : new Date().getFullYear() + distance;
+  return { ...(year && { year: fullYear }), month: Number(month), ...(day && { day: Number(day) }) };
+}
 
 /** The day that a text names, or 上个月: other months are mostly mentioned by the way. */
 export function recallDateHintOf(text: string): DayHint | null {
   const [lastMonth] = /上{1,3}个月/.exec(text) ?? [];
   const then = lastMonth && daysFromToday(lastMonth)!.first;
-  return dayIn(inDigits(text)) ?? (then ? { year: then.getFullYear(), month: then.getMonth() + 1 } : null);
+  return hintOf(dayIn(inDigits(text))) ?? (then ? { year: then.getFullYear(), month: then.getMonth() + 1 } : null);
 }
 
 /**
@@ -60,16 +67,23 @@ export interface NamedTime {
 /** The time that a text names by its date or, as in 昨天 and 上周三, by its distance from today. */
 export function timeNamedIn(text: string): NamedTime | null {
   const plain = inDigits(text);
-  const hint = dayIn(plain) ?? monthIn(plain);
-  if (hint) {
-    const [words = ''] = WRITTEN_DATE.exec(text) ?? [];
-    return { words, includes: (date) => recallDiaryDateMatches(hint, date) };
-  }
-  const days = daysFromToday(text, new Date(), true);
-  return (
-    days && {
-      words: days.words,
-      includes: (date) => days.first.getTime() <= parseDiaryDate(date) && parseDiaryDate(date) <= days.last.getTime(),
-    }
-  );
+  const found = dayIn(plain) ?? monthIn(plain);
+  const hint = hintOf(found);
+  if (!found || !hint) return timeOf(daysFromToday(text, new Date(), true));
+  const until = hint.day ? UNTIL.exec(plain.slice(found.index + found[0].length)) : null;
+  const written = found[0] + (until?.[0] ?? '');
+  const words = text.includes(written) ? written : '';
+  if (!until) return { words, includes: (date) => recallDiaryDateMatches(hint, date) };
+  const now = new Date();
+  const year = hint.year ?? now.getFullYear() - (hint.month > now.getMonth() + 1 ? 1 : 0);
+  const first = new Date(year, hint.month - 1, hint.day);
+  const { month = hint.month, day, year: lastYear = Number(month) < hint.month ? year + 1 : year } = until.groups!;
+  const last = new Date(Number(lastYear), Number(month) - 1, Number(day));
+  return timeOf({ words, first, last });
 }
+
+const timeOf = (span: Span | null): NamedTime | null =>
+  span && {
+    words: span.words,
+    includes: (date) => span.first.getTime() <= parseDiaryDate(date) && parseDiaryDate(date) <= span.last.getTime(),
+  };

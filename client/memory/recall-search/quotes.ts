@@ -16,6 +16,8 @@ import { otherPersona, personaOf } from '../personas.ts';
 import { bestMatches, type Match } from './words.ts';
 
 const MAX_QUOTES = 15;
+/** The other quotes are what followed: the reply to a good find tells more than a weak find. */
+const MAX_FOUND = 8;
 const MAX_LAST_WORDS = 6;
 const EXCERPT_LENGTH = 160;
 const BEFORE_WORD = 40;
@@ -67,7 +69,7 @@ export async function findQuotes(search: QuoteSearch): Promise<Said[]> {
   const { then = [], otherwise = [] } = Object.groupBy(matches, (one) => (isOfOtherTime(one) ? 'otherwise' : 'then'));
   return [then, otherwise]
     .flatMap((part) => uniqueBy([...bestMatches(part, searched), ...part.filter(isRecalled)], ({ item }) => item))
-    .slice(0, MAX_QUOTES)
+    .slice(0, MAX_FOUND)
     .map(({ item, words }) => ({ ...item, word: words[0] }));
 }
 

@@ -47,8 +47,15 @@ test.each([
   ['2026.1.2', ['2026-01-02', '2026年1月2日'], ['2026年1月21日']],
   ['2026年1月', ['2026年1月2日', '2026-01-31'], ['2026年11月1日', '2026年10月1日', '2025年1月2日', '1月2日']],
   ['2026-10', ['2026年10月24日', '2026-10-24'], ['2026年1月10日', '2010-01-01']],
-])('the day or month %s', (text, same, others) => {
+  ['2025年10月1日到7日', ['2025年10月1日', '2025年10月7日'], ['2025年9月30日', '2025年10月8日', '2026年10月3日']],
+  ['2025-12-30 ~ 2026-01-02', ['2025年12月30日', '2026年1月2日'], ['2025年12月29日', '2026年1月3日']],
+  ['12月30日-1月2日', ['2025年12月31日', '2026年1月1日'], ['2025年1月1日', '2026年1月3日', '2026年12月31日']],
+  ['去年10月', ['2025年10月24日'], ['2026年10月24日', '2024年10月24日']],
+  ['去年10月24日', ['2025年10月24日'], ['2026年10月24日', '2025年10月23日']],
+])('the days or the month %s', (text, same, others) => {
+  vi.useFakeTimers({ now: new Date(2026, 10, 12), toFake: ['Date'] });
   const time = timeNamedIn(text)!;
+  vi.useRealTimers();
   expect([...same, ...others].filter((date) => time.includes(date))).toEqual(same);
 });
 
@@ -200,6 +207,17 @@ test('behind a quote stands what followed it: first the replies to the user, the
   ]);
 });
 
+test('the reply to the best find has room beside many weaker ones', async () => {
+  const talk = (name: string, ...texts: string[]) =>
+    texts.map((text, at) => message(idOn('2026-03-01', `${name}${at}`), at % 2 === 0 ? 'user' : 'ai', { text }));
+  const weak = Array.from({ length: 14 }, (_, at) => talk(`w${at}`, `医生${at}`, '嗯')).flat();
+  const rest = Array.from({ length: 200 }, (_, at) => talk(`r${at}`, `画画${at}`, '真好')).flat();
+  state.conversations = [{ id: 'c', messages: [...talk('a', '咳嗽两周了怎么办', '去查个支原体'), ...rest, ...weak] }];
+  const found = await textsFor({ query: '咳嗽 医生 建议' });
+  expect(found.slice(0, 2)).toEqual(['咳嗽两周了怎么办', '去查个支原体']);
+  expect(found).toHaveLength(15);
+});
+
 test.each([
   ['熬粥 方法', '小米先炒两分钟，再熬小米粥'],
   ['吵架', '昨晚跟他吵了一大架'],
@@ -252,10 +270,13 @@ test('a relative is found by any name', async () => {
     '姑娘真好看',
     '我奶奶织毛衣',
     '喝奶茶吗',
+    '陪爸去复查了',
+    '姑妈和大妈跳舞',
   ];
-  state.conversations = [{ id: 'c', messages: texts.map((text, day) => said(idOn(`2026-03-1${day}`, 'a'), text)) }];
+  state.conversations = [{ id: 'c', messages: texts.map((text, day) => said(idOn(`2026-03-${10 + day}`, 'a'), text)) }];
   for (const query of ['爸爸', '我爸', '老爸', '父亲'])
-    expect(await textsFor({ query })).toEqual(['爸妈来了', '爸爸出院了', '我爸住院了']);
+    expect(await textsFor({ query })).toEqual(['陪爸去复查了', '爸妈来了', '爸爸出院了', '我爸住院了']);
+  expect(await textsFor({ query: '妈妈' })).toEqual(['爸妈来了']);
   expect(await textsFor({ query: '姑姑' })).toEqual(['姑姑来了']);
   expect(await textsFor({ query: '我奶' })).toEqual(['我奶奶织毛衣']);
 });
