@@ -275,6 +275,11 @@ test('what happened with another persona is told as hers', () => {
     '2026年5月1日（欧丝翠的日记）: 一起爬山',
   ]);
   expect(remembered('爬山')).toContain('2026年8月5日（阿翠的日记）: 一起看海');
+
+  // Behind more days than there is room for.
+  const later = Array.from({ length: 20 }, (_, at) => entry(`2026年9月${at + 1}日`, `${at}${'长'.repeat(600)}`));
+  state.memoryCore.diary.push({ ...entry('2026年4月1日', '一起赏花', '花'), persona: '阿翠' }, ...later);
+  expect(remembered('花').match(/.*一起赏花/g)).toEqual(['2026年4月1日（阿翠的日记）: 一起赏花']);
 });
 
 test('the whole memory: the newest of each list', () => {

@@ -60,10 +60,10 @@ export function formatRoleplayMemoryForPrompt(query: RecallQuery): string {
   const rowOfDay = (entry: DiaryEntry): Row => ({
     kind: 'diary',
     place: parseDiaryDate(entry.date),
-    text: datedOr('日期不详')(asToldTo(speaker, entry), DIARY_CHARS, 0),
+    text: datedOr('日期不详')(entry, DIARY_CHARS, 0),
   });
   const lists = listsFor(query);
-  const days = getRecentDiary(MOST_DAYS).map(rowOfDay);
+  const days = getRecentDiary(MOST_DAYS).map((entry) => rowOfDay(asToldTo(speaker, entry)));
   const all = [...inTurn(lists.map(({ rows }) => rows)), ...days];
   const whole = written(all);
   if (whole.length <= BLOCK_CHARS) return whole;
