@@ -6,6 +6,13 @@ const SEARCHED_YEARS = 8;
 /** A date without a year that passed less than this ago is a slip, and doesn't mean the next year. */
 const SLIP_DAYS = 31;
 
+/** How a week is called, as a pattern. */
+export const WEEK = '(?:周|星期|礼拜)';
+export const WEEKDAYS = '一二三四五六日';
+
+/** The number of the day that is called 一 to 日, or 天, as `getDay` counts. */
+export const weekdayOf = (name: string): number => (WEEKDAYS.indexOf(name.replace('天', '日')) + 1) % 7;
+
 export interface Clock {
   /** 24 means the end of the day. */
   hours: number;

@@ -1,5 +1,5 @@
 /** Days that people name by their distance from today, as in 昨天, 三天前, 上周末, 下周三 and 上个月. */
-import { daysToWeekday, midnight } from '../base/calendar.ts';
+import { daysToWeekday, midnight, WEEK, WEEKDAYS, weekdayOf } from '../base/calendar.ts';
 import { NUMBER, numberOf } from '../base/chinese-numbers.ts';
 
 export interface Span {
@@ -11,11 +11,8 @@ export interface Span {
 }
 
 const NEAR = ['大前', '前', '昨', '今', '明', '后', '大后'];
-const WEEKDAYS = '一二三四五六日天';
-
-const WEEK = '(?:周|星期|礼拜)';
 /** A day of the week, or its end. In 下周一起去, 这周天气 and 一周三次, there is none. */
-const IN_WEEK = `([${WEEKDAYS}末])(?![起气次])`;
+const IN_WEEK = `([${WEEKDAYS}天末])(?![起气次])`;
 // Broken models repeat a character without end, so the number of 上 is limited.
 const WHICH = '(上{1,3}|下{1,3}|[这本])个?';
 
@@ -78,8 +75,7 @@ function inMonth(now: Date, months: number, day?: number): Days {
 
 /** The days of a week, which begins on Monday, or only the one with this name, or its end. */
 function inWeek(now: Date, weeks: number, name = ''): Days {
-  const monday = daysToWeekday(weeks, 1, now);
-  if (!name) return [midnight(now, monday), midnight(now, monday + 6)];
-  if (name === '末') return [midnight(now, monday + 5), midnight(now, monday + 6)];
-  return oneDay(now, monday + Math.min(6, WEEKDAYS.indexOf(name)));
+  const [first, last] = name === '' ? '一日' : name === '末' ? '六日' : [name, name];
+  const dayOf = (weekday: string) => midnight(now, daysToWeekday(weeks, weekdayOf(weekday), now));
+  return [dayOf(first!), dayOf(last!)];
 }

@@ -1,10 +1,8 @@
 /** What the words behind a reminder's time say about it: they may change it, end it, or name another one. */
+import { WEEK, WEEKDAYS } from '../../base/calendar.ts';
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS } from '../../base/text.ts';
 import { PERIOD } from './clock.ts';
-
-export const WEEK = '(?:周|星期|礼拜)';
-export const WEEKDAYS = '一二三四五六日';
 
 /** Makes full-width characters plain ones. The length stays the same, so that both texts can be cut at the same places. */
 export const inHalfWidth = (text: string): string =>
@@ -27,7 +25,7 @@ const LIMITS = [
   `[共分]\\s?${NUMBER}|(?:[只仅限除]|跳过)[在有了]?${SOME_DAYS}|${SOME_DAYS}(?:[前内里]|.?(?:[不别除停]|休息|结束))`,
   // Days as a clause of their own, as in 每天 07:00 起床，周一到周五.
   `(?:^|[\\s\\p{P}])[就只仅限]*(?:(?:${SOME_DAYS}[到至、-]?)+|[这本下]个?(?:${WEEK}|月)内?)(?=$|[\\s\\p{P}])`,
-  '(?:后天|[日号月]|下个?(?:周|星期|礼拜).?)(?:开始|起(?![床来]))',
+  `(?:后天|[日号月]|下个?${WEEK}.?)(?:开始|起(?![床来]))`,
   `[到至]\\s*(?:${SOME_DAYS}|[今明后]天|${NUMBER}月|${DAY_OF_MONTH})`,
 ].join('|');
 const LIMITS_OF_DAYS = new RegExp(LIMITS, 'u');

@@ -15,6 +15,9 @@ import {
   nextTimeOn,
   NO_DAY,
   onDate,
+  WEEK,
+  WEEKDAYS,
+  weekdayOf,
   type Clock,
   type Days,
 } from '../../base/calendar.ts';
@@ -22,17 +25,7 @@ import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
-import {
-  areLimiting,
-  CHANGES,
-  inHalfWidth,
-  NAMED_BY_NUMBER,
-  NAMES_CLOCK,
-  NAMES_DAY,
-  UNITS,
-  WEEK,
-  WEEKDAYS,
-} from './further-words.ts';
+import { areLimiting, CHANGES, inHalfWidth, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY, UNITS } from './further-words.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -119,7 +112,7 @@ function weekdaysIn(rows: string): number[] {
   const all = names.replace(/(.)[到至~-](.)/g, (_, first, last) =>
     WEEKDAYS.slice(WEEKDAYS.indexOf(first), WEEKDAYS.indexOf(last) + 1),
   );
-  return [...all].map((name) => (WEEKDAYS.indexOf(name) + 1) % 7);
+  return [...all].map(weekdayOf);
 }
 
 /** The next day with this name, or with 下 the one in the next week. */

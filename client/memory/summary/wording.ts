@@ -1,14 +1,14 @@
 /** Recognises a memory in other words, and one that is no longer so. */
+import { numberOf } from '../../base/chinese-numbers.ts';
 
 /** The text without what differs from one writing to the next. */
 export const keyOf = (text: string) => text.replace(/\s|(?<![。.！!])[。.！!]+$/g, '').toLowerCase();
 
 /** Words that come and go with the wording. */
 const LIGHT = /用户|双方|两人|现在|目前|已经|如今|[\p{P}的了在是对有会很也都和与跟把着地得]/gu;
-const DIGITS = '零一二三四五六七八九';
 
 const plainText = (text: string) =>
-  text.replace(LIGHT, '').replace(/[二三四五六七八九]/g, (digit) => String(DIGITS.indexOf(digit)));
+  text.replace(LIGHT, '').replace(/[二三四五六七八九]/g, (digit) => String(numberOf(digit)));
 
 /** A sign that a text says how something isn't, or no longer is. */
 export const NOT = /[不没]|取消/;
