@@ -26,6 +26,11 @@ let isRead = false;
 /** Whether the page has had the server's copy. Before that, it may lack memories. */
 export const memoryIsRead = () => isRead;
 
+/** Reads the server's copy unless the page has had it. Never rejects. */
+export async function readMemoryFirst() {
+  if (!isRead) await refreshMemoryCore();
+}
+
 /** The staged copies that this page has written or taken over, by name. The next successful save clears them all. */
 let staged: number[] = [];
 
@@ -67,8 +72,7 @@ export function saveMemoryCore(): Promise<void> {
 /** Deletes the diary of these conversations. */
 export async function forgetConversations(ids: ReadonlySet<string>) {
   const isKept = ({ conversationId }: DiaryEntry) => !ids.has(conversationId ?? '');
-  // The memory may not be loaded yet.
-  if (state.memoryCore.diary.length === 0) await refreshMemoryCore();
+  await readMemoryFirst();
   const kept = state.memoryCore.diary.filter(isKept);
   if (kept.length === state.memoryCore.diary.length) return;
   state.memoryCore.diary = kept;

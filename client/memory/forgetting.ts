@@ -8,13 +8,13 @@ import {
   textWithout,
   withoutNamed,
 } from '../../common/forgotten.ts';
-import { MEMORY_KINDS, memoryCoreIsEmpty, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
+import { MEMORY_KINDS, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
 import { isTelling } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
 import { getUserProfileName, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { timeOfMessage } from '../state/message-time.ts';
-import { refreshMemoryCore, saveMemoryCore } from './core.ts';
+import { readMemoryFirst, saveMemoryCore } from './core.ts';
 import { rememberedUserName } from './prompt/about-user.ts';
 
 /** Words that stand in memories of all kinds, beside those of any talk. */
@@ -36,8 +36,7 @@ export type Forgetting = ReadonlyMap<MemoryKind, number>;
  * them before `time` won't be noted down any more.
  */
 export async function forget(words: readonly string[], time = Date.now()): Promise<Forgetting> {
-  // The memory may not be loaded yet.
-  if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
+  await readMemoryFirst();
   const names = naming(words);
   const core = { ...state.memoryCore };
   const counts = new Map<MemoryKind, number>();

@@ -6,7 +6,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { requestMemorySummary } from './index.ts';
 
 vi.mock('../../providers/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
-vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));
+vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), readMemoryFirst: vi.fn() }));
 
 const model = vi.mocked(callChatAPI);
 const sent = (request: number) => model.mock.calls[request]![0].map(({ content }) => String(content));

@@ -15,7 +15,7 @@ import { findConversation, state } from '../../state/app-state.ts';
 import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { refreshMemoryCore } from '../core.ts';
+import { readMemoryFirst } from '../core.ts';
 import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
 import { forgottenFinder } from '../forgetting.ts';
@@ -73,8 +73,8 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
     !isLeftOutOfSummaries(message, serviceOf(model));
   const history = await loadHistory(conversation);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
-  // The memory may not be loaded yet, and what is noted down now would replace today's entry.
-  if (memoryCoreIsEmpty(state.memoryCore)) await refreshMemoryCore();
+  // What is noted down without it would replace today's entry.
+  await readMemoryFirst();
   const portions = portionsOf(conversation, history, isSaid, count);
   if (portions.length === 0) return { ok: false, reason: 'empty' };
 

@@ -6,14 +6,14 @@ import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
-import { refreshMemoryCore } from '../core.ts';
+import { readMemoryFirst } from '../core.ts';
 import { todayDateStr } from '../days.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { requestMemorySummary } from './index.ts';
 import { runManualMemorySummary } from '../page/manual-summary.ts';
 
 vi.mock('../../providers/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
-vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), refreshMemoryCore: vi.fn() }));
+vi.mock('../core.ts', () => ({ saveMemoryCore: vi.fn(), readMemoryFirst: vi.fn() }));
 vi.mock('../prompt/index.ts', () => ({ formatMemoryForPrompt: vi.fn() }));
 vi.mock('../../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn(async () => true), showToast: vi.fn() }));
 
@@ -33,7 +33,7 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   model.mockReset().mockResolvedValue(noted('用户养猫'));
   vi.mocked(formatMemoryForPrompt).mockReturnValue('');
-  vi.mocked(refreshMemoryCore).mockReset();
+  vi.mocked(readMemoryFirst).mockReset();
   state.conversations = [
     { id: 'c', title: '猫', botName: '阿澈', messages: [said('user', '我养猫'), said('ai', '真好')] },
     { id: 'greeted', messages: [said('ai', '你好')] },
@@ -126,10 +126,7 @@ test('a model with a small context gets the newest messages', async () => {
 });
 
 test('the memory is read first where it isn’t there yet, and joined with what the conversation has brought', async () => {
-  vi.mocked(refreshMemoryCore).mockImplementation(async () => {
-    remember({ preference: ['用户爱喝茶'] });
-    return true;
-  });
+  vi.mocked(readMemoryFirst).mockImplementation(async () => remember({ preference: ['用户爱喝茶'] }));
   model.mockResolvedValueOnce(noted('用户养猫')).mockResolvedValueOnce('{"preference": ["用户爱喝茶", "用户养了猫"]}');
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(sent(1).at(-1)![1]).toMatch(

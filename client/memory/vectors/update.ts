@@ -6,7 +6,7 @@
 import { inSlices } from '../../base/in-slices.ts';
 import { parts, serverReached } from '../../platform/store/index.ts';
 import { changes } from '../../state/changes.ts';
-import { memoryIsRead, refreshMemoryCore } from '../core.ts';
+import { memoryIsRead, readMemoryFirst } from '../core.ts';
 import { isSuperseded } from './bucket.ts';
 import { type CorpusItem, memoryItems, newestMessageItems } from './corpus.ts';
 import { embeddingFingerprint, embedInBatches, trialLength } from './embedding.ts';
@@ -94,7 +94,7 @@ async function unlessFailed<T>(work: () => Promise<T>): Promise<T | null> {
 }
 
 async function indexMemories(fingerprint: string): Promise<Indexed> {
-  if (!memoryIsRead()) await refreshMemoryCore();
+  await readMemoryFirst();
   index = await indexFor(fingerprint);
   const items = memoryItems().slice(0, capacityOf(index));
   await embedMissing(index, items);
