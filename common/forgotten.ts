@@ -8,11 +8,14 @@ import { SENTENCES, withoutEnd } from './text.ts';
 /** By the length and hash of each word, when the user wanted it forgotten, in milliseconds. */
 export type Forgotten = Readonly<Record<string, number>>;
 
-const keyOf = (word: string) => `${word.length}:${fnv1a(word)}`;
+function keyOf(word: string): string {
+  const small = word.toLowerCase();
+  return `${small.length}:${fnv1a(small)}`;
+}
 
 /** The note that these words are forgotten from `time` on. */
 export const forgottenAt = (words: readonly string[], time: number): Forgotten =>
-  Object.fromEntries(words.map((word) => [keyOf(word.toLowerCase()), time]));
+  Object.fromEntries(words.map((word) => [keyOf(word), time]));
 
 /** When a word was to be forgotten; 0 if never. */
 export const forgottenSince = (word: string, forgotten: Forgotten): number => forgotten[keyOf(word)] ?? 0;

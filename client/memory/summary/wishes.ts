@@ -30,7 +30,7 @@ export async function fulfilWishes(
   const isSaid = (wish: string) => OF_FORGETTING.test(wish) && said.some((text) => text.includes(lettersOf(wish)));
   // Whoever speaks of it again after the wish has it known again, which only the model can tell.
   const time = Math.min(Date.now(), Math.max(...messages.map(timeOfMessage)) || Infinity);
-  const isNew = (word: string) => forgottenSince(word.toLowerCase(), state.memoryCore.forgotten ?? {}) < time;
+  const isNew = (word: string) => forgottenSince(word, state.memoryCore.forgotten ?? {}) < time;
   const words = wishes
     .filter(({ wish }) => isSaid(wish))
     .flatMap((wish) => wish.words)
