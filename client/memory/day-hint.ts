@@ -1,9 +1,10 @@
 /** Days and months as the user or a model names them, compared with the dates in the memory. */
+import { WEEK } from '../base/calendar.ts';
 import { numberOf } from '../base/chinese-numbers.ts';
 import { parseDiaryDate } from './days.ts';
 import { daysFromToday, type Span } from './from-today.ts';
 
-export interface DayHint {
+interface DayHint {
   /** Missing when the text names none, as in 10月24日. */
   year?: number;
   month: number;
@@ -27,8 +28,11 @@ export const inDigits = (text: string) =>
     (numeral) => String(numberOf(numeral)),
   );
 
-const dayIn = (text: string) => FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text);
-const monthIn = (text: string) => MONTH.exec(text) ?? SHORT_MONTH.exec(text);
+const findDay = (text: string) => FULL.exec(text) ?? CHINESE.exec(text) ?? SHORT.exec(text);
+const findMonth = (text: string) => MONTH.exec(text) ?? SHORT_MONTH.exec(text);
+
+/** The day that a text names by its date. */
+export const dayIn = (text: string): DayHint | null => hintOf(findDay(inDigits(text)));
 
 function hintOf(found: RegExpExecArray | null): DayHint | null {
   if (!found) return null;
@@ -38,18 +42,11 @@ function hintOf(found: RegExpExecArray | null): DayHint | null {
   return { ...(year && { year: fullYear }), month: Number(month), ...(day && { day: Number(day) }) };
 }
 
-/** The day that a text names, or 上个月: other months are mostly mentioned by the way. */
-export function recallDateHintOf(text: string): DayHint | null {
-  const [lastMonth] = /上{1,3}个月/.exec(text) ?? [];
-  const then = lastMonth && daysFromToday(lastMonth)!.first;
-  return hintOf(dayIn(inDigits(text))) ?? (then ? { year: then.getFullYear(), month: then.getMonth() + 1 } : null);
-}
-
 /**
  * Whether a date such as 2026年10月24日 or 2026-10-24 names the day, or one of the month. A date without a year doesn't
  * match a day that has one.
  */
-export function recallDiaryDateMatches({ year, month, day }: DayHint, date: string): boolean {
+function isOf({ year, month, day }: DayHint, date: string): boolean {
   // 1月1日 is neither part of 11月1日 nor of 1月12日.
   const whole = (number: number) => `(?<!\\d)0?${number}(?!\\d)`;
   const before = year ? `${year}\\s*[年-]\\s*` : '';
@@ -67,13 +64,28 @@ export interface NamedTime {
 /** The time that a text names by its date or, as in 昨天 and 上周三, by its distance from today. */
 export function timeNamedIn(text: string): NamedTime | null {
   const plain = inDigits(text);
-  const found = dayIn(plain) ?? monthIn(plain);
-  const hint = hintOf(found);
-  if (!found || !hint) return timeOf(daysFromToday(text, new Date(), true));
+  const found = findDay(plain) ?? findMonth(plain);
+  return found ? timeOfDate(found, text, plain) : timeFromToday(text);
+}
+
+const BARE_WEEKDAY = new RegExp(`^${WEEK}`);
+
+/** The time that a message asks about. 10月 or 周三 alone is mostly mentioned by the way. */
+export function timeAskedIn(message: string): NamedTime | null {
+  const plain = inDigits(message);
+  const found = findDay(plain);
+  if (found) return timeOfDate(found, message, plain);
+  const time = timeFromToday(message);
+  return time && !BARE_WEEKDAY.test(time.words) ? time : null;
+}
+
+/** The day or month that was found in a text (`plain` in digits), or all days from there to another one. */
+function timeOfDate(found: RegExpExecArray, text: string, plain: string): NamedTime {
+  const hint = hintOf(found)!;
   const until = hint.day ? UNTIL.exec(plain.slice(found.index + found[0].length)) : null;
   const written = found[0] + (until?.[0] ?? '');
   const words = text.includes(written) ? written : '';
-  if (!until) return { words, includes: (date) => recallDiaryDateMatches(hint, date) };
+  if (!until) return { words, includes: (date) => isOf(hint, date) };
   const now = new Date();
   const year = hint.year ?? now.getFullYear() - (hint.month > now.getMonth() + 1 ? 1 : 0);
   const first = new Date(year, hint.month - 1, hint.day);
@@ -82,8 +94,12 @@ export function timeNamedIn(text: string): NamedTime | null {
   return timeOf({ words, first, last });
 }
 
-const timeOf = (span: Span | null): NamedTime | null =>
-  span && {
-    words: span.words,
-    includes: (date) => span.first.getTime() <= parseDiaryDate(date) && parseDiaryDate(date) <= span.last.getTime(),
-  };
+function timeFromToday(text: string): NamedTime | null {
+  const span = daysFromToday(text, new Date(), true);
+  return span && timeOf(span);
+}
+
+const timeOf = ({ words, first, last }: Span): NamedTime => ({
+  words,
+  includes: (date) => first.getTime() <= parseDiaryDate(date) && parseDiaryDate(date) <= last.getTime(),
+});

@@ -1,7 +1,7 @@
 /** Chooses plans by what is due next, and by the user's words. */
 import { type PlanEntry, planText } from '../../../common/memory.ts';
 import type { RecallQuery } from '../../chat/services.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { timeAskedIn } from '../day-hint.ts';
 import { daysFromToday } from '../from-today.ts';
 import { planDue, planIsOver } from '../plan-dates.ts';
 import { selectRoleplayMemoryItems } from './relevance.ts';
@@ -25,9 +25,9 @@ export function choosePlans(
   limit: number,
   vectorScores: ReadonlyMap<string, number> | null,
 ): PlanEntry[] {
-  const [day, near] = [recallDateHintOf(text), daysFromToday(text)];
+  const [time, near] = [timeAskedIn(text), daysFromToday(text)];
   const isNear = (due: number) => near && near.first.getTime() <= due && due <= near.last.getTime();
-  const isNamed = (plan: PlanEntry) => isNear(planDue(plan)) || (day && recallDiaryDateMatches(day, plan.date));
+  const isNamed = (plan: PlanEntry) => isNear(planDue(plan)) || time?.includes(plan.date);
   // Of equally fitting ones, the last of the list is taken first.
   const fitting = selectRoleplayMemoryItems(plans.toReversed(), text, limit, planText, vectorScores);
   return [...new Set([...plans.filter(isNamed), ...plans.slice(0, SOONEST), ...fitting])].slice(0, limit);

@@ -108,6 +108,8 @@ test('last month brings its own days, first those about the subject', () => {
   const related = (text: string) => getRelatedMemories({ text, conversation: null }, 2).map(({ content }) => content);
   expect(related('上个月我们去看海了吗？')).toEqual(['第2次看海', '第1次看海', '第4天']);
   expect(related('上上个月呢？')).toEqual(['更早']);
+  expect(related('六十二天前呢？')).toEqual(['更早']);
+  expect(related('11月我妹妹要来')).toEqual([]);
   vi.useRealTimers();
 });
 

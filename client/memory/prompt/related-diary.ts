@@ -7,7 +7,7 @@ import { inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { timeAskedIn } from '../day-hint.ts';
 import { getRecentDiary, MEMORY_DAYS } from '../entries.ts';
 import { diaryEntriesOf, getPrefetchedMemoryItemHits } from '../item-search.ts';
 import { asToldTo, personaOf } from '../personas.ts';
@@ -35,11 +35,9 @@ export function getRelatedMemories(query: RecallQuery, recentEntries = MEMORY_DA
     ...(getPrefetchedMemoryRecall(query) ?? []).flatMap(({ item }) => item.entry ?? []),
   ];
   const found = [...hits.map(withoutEssence), ...matchEssencesWithText(query.text)];
-  // All entries of the day or month that the user names are related, those about the subject first.
-  const day = recallDateHintOf(query.text);
-  const ofThen = day
-    ? [...found, ...state.memoryCore.diary.toReversed()].filter(({ date }) => recallDiaryDateMatches(day, date))
-    : [];
+  // All entries of the time that the user names are related, those about the subject first.
+  const time = timeAskedIn(query.text);
+  const ofThen = [...found, ...state.memoryCore.diary.toReversed()].filter(({ date }) => time?.includes(date));
   const ofDays = uniqueBy(
     [...ofThen.map(withoutEssence), ...found].filter(({ content }) => !recent.has(content)),
     ({ date, content }) => date || `:${content.slice(0, KEY_LENGTH)}`,

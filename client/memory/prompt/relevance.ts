@@ -3,7 +3,7 @@
  * she has mentioned it.
  */
 import { MEMORY_RECALL_STOP_TERMS } from '../../../common/memory.ts';
-import { recallDateHintOf, recallDiaryDateMatches } from '../day-hint.ts';
+import { timeAskedIn } from '../day-hint.ts';
 import { memoryVectorTextKey } from '../vectors/recall.ts';
 
 /** As many keywords as some 130 characters have: in a long message, the question often comes last. */
@@ -50,9 +50,8 @@ export function selectRoleplayMemoryItems<T>(
   vectorScores: ReadonlyMap<string, number> | null,
 ): T[] {
   const keywords = buildMemoryRecallKeywords(userText);
-  const day = recallDateHintOf(userText);
-  const meaningOf = (text: string) =>
-    day && recallDiaryDateMatches(day, text) ? 1 : (vectorScores?.get(memoryVectorTextKey(text)) ?? 0);
+  const time = timeAskedIn(userText);
+  const meaningOf = (text: string) => (time?.includes(text) ? 1 : (vectorScores?.get(memoryVectorTextKey(text)) ?? 0));
   const scoreOf = (text: string) => meaningOf(text) * VECTOR_WEIGHT + scoreRoleplayMemoryText(text, keywords);
   return items
     .toReversed()

@@ -12,7 +12,7 @@ import { fullDate } from '../../base/days.ts';
 import { isRecord } from '../../base/json.ts';
 import { closingBrackets, parseModelJson } from '../../base/model-json.ts';
 import { uniqueBy } from '../../base/unique.ts';
-import { recallDateHintOf } from '../day-hint.ts';
+import { dayIn } from '../day-hint.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { fullPlanDate } from '../plan-dates.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
@@ -134,7 +134,7 @@ function planRow(row: unknown): PlanEntry[] {
  * latest such day.
  */
 function dayText(text: string): string {
-  const named = recallDateHintOf(text);
+  const named = dayIn(text);
   if (!named?.day) return '';
   const now = new Date();
   const time = new Date(named.year ?? now.getFullYear(), named.month - 1, named.day);
