@@ -43,6 +43,24 @@ test('a device that hasn’t heard of the wish doesn’t bring back what was for
   expect(JSON.stringify(merged)).not.toContain('陆明');
 });
 
+test('an old wish that arrives late deletes nothing of whom a later day names', () => {
+  const again = { ...day('她和陆明订婚了。'), date: '2026年12月20日' };
+  const now = memory({ preference: ['用户的未婚夫是陆明'], diary: [again] });
+  // The wish was noted on an old phone, and lies in a backup.
+  for (const [mine, theirs] of [
+    [AFTER, now],
+    [now, AFTER],
+  ] as const)
+    expect(mergeMemoryCore(memoryBaseOf(BEFORE), mine, theirs)).toMatchObject({
+      preference: expect.arrayContaining(now.preference),
+      diary: expect.arrayContaining([again]),
+    });
+});
+
+test('a page that is still open doesn’t undo a restored backup from before the wish', () => {
+  expect(mergeMemoryCore(memoryBaseOf(AFTER), AFTER, BEFORE)).toEqual(BEFORE);
+});
+
 test('what is known again stays so, and the wishes of two devices are joined', () => {
   const again = { ...AFTER, preference: ['用户和陆明和好了'] };
   expect(mergeMemoryCore(new Map(), emptyMemoryCore(), again)).toEqual(again);

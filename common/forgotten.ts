@@ -3,6 +3,7 @@
  * to recognise the words when an old conversation or an old copy of the memory brings them back.
  */
 import { fnv1a } from './fnv1a.ts';
+import type { DiaryEntry } from './memory.ts';
 import { SENTENCES, withoutEnd } from './text.ts';
 
 /** By the length and hash of each word, when the user wanted it forgotten, in milliseconds. */
@@ -30,6 +31,29 @@ export function joinForgotten(one: Forgotten = {}, other: Forgotten = {}): Recor
 /** The part of a note that another copy doesn't know yet. */
 export const unknownTo = (known: Forgotten = {}, all: Forgotten = {}): Forgotten =>
   Object.fromEntries(Object.entries(all).filter(([key, time]) => time > (known[key] ?? 0)));
+
+/**
+ * The wishes that still hold. Whoever the diary names on a later day is known again, and an old wish that turns up only
+ * now deletes nothing of them.
+ */
+export function stillWished(wishes: Forgotten, diary: readonly DiaryEntry[]): Forgotten {
+  const find = finderOf(wishes);
+  const first = Math.min(...Object.values(wishes));
+  const again = new Set<string>();
+  for (const { date, content, essences } of diary) {
+    const day = startOf(date);
+    if (day <= first) continue;
+    for (const word of find([content, ...essences].join('\n')))
+      if (day > forgottenSince(word, wishes)) again.add(keyOf(word));
+  }
+  return Object.fromEntries(Object.entries(wishes).filter(([key]) => !again.has(key)));
+}
+
+/** When a day of the diary began; 0 if its date lacks the year. */
+function startOf(date: string): number {
+  const [, year, month, day] = /(\d{4})年(\d{1,2})月(\d{1,2})日/.exec(date) ?? [];
+  return year ? new Date(Number(year), Number(month) - 1, Number(day)).getTime() : 0;
+}
 
 /** Gives a function that finds the forgotten words in a text. */
 export function finderOf(forgotten: Forgotten): (text: string) => string[] {
@@ -62,8 +86,8 @@ export function hasWord(text: string, word: string): boolean {
 const standsAt = (text: string, word: string, at: number) =>
   [at, at + word.length].every((border) => !/^[a-z\d]{2}$/.test(text.slice(Math.max(0, border - 1), border + 1)));
 
-/** A memory of any kind. */
-type Memory =
+/** A memory of any kind, or what a model has made of one. */
+export type Memory =
   | string
   | { date: string; content: string }
   | { content: string; essences: string[]; conversationTitle?: string };

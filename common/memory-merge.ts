@@ -1,6 +1,6 @@
 /** Merges two copies of the memory, of which each may have changed. */
 import { fingerprint } from './fingerprint.ts';
-import { finderOf, type Forgotten, joinForgotten, unknownTo, withoutNamed } from './forgotten.ts';
+import { finderOf, type Forgotten, joinForgotten, stillWished, unknownTo, withoutNamed } from './forgotten.ts';
 import {
   type DiaryEntry,
   isMemoryKind,
@@ -46,9 +46,12 @@ export function mergeMemoryCore(
   const isChanged = (id: string, entry: unknown) => !base.has(id) || printOf(entry) !== base.get(id);
   const changed = otherMembers(mine).filter(([member, value]) => isChanged(member, value));
   const merged: MemoryCore = { ...theirs, ...Object.fromEntries(changed) };
-  if (mine.forgotten) merged.forgotten = joinForgotten(theirs.forgotten, mine.forgotten);
-  const withoutTheirs = withoutAll(unknownTo(mine.forgotten, theirs.forgotten));
-  const withoutMine = withoutAll(unknownTo(theirs.forgotten, mine.forgotten));
+  // A restored backup may have fewer wishes than `base`, and none of those comes back.
+  const forgotten = isChanged('forgotten', mine.forgotten) ? mine.forgotten : undefined;
+  if (forgotten) merged.forgotten = joinForgotten(theirs.forgotten, forgotten);
+  const diary = [...mine.diary, ...theirs.diary];
+  const withoutTheirs = withoutAll(stillWished(unknownTo(mine.forgotten, theirs.forgotten), diary));
+  const withoutMine = withoutAll(stillWished(unknownTo(theirs.forgotten, forgotten), diary));
   for (const kind of MEMORY_KINDS) Object.assign(merged, { [kind]: mergeList(kind) });
   return merged;
 
