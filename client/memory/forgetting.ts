@@ -5,28 +5,54 @@ import {
   forgottenSince,
   hasWord,
   joinForgotten,
+  type Memory,
   textWithout,
   withoutNamed,
 } from '../../common/forgotten.ts';
-import { MEMORY_KINDS, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
-import { isTelling } from '../../common/search-terms.ts';
+import { MEMORY_KINDS, type MemoryCore, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
+import { searchable, termsOf } from '../../common/search-terms.ts';
+import { serverTime } from '../platform/server/clock.ts';
 import { state } from '../state/app-state.ts';
 import { getUserProfileName, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { timeOfMessage } from '../state/message-time.ts';
 import { readMemoryFirst, saveMemoryCore } from './core.ts';
-import { rememberedUserName } from './prompt/about-user.ts';
+import { timeNamedIn } from './day-hint.ts';
+import { isVital, rememberedUserName } from './prompt/about-user.ts';
+import { withoutTalkOfForgetting } from './wish-to-forget.ts';
 
-/** Words that stand in memories of all kinds, beside those of any talk. */
-const COMMON: ReadonlySet<string> = new Set('用户 聊天 对话 记忆 回忆 日记 计划 约定 偏好 名字'.split(' '));
+/** Words that stand in memories of all kinds, and mean no single person or matter. */
+const COMMON: ReadonlySet<string> = new Set(
+  (
+    '聊天 对话 记忆 回忆 日记 计划 约定 偏好 名字 爱好 习惯 目标 工作 上班 生活 学习 学校 公司 家人 家里 朋友 同事 身体 健康 ' +
+    '过敏 心情 生日 周末 这件事 那件事 这个人 那个人 ai'
+  ).split(' '),
+);
 
-/** Whether a word means one person or matter. With any other, half the memory would go. */
-export function canBeForgotten(word: string, persona: string): boolean {
-  const isName = [getUserProfileName(), rememberedUserName(), persona].some((name) =>
-    name.toLowerCase().includes(word.toLowerCase()),
-  );
-  return word.length > 1 && isTelling(word.toLowerCase()) && !COMMON.has(word) && !isName;
+/** One person or matter hardly has more names. */
+const MAX_WORDS = 6;
+const MAX_LENGTH = 30;
+
+/** The words that mean one person or matter; none if they are too many for one. With any other, half the memory would go. */
+export function forgettable(words: readonly string[], persona: string): string[] {
+  const names = [getUserProfileName(), rememberedUserName(), persona].map((name) => name.toLowerCase());
+  const isOne = (word: string) => {
+    const small = word.toLowerCase();
+    return (
+      word.replace(/[^\p{L}\p{N}]/gu, '').length > 1 &&
+      word.length <= MAX_LENGTH &&
+      !word.startsWith('用户') &&
+      !COMMON.has(small) &&
+      !names.some((name) => name.includes(small)) &&
+      !isDate(word) &&
+      termsOf(word).length > 0
+    );
+  };
+  const different = [...new Set(words.map((word) => word.replace(/的$/, '')))];
+  return different.length > MAX_WORDS ? [] : different.filter(isOne);
 }
+
+const isDate = (word: string) => /^[\d年月日号点:./-]+$/.test(word) || timeNamedIn(word)?.words === word;
 
 /** How many memories of each kind named the forgotten. */
 export type Forgetting = ReadonlyMap<MemoryKind, number>;
@@ -35,14 +61,14 @@ export type Forgetting = ReadonlyMap<MemoryKind, number>;
  * Deletes what names any of these words, from the memory and from the persona's impression of the user. What is said of
  * them before `time` won't be noted down any more.
  */
-export async function forget(words: readonly string[], time = Date.now()): Promise<Forgetting> {
+export async function forget(words: readonly string[], time = serverTime()): Promise<Forgetting> {
   await readMemoryFirst();
-  const names = naming(words);
+  const names = namesAny(words);
   const core = { ...state.memoryCore };
   const counts = new Map<MemoryKind, number>();
   for (const kind of MEMORY_KINDS) {
     const before: readonly MemoryEntry[] = core[kind];
-    const after = before.map((entry) => withoutNamed(entry, names));
+    const after = before.map((entry) => withoutForgotten(entry, names));
     counts.set(kind, after.filter((entry, at) => entry !== before[at]).length);
     Object.assign(core, { [kind]: after.filter((entry) => entry !== null) });
   }
@@ -60,32 +86,72 @@ function forgetInImpression(names: (text: string) => boolean) {
   saveUserProfile();
 }
 
-function naming(words: readonly string[]): (text: string) => boolean {
+/** Gives a function that tells whether a text has any of the words. */
+export function namesAny(words: readonly string[]): (text: string) => boolean {
   const small = words.map((word) => word.toLowerCase());
   return (text) => small.some((word) => hasWord(text.toLowerCase(), word));
 }
 
 /**
- * Gives a function that finds what stays forgotten in a text. Of some of it, the user may have spoken again in these
- * messages, or elsewhere, so that the memory has it: that is known again.
+ * A memory without what `names` finds; null when nothing is left. Who the user is and what harms them stays, even if the
+ * forgotten had to do with it.
  */
-export function forgottenFinder(messages: readonly ChatMessage[]): (text: string) => string[] {
-  const { forgotten = {} } = state.memoryCore;
-  const find = finderOf(forgotten);
-  const known = new Map<string, boolean>();
-  for (const message of messages.filter(({ role }) => role === 'user'))
-    for (const word of find(message.text))
-      if (timeOfMessage(message) > forgottenSince(word, forgotten)) known.set(word, true);
-  const isKnown = (word: string) => {
-    if (!known.has(word)) known.set(word, isRemembered(word));
-    return known.get(word);
-  };
-  return (text) => find(text).filter((word) => !isKnown(word));
+export function withoutForgotten<Entry extends Memory>(entry: Entry, names: (text: string) => boolean): Entry | null {
+  const memory: Memory = entry;
+  const left = withoutNamed(entry, names);
+  if (left !== null || (typeof memory !== 'string' && 'essences' in memory)) return left;
+  const isText = typeof memory === 'string';
+  const mayStay = isText ? memory.startsWith('用户') : !names(memory.date);
+  const content = mayStay && vitalPart(isText ? memory : memory.content, names);
+  return content ? ((isText ? content : { ...memory, content }) as Memory as Entry) : null;
 }
 
-function isRemembered(word: string): boolean {
-  const names = naming([word]);
-  return MEMORY_KINDS.some((kind) =>
-    state.memoryCore[kind].some((entry: MemoryEntry) => withoutNamed(entry, names) !== entry),
-  );
+/** The clauses of a fact about the user that don't name the forgotten; empty if they tell nothing vital. */
+function vitalPart(fact: string, names: (text: string) => boolean): string {
+  const [first = '', ...rest] = fact.split(/(?=[，,；;。（(])/);
+  // Behind a clause that goes, 他 is whoever it named.
+  const others = rest.filter((clause) => !names(clause) && !/(?<!其)[他她]/.test(clause)).join('');
+  if (!names(first)) return isVital(first + others) ? first + others : '';
+  // "用户和陆明住在杭州，对花生过敏" is about the user, "用户的前男友陆明…" isn't.
+  const left = /^用户(?!的)/.test(first) ? `用户${others.slice(1)}` : '';
+  return isVital(left) ? left : '';
+}
+
+/**
+ * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
+ * memory as it was `known` then. Of some of it the user may have spoken again, here or elsewhere: that is known again.
+ */
+export function forgottenFinder(
+  dialogue: readonly ChatMessage[],
+  known: MemoryCore = state.memoryCore,
+): (text: string) => string[] {
+  const { forgotten = {} } = state.memoryCore;
+  const find = finderOf(forgotten);
+  // 我妈 is 妈妈, too.
+  const namedIn = (text: string) => [...find(text), ...find(searchable(text))];
+  const isBlocked = new Map(dialogue.flatMap(({ text }) => namedIn(text)).map((word) => [word, !isRemembered(word)]));
+  for (const message of dialogue.filter(({ role }) => role === 'user'))
+    for (const word of namedIn(withoutTalkOfForgetting(message.text)))
+      if (timeOfMessage(message) > forgottenSince(word, forgotten)) isBlocked.set(word, false);
+  return (text) =>
+    find(text).filter((word) => {
+      if (!isBlocked.has(word)) isBlocked.set(word, isRemembered(word, known) && !isRemembered(word));
+      return isBlocked.get(word);
+    });
+}
+
+/** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
+export function forgottenBeside(question = ''): (text: string) => boolean {
+  const find = finderOf(state.memoryCore.forgotten ?? {});
+  const isKnown = new Map([...find(question), ...find(searchable(question))].map((word) => [word, true]));
+  return (text) =>
+    find(text).some((word) => {
+      if (!isKnown.has(word)) isKnown.set(word, isRemembered(word));
+      return !isKnown.get(word);
+    });
+}
+
+function isRemembered(word: string, core: MemoryCore = state.memoryCore): boolean {
+  const names = namesAny([word]);
+  return MEMORY_KINDS.some((kind) => core[kind].some((entry: MemoryEntry) => withoutNamed(entry, names) !== entry));
 }

@@ -3,6 +3,7 @@ import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage } from '../../state/records.ts';
+import { forget } from '../forgetting.ts';
 import { requestMemorySummary } from './index.ts';
 
 vi.mock('../../providers/call-chat.ts', async (original) => ({ ...(await original<object>()), callChatAPI: vi.fn() }));
@@ -87,10 +88,55 @@ test.each([
   ['that the user hasn’t said', { wish: '陆明的事，你忘了吧', words: ['陆明'] }],
   ['that is a question', { wish: '陆明是谁你忘了吧？', words: ['陆明'] }],
   ['that only says what is no longer so', { wish: '我和陆明分手了', words: ['陆明'] }],
+  ['of which she quotes a single word', { wish: '提', words: ['陆明'] }],
   ['for a word that stands everywhere', { wish: '别提了', words: ['用户', '阿澈', '今天', '事情', '猫'] }],
 ])('nothing is deleted at a wish %s', async (_, named) => {
   await summarise('c', talk(12, 28, '我和陆明分手了，别提了', '嗯', '陆明是谁你忘了吧？'), { forget: [named] });
   expect(state.memoryCore.preference).toEqual(['用户养猫', HIM]);
+});
+
+const ENGAGED = '用户的未婚夫是陆明';
+
+test('an old wish that is read only now, or once more, deletes nothing of whom the diary has named since', async () => {
+  const [known] = state.memoryCore.diary;
+  const june = { forget: [{ wish: WISH, words: ['陆明'] }] };
+  await summarise('june', talk(6, 1, WISH, '好'), june);
+  expect(state.memoryCore.preference).toContain(HIM);
+  await forget(['陆明'], Date.parse('2026-06-01T20:00:20'));
+  state.memoryCore = { ...state.memoryCore, preference: [ENGAGED], diary: [known!] };
+  await summarise('june', [], june);
+  expect(state.memoryCore).toMatchObject({ preference: [ENGAGED], diary: [known] });
+});
+
+test('who the user is and what harms them stays, without the forgotten', async () => {
+  const facts = [
+    ['用户叫周小满，28岁，和男友陆明住在杭州', '用户叫周小满，28岁'],
+    ['用户对花生过敏，是陆明陪着去医院查出来的', '用户对花生过敏'],
+    ['用户和陆明一起开店，对芒果过敏', '用户对芒果过敏'],
+    ['用户的前男友陆明在杭州，对花粉过敏'],
+    ['用户有哮喘，陆明送过药，他住在楼下', '用户有哮喘'],
+    ['用户养猫，是陆明送的'],
+  ];
+  const plan = [
+    { date: '2027年1月5日', content: '去医院看胃病，陆明陪同' },
+    { date: '2027年1月6日', content: '陆明来看病，带他去医院' },
+  ];
+  state.memoryCore = { ...emptyMemoryCore(), preference: facts.map(([fact]) => fact!), plan };
+  await forget(['陆明']);
+  expect(state.memoryCore.preference).toEqual(facts.flatMap(([, left]) => left ?? []));
+  expect(state.memoryCore.plan).toEqual([{ date: '2027年1月5日', content: '去医院看胃病' }]);
+});
+
+test.each([
+  ['妈妈', '我妈对青霉素过敏', '用户的妈妈对青霉素过敏', true],
+  ['面试', '明天去见编辑', '用户明天去面试', true],
+  ['陆明', '你还记得陆明是谁吗？', '用户问起过陆明', false],
+  ['陆明', '谢谢你再也不提陆明', '用户不想提陆明', false],
+])('after a wish to forget %s, "%s" is noted: %#', async (word, text, fact, isNoted) => {
+  state.memoryCore = { ...emptyMemoryCore(), preference: ['用户养猫'] };
+  await forget([word], Date.parse('2026-12-01'));
+  await summarise('c', talk(12, 28, text, '嗯'), { preference: [fact] });
+  expect(state.memoryCore.preference.includes(fact)).toBe(isNoted);
 });
 
 const MOVED = '用户搬到了北京';
@@ -125,4 +171,20 @@ test('what was said months ago and is noted down only now doesn’t overrule the
   expect([sent(0), sent(1)].map(([system]) => system!.includes('比已有记忆旧'))).toEqual([true, false]);
   expect(sent(0).join()).not.toContain('它长大了');
   expect(state.memoryCore.preference).toEqual(['用户养了乌龟', MOVED, '用户不再喝咖啡', '用户的乌龟长得很快']);
+});
+
+test('a device whose clock was a year ahead doesn’t make all other conversations old', async () => {
+  state.memoryCore.diary[0]!.toldUntil = Date.parse('2027-12-20');
+  await summarise('c', DECEMBER, { preference: ['用户的乌龟长大了'] });
+  expect(sent(0)[0]).not.toContain('比已有记忆旧');
+});
+
+test('what was read before a summary failed isn’t read again', async () => {
+  const failed = summarise('c', [...MARCH, ...DECEMBER], { preference: ['用户养了乌龟'] });
+  model.mockRejectedValue(new Error('offline'));
+  await expect(failed).rejects.toThrow('offline');
+  await summarise('c', [], { preference: ['用户的乌龟长大了'] });
+  const [system, ...dialogue] = sent(0);
+  expect(system).not.toContain('比已有记忆旧');
+  expect(dialogue.find((text) => text.includes('〔从这里起'))).toContain('它长大了');
 });

@@ -18,7 +18,7 @@ import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
 import { todayDateStr } from '../days.ts';
 import { getRecentDiary } from '../entries.ts';
-import { forgottenFinder } from '../forgetting.ts';
+import { forgottenBeside, forgottenFinder } from '../forgetting.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
@@ -32,7 +32,7 @@ import {
   extractionPrompt,
 } from './prompts.ts';
 import { newestWithin, type Portion, portionsOf } from './reading.ts';
-import { fulfilWishes, withoutForgotten } from './wishes.ts';
+import { fulfilWishes, withoutForgottenIn } from './wishes.ts';
 
 export type SummaryResult =
   /**
@@ -86,8 +86,11 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
     if (!result.ok) return result;
     noted.push(result.noted);
     isChanged ||= result.isChanged;
+    // If the next portion fails, this one isn't paid for again.
+    const readTo =
+      portion === portions.at(-1) ? summarisedTo : portion.fresh.findLast(({ role }) => role === 'user')!.id;
+    changeConversation(conversation.id, (read) => (read.summarisedTo = readTo));
   }
-  changeConversation(conversation.id, (read) => (read.summarisedTo = summarisedTo));
   return { ok: true, noted: joined(noted), isChanged };
 }
 
@@ -101,11 +104,12 @@ async function noteDown(
   const { isOutdated } = portion;
   const dialogue = [...portion.before, ...portion.fresh];
   const { persona } = writer;
+  const known = state.memoryCore;
   const answer = await extractFromAccepted(portion, writer, model);
   if (!answer) return { ok: false, reason: 'parse-fail' };
   const { forget: wishes = [], ...told } = answer;
   const hasForgotten = await fulfilWishes(wishes, portion.fresh, persona);
-  const noted = withoutForgotten(told, dialogue);
+  const noted = withoutForgottenIn(told, dialogue, known);
   const source = sourceOf(conversation, dialogue, writer);
   const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 
@@ -119,9 +123,9 @@ async function noteDown(
   const { added, gone } = saveMemoryCoreFromSummary({
     source: findConversation(conversation.id) && source,
     // The user may have wanted something forgotten meanwhile.
-    fresh: withoutForgotten(fresh, dialogue),
+    fresh: withoutForgottenIn(fresh, dialogue, known),
     shown,
-    tidied: tidied && withoutForgotten(tidied, dialogue),
+    tidied: tidied && withoutForgottenIn(tidied, dialogue, known),
     isOutdated,
   });
   const isChanged = hasForgotten || !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
@@ -132,7 +136,7 @@ function sourceOf(conversation: Conversation, dialogue: readonly ChatMessage[], 
   const title = conversationTitle(conversation);
   return {
     conversationId: conversation.id,
-    conversationTitle: forgottenFinder(dialogue)(title).length > 0 ? '' : title,
+    conversationTitle: forgottenBeside()(title) ? '' : title,
     timestamp: new Date().toISOString(),
     said: saidDays(dialogue),
     ...writer,

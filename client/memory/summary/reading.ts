@@ -4,6 +4,7 @@ import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';
 import { wordsWithPicture } from '../../chat/prompt/pictures.ts';
+import { serverTime } from '../../platform/server/clock.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
@@ -71,9 +72,11 @@ function firstUnread(
   return said.findIndex((message) => message.role === 'user' && !isRead(message));
 }
 
-/** Up to when the memory knows what was said in other conversations. */
-const toldElsewhere = ({ id }: Conversation): number =>
-  Math.max(0, ...state.memoryCore.diary.filter(({ conversationId }) => conversationId !== id).map(diaryTime));
+/** Up to when the memory knows what was said in other conversations. The clock of some device may have been ahead. */
+function toldElsewhere({ id }: Conversation): number {
+  const times = state.memoryCore.diary.filter(({ conversationId }) => conversationId !== id).map(diaryTime);
+  return Math.max(0, ...times.filter((time) => time <= serverTime()));
+}
 
 /** The longest part of a message that the model reads: the beginning of a pasted text tells what it was about. */
 const MAX_MESSAGE = 4000;
