@@ -9,10 +9,12 @@ import type { RecallQuery } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { type NamedTime, timeNamedIn } from '../day-hint.ts';
+import { forgottenBeside } from '../forgetting.ts';
 import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
 import { asToldTo, personaOf } from '../personas.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { excerptOf, findQuotes, firstWords, lastWords, type Said, sourceOf, withWhatFollowed } from './quotes.ts';
+import { lastWordsOfUser } from '../wish-to-forget.ts';
 import { bestMatches, hasInParts, hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
@@ -58,14 +60,19 @@ export async function runRecallSearch(
   const [recalled, items] = query.text
     ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
     : [null, null];
+  // She has promised not to speak of it again, but the user may ask for it.
+  const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking, 1)[0] : '');
   const diary = findDiary(asked, recalled ?? [], items ?? []);
-  const found = await quotesFor(asked, asking, recalled ?? [], diary);
+  const quoted = await quotesFor(asked, asking, recalled ?? [], diary);
+  const found = quoted.filter(({ message }) => !isForgotten(message.text));
   // A search by meaning has ranked the quotes already.
   const best = recalled || !query.text ? found : await reranked(query, found);
   const quotes = await withWhatFollowed(best, asking);
   const speaker = personaOf(asking);
   const told = diary.map((entry) => asToldTo(speaker, entry));
-  const said = quotes.map((quote) => `- 「${sourceOf(quote, asking)}」${excerptOf(quote)}`);
+  const said = quotes
+    .map((quote) => `- 「${sourceOf(quote, asking)}」${excerptOf(quote)}`)
+    .filter((line) => !isForgotten(line));
   return { ok: true, text: textOf(told, said) };
 }
 

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { forgottenAt } from '../../../common/forgotten.ts';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
@@ -279,6 +280,15 @@ test('a relative is found by any name', async () => {
   expect(await textsFor({ query: '妈妈' })).toEqual(['爸妈来了']);
   expect(await textsFor({ query: '姑姑' })).toEqual(['姑姑来了']);
   expect(await textsFor({ query: '我奶' })).toEqual(['我奶奶织毛衣']);
+});
+
+test('what the user wants forgotten is quoted only if they ask for it themselves', async () => {
+  const messages = [said('1', '和陆明去看海'), message('2', 'ai', { text: '他真好' }), said('3', '海边好冷')];
+  state.conversations = [{ id: 'c', messages }];
+  state.memoryCore.forgotten = { ...forgottenAt(['陆明'], 5) };
+  const asking = (text: string) => ({ id: 'd', messages: [said('4', text)] });
+  expect((await find({ query: '海' }, asking('我什么时候去看过海？'))).join()).not.toMatch(/陆明|真好/);
+  expect((await find({ query: '陆明 海' }, asking('陆明和我去过哪里？'))).join()).toMatch(/陆明.*真好/);
 });
 
 test('a time among the words puts what was said then first, and a time alone stands for all of it', async () => {
