@@ -48,7 +48,7 @@ export function forgettable(words: readonly string[], persona: string): string[]
       termsOf(word).length > 0
     );
   };
-  const different = [...new Set(words.map((word) => word.replace(/的$/, '')))];
+  const different = [...new Set(words.map((word) => word.replace(/(?:的事情?|的一切|这个人|那个人|的)$/, '')))];
   return different.length > MAX_WORDS ? [] : different.filter(isOne);
 }
 

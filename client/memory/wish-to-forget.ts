@@ -5,40 +5,25 @@ import type { Conversation } from '../state/records.ts';
 /** Many separate them by blanks. None is longer, and a pasted text without any would take seconds. */
 const CLAUSES = /(?:[^，,。！!；;、…\s?？]| (?=[a-z])){1,80}[?？]?/gi;
 
-/** "能不能把他忘了？" asks for it. Other questions ask whether she has forgotten. */
-const REQUEST = /(?<![可么哪])能|可以|麻烦|好吗|好不好|行吗|行不行|\b(?:can|could|please)\b/i;
-const QUESTION = /[?？]$|[吗没]$|没有$|是不是|是否/;
-
-/** "我忘了", "他又把伞忘了", "别忘了", "忘不掉". */
-const NO_WISH =
-  /(?<![把将帮给替让请跟])[我他她谁爸妈]们?(?:[又也都就还总老全真早刚]|差点|已经|大概|可能|估计)*(?:把[^忘]*)?忘|(?:[别没难未]|(?<![能要可])不)[会能要该曾想许可]{0,2}忘|忘不/;
-
-/** What people forget against their will: "忘了带伞", "忘记密码". */
-const BY_MISTAKE = '带拿说问买关开吃喝做写告提交还给充锁洗打回发去看听跟和有叫来密时';
-
-/** "别", but not as in 特别 and 别人. */
-const DO_NOT = '(?<![特分区告])(?:别(?![人的])|不[要用许准想])';
-
-const WISHES: readonly RegExp[] = [
-  /把.+忘[了掉记光]|忘掉|忘.*吧/,
-  new RegExp(`(?:^|[请快就求]你?|[让要望帮替][你我])忘[了记](?![${BY_MISTAKE}]|$)`),
-  // "别提了，今天真累" only complains, and "别提前" is about something else.
-  new RegExp(`${DO_NOT}[^忘]{0,6}(?:再提|提(?!了$))(?![醒前交供高示出早升多]|有多)`),
-  new RegExp(`${DO_NOT}[^忘]{0,6}(?:听到|[说聊讲谈]起|再[说聊讲谈][到他她它这那])`),
-  new RegExp(`${DO_NOT}[^忘想]{0,3}记(?![错得恨仇混])`),
-  /(?<![应相适])当(?![时初然年场地面心天]).{0,8}没.{0,4}(?:[说讲提听聊这那]|发生|存在|有过)/,
-  // Files are deleted, too.
-  /(?:记忆|回忆|日记|关于|的事|的一切|脑|把[他她]).*[删抹清]|[删抹清].*(?:记忆|回忆|日记|关于|的事|的一切)/,
-  /(?<!\b(?:don.?t|not|never|i|we) )\bforget\b(?! to\b)|\b(?:don.?t|stop|never) (?:mention|talk)|\bdelete\b.*\b(?:memor|about|him\b|her\b)/i,
-];
+/** All ways to ask for it, and some more: what the user means, the model has to know, which quotes the wish. */
+const WISH = new RegExp(
+  [
+    '忘[了掉记]|忘.*吧|当.{0,8}没.{0,6}[说讲提]',
+    '(?:别|不要|不想|不许).{0,6}(?:[提说讲聊]|听到|记)',
+    '(?:记忆|关于|把[他她]).*[删抹清]|[删抹清].*(?:记忆|关于)|\\b(?:forget|delete)\\b',
+  ].join('|'),
+  'i',
+);
+/** "我忘了带伞", "别忘了", "难忘". */
+const NOT_HERS = /(?<![帮替请])我忘|[别没难]忘|不[要会能]?忘/;
+/** "你忘了吧？" asks whether she has forgotten, while "能不能把他忘了？" asks for it. */
+const QUESTION = /(?:[?？吗没]|是不是.*)$/;
+const REQUEST = /能|可以|麻烦|好吗|好不好|行吗|\b(?:can|could|please)\b/i;
 
 const clausesOf = (text: string): string[] => text.match(CLAUSES) ?? [];
 
-function isWish(clause: string): boolean {
-  const isRequest = REQUEST.test(clause);
-  if (NO_WISH.test(clause) || (QUESTION.test(clause) && !isRequest)) return false;
-  return WISHES.some((wish) => wish.test(clause)) || (isRequest && /忘[了记]/.test(clause));
-}
+const isWish = (clause: string) =>
+  WISH.test(clause) && !NOT_HERS.test(clause) && (REQUEST.test(clause) || !QUESTION.test(clause));
 
 /** Whether the user asks in a message to forget somebody or something, or never to speak of it again. */
 export const asksToForget = (message: string): boolean => clausesOf(message).some(isWish);

@@ -53,9 +53,9 @@ test('she forgets whom the user names, and says what has gone without the name',
   for (const names of [COMMON, [...'甲乙丙丁戊己庚'].map((name) => `陆明${name}`)])
     expect(await forget(names)).toMatchObject({ ok: false });
   expect(state.memoryCore.preference).toEqual(preference);
-  const [step] = dispatchOperations('好。[操作:忘掉 “陆明”、前男友]');
-  expect(step).toEqual({ operation: 'forget_memory', args: { names: '“陆明”、前男友' } });
-  const { ok, text } = await forget('“陆明”、前男友');
+  const [step] = dispatchOperations('好。[操作:忘掉 “陆明的事”、前男友]');
+  expect(step).toEqual({ operation: 'forget_memory', args: { names: '“陆明的事”、前男友' } });
+  const { ok, text } = await forget('“陆明的事”、前男友');
   expect([ok, state.memoryCore.preference]).toEqual([true, ['用户养猫']]);
   expect(text).toMatch(/用户的情况 2 处[^]*聊天记录里的原话还在[^]*1 个定时提醒/);
   expect(text).not.toMatch(/陆明|前男友/);

@@ -58,7 +58,8 @@ export const FORGET: OperationDefinition = {
       names: {
         type: 'array',
         items: { type: 'string' },
-        description: '专指这个人或这件事的所有称呼，对话里的和记忆里的都要，如他的名字和「前男友」',
+        description:
+          '专指这个人或这件事的所有称呼，对话里的和记忆里的都要，如他的名字和「前男友」；只忘掉某个人的一件事时，写专指这件事的词，不写这个人',
       },
     },
     required: ['names'],
@@ -126,7 +127,7 @@ function toldOf(forgetting: Forgetting): string {
 }
 
 const TALK_STAYS =
-  '聊天记录里的原话还在，用户在对话列表里删掉那段对话，它们才会消失。用自己的话把这两点告诉用户，不要再说出那个名字。';
+  '下一步：用你自己的话对用户说，已经忘了；再说一声，聊天记录里的原话还在，他在对话列表里删掉那段对话，它们才会消失。不要再说出那个名字。';
 
 export const RECALL: OperationDefinition = {
   name: 'recall_search',
