@@ -50,8 +50,8 @@ test('the persona learns how to say what was refused', () => {
   const limited = adviceFor('每小时 喝水，到22:00为止');
   const others = ['每天 08:00 喝水，直到周五', '每 10 分钟 叫我，持续半小时', '从明天开始 每天 08:00 跑步'];
   expect([limited, ...others.map(adviceFor)]).toEqual(Array(4).fill(expect.stringMatching(/每一次各写一个/)));
-  for (const unclear of ['每天 9:00、21:00 学习30分钟', '工作日 8点 起床', '每周一到周五 8点 起床'])
-    expect(adviceFor(unclear)).not.toContain('每一次各写一个');
+  expect(adviceFor('每天 9:00、21:00 学习30分钟')).toContain('给每个时间各写一个标签，比如“每天 09:00”“每天 21:00”');
+  expect(adviceFor('明天 8点 起床')).not.toContain('重复');
   const examples = limited.match(/“.*?”/g)!.map((example) => `[任务:${example.slice(1, -1)}]`);
   expect(extractAndCreateTasks(examples.join('')).failures).toEqual([]);
   vi.useRealTimers();

@@ -10,7 +10,6 @@ import { chatNotice } from '../../chat/services.ts';
 import { whenChangedElsewhere } from '../../platform/multi-device-sync.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { readStored, writeStored } from '../../state/stored.ts';
-import { isLimited } from './further-words.ts';
 import { parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
@@ -87,14 +86,15 @@ const subjectOf = ({ content }: TaskPlan) =>
 const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
   subjectOf(one) === subjectOf(other) && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
-const NO_LIMITS =
-  '重复的任务不能限定从哪天开始、到什么时候为止或共几次，也不能除去某些日子或时段。只在某几天，就写“工作日 21:00”或“每周二四 21:00”这样的时间。只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
+const REPEATED_ADVICE =
+  '重复的任务会一直重复，不能限定从哪天开始、到什么时候为止或共几次，也不能除去某些日子或时段，内容里只写要做什么。一天有几个时间，就给每个时间各写一个标签，比如“每天 09:00”“每天 21:00”。只在某几天，就写“工作日 21:00”或“每周二四 21:00”这样的时间。总共只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
 
 function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const now = new Date(serverTime()).toLocaleString('zh-CN', { dateStyle: 'full', timeStyle: 'short' });
+  const isRepeated = /每|天天|工作日/.test(body);
   return {
     text: `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。`,
-    advice: `${isLimited(body) ? NO_LIMITS : ''}时间要写在最前面，先写哪天再写几点，一个任务只写一个；内容里还有别的日子，就一定写明哪天，比如“今天 21:00 提醒我明天带伞”；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
+    advice: `时间要写在最前面，先写哪天再写几点，一个任务只写一个；内容里还有别的日子，就一定写明哪天，比如“今天 21:00 提醒我明天带伞”；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。${isRepeated ? REPEATED_ADVICE : ''}现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
   };
 }
 

@@ -25,7 +25,7 @@ import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
-import { areLimiting, CHANGES, inHalfWidth, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY, UNITS } from './further-words.ts';
+import { CHANGES, LIMITS, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY } from './further-words.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -42,6 +42,18 @@ const HOUR_MS = 60 * 60_000;
 /** Until this hour the night isn't over, and 明早 is the morning that comes next. */
 const DAWN = 5;
 
+/** Units of time in milliseconds. */
+const UNITS: Readonly<Record<string, number>> = {
+  分钟: 60_000,
+  分: 60_000,
+  刻钟: 15 * 60_000,
+  小时: HOUR_MS,
+  钟头: HOUR_MS,
+  天: DAY_MS,
+  周: 7 * DAY_MS,
+  星期: 7 * DAY_MS,
+  礼拜: 7 * DAY_MS,
+};
 const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
 /** A length of time, such as 3天, 半个小时 or 一个半小时. */
 const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
@@ -80,7 +92,7 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
   [patternOf('明天?(?=早|清晨)'), (_, now) => ({ days: now.getHours() < DAWN ? ANY_DAY : inDays(1, now) })],
   [patternOf('明(?:[天日]|(?=晚))'), (_, now) => ({ days: inDays(1, now) })],
-  [patternOf('(大*)后天(?!气)'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
+  [patternOf('(大*)后天'), ([, more], now) => ({ days: inDays(2 + more!.length, now) })],
   [patternOf(`(这个?|本|下+个?)?${WEEK}(${ROWS})`), ([, which, rows], now) => ({ days: weekday(rows!, which, now) })],
   [
     patternOf(`(?:(\\d{4}|[〇零一二三四五六七八九]{4}|[今明后])年\\s*)?${DATE}`),
@@ -158,6 +170,10 @@ function every(ms: number, apart: string | undefined, now: Date): Told {
   return { days: { ...inDays(intervalMs / DAY_MS, now), intervalMs, clock: clockAt(now) } };
 }
 
+/** Makes full-width characters plain ones. The length stays the same, so that both texts can be cut at the same places. */
+const inHalfWidth = (text: string): string =>
+  text.replace(/[\uff01-\uff5e]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0));
+
 /** Words that may stand between two times. */
 const MORE = /[\s\p{P}\p{S}]*(?:以?及|或者?|开始|[和到至起])?/uy;
 
@@ -226,12 +242,20 @@ function isContent({ text, told, end }: Piece, words: string, { days, clock, spa
 }
 
 function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextAt: number; intervalMs: number } | null {
-  if (CHANGES.test(rest) || clock === null) return null;
-  if (span) return days || clock || (span.intervalMs && areLimiting(rest, span.intervalMs)) ? null : span;
+  if (CHANGES.test(rest) || clock === null || (span && (days || clock))) return null;
+  const { intervalMs = 0 } = span ?? days ?? {};
+  // 30分钟后 leaves nothing open that further words could tell.
+  if (span && !intervalMs) return span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
-  if (days?.intervalMs && areLimiting(rest, days.intervalMs)) return null;
+  if (intervalMs && (LIMITS.test(rest) || namesLonger(rest, intervalMs))) return null;
+  if (span) return span;
   // The persona has named no time at all.
   if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;
-  const { intervalMs = 0 } = days ?? {};
   return { nextAt: nextTimeOn(days ?? ANY_DAY, clock ?? days?.clock ?? MORNING, now), intervalMs };
 }
+
+const FURTHER_LENGTH = new RegExp(`(?<!第)${LENGTH}`, 'g');
+
+/** Whether a length of time goes beyond a task's period. It ends the task: 每天 吃药，吃七天, but not 每天 跑步半小时. */
+const namesLonger = (words: string, intervalMs: number) =>
+  (words.match(FURTHER_LENGTH) ?? []).some((length) => lengthOf(length) > intervalMs);
