@@ -46,7 +46,7 @@ export const NAMES_DAY = new RegExp(anyOf(DATES, '[今明后][天日早晚] 每(
 export const LIMITS = new RegExp(
   anyOf(
     DATES,
-    '直到 为止 截止 截至 期间 停 不用 除了 除外 除非 仅 只在 只限 隔天 这几天 这周 几天 百天',
+    '直到 为止 截止 截至 期间 就停 不用 除了 除外 除非 仅 只在 只限 隔天 这几天 这周$ 几天 百天',
     '[从到至]\\s?[今明后下] [到至]\\s?\\d+[/-]\\d [天周月]开始 [天周月]起',
     '(?!一)#[次遍轮期]',
   ),

@@ -91,6 +91,7 @@ test.each<[text: string, nextAt: string, content: string, intervalMs: number, re
   ['每小时 喝水，每次一杯', '2026-12-20 20:00', '喝水，每次一杯', HOUR],
   ['每周一 09:00 开三个会', '2026-12-21 09:00', '开三个会', 7 * DAY, '每周一 09:00'],
   ['每周日 20:00 回顾一周', '2026-12-20 20:00', '回顾一周', 7 * DAY, '每周日 20:00'],
+  ['每周五 17:00 写这周的周报', '2026-12-25 17:00', '写这周的周报', 7 * DAY, '每周五 17:00'],
 ])('again and again: %s', (text, nextAt, content, intervalMs, repeats) => {
   const plan = parseTaskTag(text, NOW);
   expect([plan && inWords(plan.nextAt), plan]).toEqual([
