@@ -12,7 +12,7 @@ import { fullDate } from '../../base/days.ts';
 import { isRecord } from '../../base/json.ts';
 import { closingBrackets, parseModelJson } from '../../base/model-json.ts';
 import { uniqueBy } from '../../base/unique.ts';
-import { dayIn } from '../day-hint.ts';
+import { datesIn } from '../dates.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
 import { fullPlanDate } from '../plan-dates.ts';
 import { TEMPLATE_WORDS } from './prompts.ts';
@@ -134,13 +134,8 @@ function planRow(row: unknown): PlanEntry[] {
  * latest such day.
  */
 function dayText(text: string): string {
-  const named = dayIn(text);
-  if (!named?.day) return '';
   const now = new Date();
-  const time = new Date(named.year ?? now.getFullYear(), named.month - 1, named.day);
-  if (time > now) {
-    if (named.year) return '';
-    time.setFullYear(time.getFullYear() - 1);
-  }
-  return fullDate(time);
+  const lastYear = new Date(now.getFullYear() - 1, now.getMonth(), now.getDate() + 1);
+  const day = datesIn(text, lastYear).find(({ hasDay }) => hasDay);
+  return day && day.first <= now ? fullDate(day.first) : '';
 }
