@@ -1,6 +1,7 @@
 /**
- * What the user wants forgotten. Whoever kept the names would not have forgotten them, so only hashes are kept: enough
- * to recognise the words when an old conversation or an old copy of the memory brings them back.
+ * What the user wants forgotten. Only hashes of the words are kept: enough to recognise them when an old conversation or
+ * an old copy of the memory brings them back. That keeps the names out of sight of people and of AI services, but it is
+ * no secret: whoever guesses a name can check it.
  */
 import { fnv1a } from './fnv1a.ts';
 import type { DiaryEntry } from './memory.ts';
