@@ -95,6 +95,19 @@ test.each([
   expect(state.memoryCore.preference).toEqual(['用户养猫', HIM]);
 });
 
+test.each([
+  ['joined with the memory', { ...emptyMemoryCore(), preference: ['用户养猫', '用户和陆明滑雪'] }],
+  ['noted down as it is', null],
+])('what is to be forgotten while a summary is %s doesn’t come back with it', async (_, tidied) => {
+  const summary = summarise('c', talk(12, 28, '陆明会滑雪', '真棒'), { preference: ['用户的朋友陆明会滑雪'] });
+  model.mockImplementationOnce(async () => {
+    await forget(['陆明']);
+    return JSON.stringify(tidied);
+  });
+  expect(await summary).toMatchObject({ ok: true });
+  expect(JSON.stringify(state.memoryCore)).not.toContain('陆明');
+});
+
 const ENGAGED = '用户的未婚夫是陆明';
 
 test('an old wish that is read only now, or once more, deletes nothing of whom the diary has named since', async () => {

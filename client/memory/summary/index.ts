@@ -109,7 +109,8 @@ async function noteDown(
   if (!answer) return { ok: false, reason: 'parse-fail' };
   const { forget: wishes = [], ...told } = answer;
   const hasForgotten = await fulfilWishes(wishes, portion.fresh, persona);
-  const noted = withoutForgottenIn(told, dialogue, known);
+  const withoutForgotten = (summary: Summary) => withoutForgottenIn(summary, dialogue, known);
+  const noted = withoutForgotten(told);
   const source = sourceOf(conversation, dialogue, writer);
   const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 
@@ -122,10 +123,10 @@ async function noteDown(
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
   const { added, gone } = saveMemoryCoreFromSummary({
     source: findConversation(conversation.id) && source,
-    // The user may have wanted something forgotten meanwhile.
-    fresh: withoutForgottenIn(fresh, dialogue, known),
+    // The user may have wanted more forgotten meanwhile.
+    fresh: withoutForgotten(fresh),
     shown,
-    tidied: tidied && withoutForgottenIn(tidied, dialogue, known),
+    tidied: tidied && withoutForgotten(tidied),
     isOutdated,
   });
   const isChanged = hasForgotten || !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
@@ -197,7 +198,7 @@ async function extract(portion: Portion, writer: DiaryPersona, model: ChatTarget
   const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer), {
     hasRead: portion.before.length > 0,
     isOutdated: portion.isOutdated,
-    forgotten: [...new Set(dialogue.flatMap(({ text }) => find(text)))],
+    forgotten: find(dialogue.map(({ text }) => text).join('\n')),
   });
   const request = buildMemorySummaryRequest(persona);
   const messagesWithin = (amount: number): RequestMessage[] => [
