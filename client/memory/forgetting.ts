@@ -119,37 +119,46 @@ function vitalPart(fact: string, names: (text: string) => boolean): string {
 
 /**
  * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
- * memory as it was `known` then. Of some of it the user may have spoken again, here or elsewhere: that is known again.
+ * memory as it was `known` then. What the user has spoken of again doesn't.
  */
 export function forgottenFinder(
   dialogue: readonly ChatMessage[],
   known: MemoryCore = state.memoryCore,
 ): (text: string) => string[] {
   const { forgotten = {} } = state.memoryCore;
-  const find = finderOf(forgotten);
-  // 我妈 is 妈妈, too.
-  const namedIn = (text: string) => [...find(text), ...find(searchable(text))];
-  const isBlocked = new Map(dialogue.flatMap(({ text }) => namedIn(text)).map((word) => [word, !isRemembered(word)]));
-  for (const message of dialogue.filter(({ role }) => role === 'user'))
-    for (const word of namedIn(withoutTalkOfForgetting(message.text)))
-      if (timeOfMessage(message) > forgottenSince(word, forgotten)) isBlocked.set(word, false);
-  return (text) =>
-    find(text).filter((word) => {
-      if (!isBlocked.has(word)) isBlocked.set(word, isRemembered(word, known) && !isRemembered(word));
-      return isBlocked.get(word);
+  const said = forgottenIn(dialogue.map(({ text }) => text).join('\n'));
+  const saidAgain = dialogue
+    .filter(({ role }) => role === 'user')
+    .flatMap((message) => {
+      const time = timeOfMessage(message);
+      return forgottenIn(withoutTalkOfForgetting(message.text)).filter(
+        (word) => time > forgottenSince(word, forgotten),
+      );
     });
+  return finderUnless((word) => saidAgain.includes(word) || !(said.includes(word) || isRemembered(word, known)));
 }
 
 /** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
 export function forgottenBeside(question = ''): (text: string) => boolean {
+  const asked = forgottenIn(question);
+  const find = finderUnless((word) => asked.includes(word));
+  return (text) => find(text).length > 0;
+}
+
+/** Gives a function that finds the forgotten words in a text, but those that `mayStand` and what the memory has again. */
+function finderUnless(mayStand: (word: string) => boolean): (text: string) => string[] {
   const find = finderOf(state.memoryCore.forgotten ?? {});
-  const isKnown = new Map([...find(question), ...find(searchable(question))].map((word) => [word, true]));
+  const stays = new Map<string, boolean>();
   return (text) =>
-    find(text).some((word) => {
-      if (!isKnown.has(word)) isKnown.set(word, isRemembered(word));
-      return !isKnown.get(word);
+    find(text).filter((word) => {
+      if (!stays.has(word)) stays.set(word, !mayStand(word) && !isRemembered(word));
+      return stays.get(word);
     });
 }
+
+/** All words that were to be forgotten in what somebody has said. 我妈 is 妈妈, too. */
+const forgottenIn = (said: string): string[] =>
+  finderOf(state.memoryCore.forgotten ?? {})(`${said}\n${searchable(said)}`);
 
 function isRemembered(word: string, core: MemoryCore = state.memoryCore): boolean {
   const names = namesAny([word]);
