@@ -56,6 +56,18 @@ export function portionsOf(
   return portions.filter(({ fresh }) => fresh.some(({ role }) => role === 'user'));
 }
 
+/** Of so few messages, nobody looks for the one that a service refuses: each accepted part costs a request. */
+const SMALL = 10;
+
+/** What to ask for in place of a refused portion: first without what was noted down already, then its halves. */
+export function smallerPortions(portion: Portion): Portion[] {
+  const { before, fresh } = portion;
+  if (before.length > 0) return [{ ...portion, before: [] }];
+  const middle = Math.ceil(fresh.length / 2);
+  const halves = fresh.length > SMALL ? [fresh.slice(0, middle), fresh.slice(middle)] : [];
+  return halves.map((half) => ({ ...portion, fresh: half }));
+}
+
 /**
  * The place of the first message that no summary has read; -1 if there is none. The last one that was read may have been
  * deleted since, but its id tells when that was.

@@ -1,0 +1,126 @@
+/** Has a model tell what of a dialogue is worth remembering. */
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { cutText } from '../../base/text.ts';
+import { noteRefused, refusalOf, refusedFor } from '../../chat/refused-messages.ts';
+import { serviceOf } from '../../providers/base-url.ts';
+import { callChatAPI } from '../../providers/call-chat.ts';
+import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
+import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { forgottenFinder } from '../forgetting.ts';
+import type { DiaryPersona } from '../personas.ts';
+import { formatMemoryForPrompt } from '../prompt/index.ts';
+import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
+import { buildMemorySummaryRequest, CORRECTION, extractionPrompt } from './prompts.ts';
+import { newestWithin, type Portion, smallerPortions } from './reading.ts';
+
+/** The newest diary entries that the model knows. */
+export const DIARY_ENTRIES = 2;
+
+/** The most characters of all messages together. A model that refuses the first amount gets the second. */
+const AMOUNTS = [60_000, 6000] as const;
+const TOO_LONG = [400, 413];
+
+/**
+ * Notes down a dialogue, and where the service refuses it for its content, the halves of that part one by one. What is
+ * still refused in the end is missing, in later summaries, too.
+ */
+export async function extractFromAccepted(
+  portion: Portion,
+  writer: DiaryPersona,
+  model: ChatTarget,
+): Promise<Summary | null> {
+  const answers: (Summary | null)[] = [];
+  const refused: ChatMessage[] = [];
+  const parts = [portion];
+  let failure: unknown;
+  for (let part = parts.shift(); part; part = parts.shift()) {
+    try {
+      answers.push(await extract(part, writer, model));
+    } catch (error) {
+      if (refusedFor(error) !== 'content') throw error;
+      failure = error;
+      const smaller = smallerPortions(part);
+      parts.unshift(...smaller);
+      if (smaller.length === 0) refused.push(...part.fresh);
+    }
+  }
+  // What all requests have in common may be the cause, such as the memory.
+  if (answers.length === 0) throw failure;
+  if (refused.length > 0) console.warn(`[记忆] 服务商不接受其中 ${refused.length} 条的内容，整理时略过`);
+  const service = serviceOf(model);
+  // What was too long for a dialogue still is.
+  const news = refused.filter((message) => !refusalOf(message, service));
+  noteRefused(service, new Map(news.map((message) => [message, 'summary'])));
+  const summaries = answers.filter((summary) => summary !== null);
+  return summaries.length > 0 ? joinLists(summaries) : null;
+}
+
+/**
+ * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
+ */
+async function extract(portion: Portion, writer: DiaryPersona, model: ChatTarget): Promise<Summary | null> {
+  const { persona } = writer;
+  const dialogue = [...portion.before, ...portion.fresh];
+  const find = forgottenFinder(dialogue);
+  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer), {
+    hasRead: portion.before.length > 0,
+    isOutdated: portion.isOutdated,
+    forgotten: find(dialogue.map(({ text }) => text).join('\n')),
+  });
+  const request = buildMemorySummaryRequest(persona);
+  const messagesWithin = (amount: number): RequestMessage[] => [
+    { role: 'system', content: system },
+    ...newestWithin(portion, amount),
+    { role: 'user', content: request },
+  ];
+  let messages = messagesWithin(AMOUNTS[0]);
+  const { reply, summary } = await ask(messages, persona, model).catch((error: unknown) => {
+    const shorter = messagesWithin(AMOUNTS[1]);
+    const refusal = refusedFor(error);
+    // Some services don't say what is wrong.
+    const mayBeTooLong = !refusal && error instanceof ClientApiError && TOO_LONG.includes(error.status);
+    if (!(refusal === 'length' || mayBeTooLong) || shorter.length === messages.length) throw error;
+    messages = shorter;
+    return ask(messages, persona, model);
+  });
+  if (summary) return summary;
+
+  console.warn('[记忆] 对话总结 JSON 解析失败，重试一次');
+  const correction: RequestMessage[] = [
+    { role: 'assistant', content: cutText(reply, 2000) },
+    { role: 'user', content: CORRECTION },
+  ];
+  const secondReply = await callChatAPI([...messages, ...correction], {}, model).catch((error: unknown) => {
+    console.warn('[记忆] 重试总结请求失败:', error);
+    return '';
+  });
+  const corrected = readSummary(secondReply, persona);
+  if (!corrected) console.warn('[记忆] 对话总结 JSON 解析失败（重试后仍失败），原始返回:', cutText(reply, 300));
+  return corrected;
+}
+
+/** What a model answers, and the memories in it. Null when there are none in the right form. */
+export async function ask(
+  messages: RequestMessage[],
+  persona: string,
+  model: ChatTarget,
+): Promise<{ reply: string; summary: Summary | null }> {
+  const replyInfo = freshReplyInfo();
+  const reply = await callChatAPI(messages, { replyInfo }, model);
+  const summary = readSummary(reply, persona);
+  // It may have declined before it had written down anything. The empty lists with which its answer begins don't mean that
+  // there is nothing to remember.
+  if (hasDeclined(replyInfo.finishReason) && (!summary || summaryIsEmpty(summary))) throw declinedError(replyInfo);
+  return { reply, summary };
+}
+
+/** Joins summaries, or what they have added to the memory, list by list. */
+export function joinLists<Lists extends object>(records: readonly Lists[]): Lists {
+  const rows = records.flatMap((record): [string, unknown[]][] => Object.entries(record));
+  const lists = [...new Set(rows.map(([list]) => list))];
+  return Object.fromEntries(
+    lists.map((list) => [list, rows.flatMap(([of, entries]) => (of === list && entries) || [])]),
+  ) as Lists;
+}
