@@ -3,18 +3,21 @@
  * which is then the one that fits today.
  */
 import type { PlanEntry } from '../../common/memory.ts';
-import { midnight } from '../base/calendar.ts';
+import { midnight, WEEK, WEEKDAYS } from '../base/calendar.ts';
 import { NUMBER } from '../base/chinese-numbers.ts';
 import { fullDate } from '../base/days.ts';
 import { inOneLine } from '../base/text.ts';
-import { datesIn, type NamedDate, withDates } from './dates.ts';
+import { datesIn, type NamedDate, TO, withDates } from './dates.ts';
 import { daysFromToday } from './from-today.ts';
 
 /** Signs that a date stands for many days, or for one of another calendar. 每人 is none. */
 const REPEATED = /每(?!人)|[农阴]历/;
-const WEEKLY = /每个?(?:周|星期|礼拜)([一二三四五六日天][一二三四五六日天、和周]*)/;
-const WEEKDAYS =
-  /^([上下这本]个?)?(周|星期|礼拜)([一二三四五六日天]\s*[、和及至到~～—–－-]\s*)(?:周|星期|礼拜)?(?=[一二三四五六日天](?![位个起]))/;
+const WEEKDAY = `[${WEEKDAYS}天]`;
+const WEEKLY = new RegExp(`每个?${WEEK}(${WEEKDAY}[${WEEKDAYS}天、和周]*)`);
+/** 周二、周四 and 下周三到五, but not 周二和一个朋友. */
+const TWO_WEEKDAYS = new RegExp(
+  `^([上下这本]个?)?(${WEEK})(${WEEKDAY}\\s*(?:[、和及]|${TO})\\s*)${WEEK}?(?=${WEEKDAY}(?![位个起]))`,
+);
 
 /**
  * Signs that nobody knows when a plan ends, with # for each date: an end that is neither a date nor a time of day, a
@@ -22,10 +25,10 @@ const WEEKDAYS =
  */
 const IS_OPEN = new RegExp(
   [
-    `[至到~～—–－-]\\s*(?![\\s#~～—–－-]|${NUMBER}\\s*[点时:：]|[早晚]|[上中下]午|凌晨|傍晚|[深半]夜|次日)`,
-    `(?<!周|星期|礼拜|第|初)(?![一1半][天日])(?:${NUMBER}|[几数半])\\s*个?(?:[天日晚周月年]|星期|礼拜)`,
+    `${TO}\\s*(?!\\s|#|${TO}|${NUMBER}\\s*[点时:：]|[早晚]|[上中下]午|凌晨|傍晚|[深半]夜|次日)`,
+    `(?<!${WEEK}|第|初)(?![一1半][天日])(?:${NUMBER}|[几数半])\\s*个?(?:[天日晚月年]|${WEEK})`,
     REPEATED.source,
-    '#\\s*(?:起|开始|[以之]?后|前后|左右|当周)',
+    '#\\s*(?:起|开始|[以之前]?后|左右|当周)',
   ].join('|'),
 );
 
@@ -37,8 +40,11 @@ const plannedDays = (date: string, now: Date) => datesIn(date, midnight(now, -PA
 /** The date of a plan that was noted today, with each day in full: tomorrow, nobody knows what 明天 was. */
 export function fullPlanDate(written: string, now = new Date()): string {
   const [year, month, today] = [now.getFullYear(), now.getMonth(), now.getDate()];
-  // 周二、周四 is a habit, and 下周二到周四 are days of one week.
-  const date = written.replace(WEEKDAYS, (_, which, week, day) => `${which ?? '每'}${week}${day}${which ?? ''}${week}`);
+  // Of two weekdays, both are of the week that is named. Without one, they are a habit.
+  const date = written.replace(
+    TWO_WEEKDAYS,
+    (_, which, week, day) => `${which ?? '每'}${week}${day}${which ?? ''}${week}`,
+  );
   if (REPEATED.test(date)) return date;
   const dated = date
     .replace(/[今明后]年/, ([which]) => `${year + '今明后'.indexOf(which!)}年`)
