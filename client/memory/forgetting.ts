@@ -1,25 +1,13 @@
-/** Forgets whom or what the user wants forgotten, and keeps it from being noted down again. */
-import {
-  finderOf,
-  forgottenAt,
-  forgottenSince,
-  hasWord,
-  joinForgotten,
-  type Memory,
-  textWithout,
-  withoutNamed,
-} from '../../common/forgotten.ts';
-import { MEMORY_KINDS, type MemoryCore, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
-import { searchable, termsOf } from '../../common/search-terms.ts';
+/** Forgets whom or what the user wants forgotten. `still-forgotten.ts` keeps it from coming back. */
+import { forgottenAt, hasWord, joinForgotten, type Memory, textWithout, withoutNamed } from '../../common/forgotten.ts';
+import { MEMORY_KINDS, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
+import { termsOf } from '../../common/search-terms.ts';
 import { serverTime } from '../platform/server/clock.ts';
 import { state } from '../state/app-state.ts';
 import { getUserProfileName, saveUserProfile } from '../state/profile.ts';
-import type { ChatMessage } from '../state/records.ts';
-import { timeOfMessage } from '../state/message-time.ts';
 import { readMemoryFirst, saveMemoryCore } from './core.ts';
 import { timeNamedIn } from './day-hint.ts';
 import { isVital, rememberedUserName } from './prompt/about-user.ts';
-import { withoutTalkOfForgetting } from './wish-to-forget.ts';
 
 /** Words that stand in memories of all kinds, and mean no single person or matter. */
 const COMMON: ReadonlySet<string> = new Set(
@@ -94,7 +82,7 @@ export function namesAny(words: readonly string[]): (text: string) => boolean {
 
 /**
  * A memory without what `names` finds; null when nothing is left. Who the user is and what harms them stays, even if the
- * forgotten had to do with it.
+ * forgotten had to do with it. Other copies of the memory lose the whole entry, and get from here what stays.
  */
 export function withoutForgotten<Entry extends Memory>(entry: Entry, names: (text: string) => boolean): Entry | null {
   const memory: Memory = entry;
@@ -115,52 +103,4 @@ function vitalPart(fact: string, names: (text: string) => boolean): string {
   // "用户和陆明住在杭州，对花生过敏" is about the user, "用户的前男友陆明…" isn't.
   const left = /^用户(?!的)/.test(first) ? `用户${others.slice(1)}` : '';
   return isVital(left) ? left : '';
-}
-
-/**
- * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
- * memory as it was `known` then. What the user has spoken of again doesn't.
- */
-export function forgottenFinder(
-  dialogue: readonly ChatMessage[],
-  known: MemoryCore = state.memoryCore,
-): (text: string) => string[] {
-  const { forgotten = {} } = state.memoryCore;
-  const said = forgottenIn(dialogue.map(({ text }) => text).join('\n'));
-  const saidAgain = dialogue
-    .filter(({ role }) => role === 'user')
-    .flatMap((message) => {
-      const time = timeOfMessage(message);
-      return forgottenIn(withoutTalkOfForgetting(message.text)).filter(
-        (word) => time > forgottenSince(word, forgotten),
-      );
-    });
-  return finderUnless((word) => saidAgain.includes(word) || !(said.includes(word) || isRemembered(word, known)));
-}
-
-/** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
-export function forgottenBeside(question = ''): (text: string) => boolean {
-  const asked = forgottenIn(question);
-  const find = finderUnless((word) => asked.includes(word));
-  return (text) => find(text).length > 0;
-}
-
-/** Gives a function that finds the forgotten words in a text, but those that `mayStand` and what the memory has again. */
-function finderUnless(mayStand: (word: string) => boolean): (text: string) => string[] {
-  const find = finderOf(state.memoryCore.forgotten ?? {});
-  const stays = new Map<string, boolean>();
-  return (text) =>
-    find(text).filter((word) => {
-      if (!stays.has(word)) stays.set(word, !mayStand(word) && !isRemembered(word));
-      return stays.get(word);
-    });
-}
-
-/** All words that were to be forgotten in what somebody has said. 我妈 is 妈妈, too. */
-const forgottenIn = (said: string): string[] =>
-  finderOf(state.memoryCore.forgotten ?? {})(`${said}\n${searchable(said)}`);
-
-function isRemembered(word: string, core: MemoryCore = state.memoryCore): boolean {
-  const names = namesAny([word]);
-  return MEMORY_KINDS.some((kind) => core[kind].some((entry: MemoryEntry) => withoutNamed(entry, names) !== entry));
 }

@@ -13,8 +13,8 @@ import { conversationTitle, historyEnd, loadHistory } from '../../state/conversa
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
-import { forgottenBeside } from '../forgetting.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
+import { forgottenBeside } from '../still-forgotten.ts';
 import { type Summary, summaryIsEmpty } from './answer.ts';
 import { consolidate, shownMemory } from './consolidate.ts';
 import { extractFromAccepted, joinLists } from './extract.ts';

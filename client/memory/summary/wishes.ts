@@ -5,7 +5,8 @@ import { serverTime } from '../../platform/server/clock.ts';
 import { state } from '../../state/app-state.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage } from '../../state/records.ts';
-import { forget, forgettable, forgottenFinder, withoutForgotten } from '../forgetting.ts';
+import { forget, forgettable, withoutForgotten } from '../forgetting.ts';
+import { forgottenFinder } from '../still-forgotten.ts';
 import { asksToForget } from '../wish-to-forget.ts';
 import type { Summary, Wish } from './answer.ts';
 

@@ -1,0 +1,60 @@
+/**
+ * Keeps what the user wants forgotten out of summaries and searches, until they speak of it again or the memory has it
+ * again.
+ */
+import { finderOf, forgottenSince, withoutNamed } from '../../common/forgotten.ts';
+import { MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../common/memory.ts';
+import { searchable } from '../../common/search-terms.ts';
+import { state } from '../state/app-state.ts';
+import { timeOfMessage } from '../state/message-time.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { namesAny } from './forgetting.ts';
+import { withoutTalkOfForgetting } from './wish-to-forget.ts';
+
+/**
+ * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
+ * memory as it was `known` then. What the user has spoken of again doesn't.
+ */
+export function forgottenFinder(
+  dialogue: readonly ChatMessage[],
+  known: MemoryCore = state.memoryCore,
+): (text: string) => string[] {
+  const { forgotten = {} } = state.memoryCore;
+  const said = forgottenIn(dialogue.map(({ text }) => text).join('\n'));
+  const saidAgain = dialogue
+    .filter(({ role }) => role === 'user')
+    .flatMap((message) => {
+      const time = timeOfMessage(message);
+      return forgottenIn(withoutTalkOfForgetting(message.text)).filter(
+        (word) => time > forgottenSince(word, forgotten),
+      );
+    });
+  return finderUnless((word) => saidAgain.includes(word) || !(said.includes(word) || isRemembered(word, known)));
+}
+
+/** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
+export function forgottenBeside(question = ''): (text: string) => boolean {
+  const asked = forgottenIn(question);
+  const find = finderUnless((word) => asked.includes(word));
+  return (text) => find(text).length > 0;
+}
+
+/** Gives a function that finds the forgotten words in a text, but those that `mayStand` and what the memory has again. */
+function finderUnless(mayStand: (word: string) => boolean): (text: string) => string[] {
+  const find = finderOf(state.memoryCore.forgotten ?? {});
+  const stays = new Map<string, boolean>();
+  return (text) =>
+    find(text).filter((word) => {
+      if (!stays.has(word)) stays.set(word, !mayStand(word) && !isRemembered(word));
+      return stays.get(word);
+    });
+}
+
+/** All words that were to be forgotten in what somebody has said. 我妈 is 妈妈, too. */
+const forgottenIn = (said: string): string[] =>
+  finderOf(state.memoryCore.forgotten ?? {})(`${said}\n${searchable(said)}`);
+
+function isRemembered(word: string, core: MemoryCore = state.memoryCore): boolean {
+  const names = namesAny([word]);
+  return MEMORY_KINDS.some((kind) => core[kind].some((entry: MemoryEntry) => withoutNamed(entry, names) !== entry));
+}
