@@ -60,6 +60,8 @@ describe.skipIf(!CHROMIUM)('the bars of a phone', () => {
     await expect.poll(shownIds).toContain('achievementsOverlay');
     await expect.poll(seen).toEqual({ from: '语笺', pages: ['mm-in-right', 'mm-in-right'] });
     // A press on the segment of the achievements leads back to what lies below them.
+    // Half a second sooner, it would be the second tap of a double tap.
+    await page.waitForTimeout(500);
     await segment('ach');
     await expect.poll(shownIds).toEqual(['notesPage']);
     await segment('memory');
