@@ -23,7 +23,7 @@ export const CHANGES = new RegExp(
 /** Times of day, also vague ones such as 睡前, 下班后 or 开会时. */
 export const NAMES_CLOCK = new RegExp(
   anyOf(
-    '早 晚 午 夜 晨 睡 前 (?<!然)后 (?<![按准及])时',
+    '[早晚午](?![餐饭]) 夜 晨 睡 (?<!提)前 (?<!然)后 (?<![按准及])时',
     '白天 下班 下了班 下课 现在 马上 立刻 待会 等会 等一会 我一会',
     // 一点 alone is a little.
     '\\d:\\d \\d\\s?[ap]m (?!一)#点 一点[钟半]',
@@ -42,12 +42,29 @@ const DATES = anyOf(
 );
 export const NAMES_DAY = new RegExp(anyOf(DATES, '[今明后][天日早晚] 每(?!次) [天周月]后 \\d[/-]\\d'));
 
-/** What ends a repeated task or leaves out some of its times. 今天 and 明天 alone don't: 每天 21:00 准备明天的衣服. */
-export const LIMITS = new RegExp(
+const COUNT = '(?:#|半)\\s?个?(?:[天日晚周月年次遍轮期]|星期|礼拜|小时|分钟)';
+const DAYS = `${DATES}(?:[到至、]?${DATES})*`;
+/** What ends a repeated task, or leaves out some of its times, wherever it stands. */
+const LIMITS = new RegExp(
   anyOf(
-    DATES,
-    '直到 为止 截止 截至 期间 就停 不用 除了 除外 除非 仅 只在 只限 隔天 这几天 这周$ 几天 百天',
-    '[从到至]\\s?[今明后下] [到至]\\s?\\d+[/-]\\d [天周月]开始 [天周月]起',
-    '(?!一)#[次遍轮期]',
+    `直到 为止 截止 截至 除外 除非 不提醒 不用提醒 就停$ 有效$ 个月$ (?:连续|持续|坚持|共).{0,3}[天日晚周月次遍轮期时钟]`,
+    `[到至]\\s?(?:${DATES}|#点|\\d\\d?:\\d\\d|晚上|下班)[^的]{0,3}$`,
+    `(?:[明后]天|下个?[周月].?|${DATES})(?:开始|起)$`,
   ),
 );
+/** The same in a clause of its own, as in 吃药，吃七天. What the first clause names is what the task is about. */
+const LIMITING_CLAUSE = new RegExp(
+  anyOf(
+    `^(?!一?[天日次]|每|第).{0,3}${COUNT}(?:内|就.*)?$ ^[从到至]?.{0,2}${DAYS}(?:前|内)?$`,
+    `^(?:仅(?!仅)|只[在限有]) ^(?:节?${DATES}|晚上|夜里|睡觉).{0,2}(?:不用|休息|停|别) ^除了?${DATES} 期间$ ^隔天 ^只.这`,
+  ),
+);
+/** Only a task that comes several times a day ends after so long: 每周六 健身，练一个小时 doesn't. */
+const SHORT = /(?:小时|分钟)$/;
+
+/** Whether a repeated task isn't to go on for ever, or not at all of its times. */
+export function isLimited(task: string, isHourly: boolean): boolean {
+  const [subject = '', ...others] = task.split(/[\s\p{P}]+/u).filter(Boolean);
+  const isLimiting = (clause: string) => LIMITING_CLAUSE.test(clause) && (isHourly || !SHORT.test(clause));
+  return [subject, ...others].some((clause) => LIMITS.test(clause)) || others.some(isLimiting);
+}

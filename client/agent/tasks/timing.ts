@@ -25,7 +25,7 @@ import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
-import { CHANGES, LIMITS, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY } from './further-words.ts';
+import { CHANGES, isLimited, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY } from './further-words.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -247,15 +247,9 @@ function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextA
   // 30分钟后 leaves nothing open that further words could tell.
   if (span && !intervalMs) return span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
-  if (intervalMs && (LIMITS.test(rest) || namesLonger(rest, intervalMs))) return null;
+  if (intervalMs && isLimited(rest, intervalMs < DAY_MS)) return null;
   if (span) return span;
   // The persona has named no time at all.
   if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;
   return { nextAt: nextTimeOn(days ?? ANY_DAY, clock ?? days?.clock ?? MORNING, now), intervalMs };
 }
-
-const FURTHER_LENGTH = new RegExp(`(?<!第)${LENGTH}`, 'g');
-
-/** Whether a length of time goes beyond a task's period. It ends the task: 每天 吃药，吃七天, but not 每天 跑步半小时. */
-const namesLonger = (words: string, intervalMs: number) =>
-  (words.match(FURTHER_LENGTH) ?? []).some((length) => lengthOf(length) > intervalMs);
