@@ -55,5 +55,6 @@ export function termsOf(message: string): string[] {
     before = isSingle ? segment : '';
   }
   // Single characters stand for too much, so they only count where there are no words.
-  return words.size > 0 ? [...words, ...[...names].filter(isTelling)] : [...characters];
+  const terms = [...words, ...[...names].filter(isTelling)];
+  return terms.length > 0 ? terms : [...characters];
 }

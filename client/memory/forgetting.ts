@@ -51,19 +51,19 @@ export type Forgetting = ReadonlyMap<MemoryKind, number>;
  */
 export async function forget(words: readonly string[], time = serverTime()): Promise<Forgetting> {
   await readMemoryFirst();
-  const names = namesAny(words);
+  const find = finderOfWords(words);
   const core = { ...state.memoryCore };
   const counts = new Map<MemoryKind, number>();
   for (const kind of MEMORY_KINDS) {
     const before: readonly MemoryEntry[] = core[kind];
-    const after = before.map((entry) => withoutForgotten(entry, names));
+    const after = before.map((entry) => withoutForgotten(entry, find));
     counts.set(kind, after.filter((entry, at) => entry !== before[at]).length);
     Object.assign(core, { [kind]: after.filter((entry) => entry !== null) });
   }
   core.forgotten = joinForgotten(core.forgotten, forgottenAt(words, time));
   state.memoryCore = core;
   void saveMemoryCore();
-  forgetInImpression(names);
+  forgetInImpression((text) => find(text).length > 0);
   return counts;
 }
 
@@ -74,33 +74,47 @@ function forgetInImpression(names: (text: string) => boolean) {
   saveUserProfile();
 }
 
-/** Gives a function that tells whether a text has any of the words. */
-export function namesAny(words: readonly string[]): (text: string) => boolean {
+/** Gives a function that finds the words in a text, in small letters. */
+export function finderOfWords(words: readonly string[]): Find {
   const small = words.map((word) => word.toLowerCase());
-  return (text) => small.some((word) => hasWord(text.toLowerCase(), word));
+  return (text) => small.filter((word) => hasWord(text.toLowerCase(), word));
 }
 
 /**
- * A memory without what `names` finds; null when nothing is left. Who the user is and what harms them stays, even if the
- * forgotten had to do with it. Other copies of the memory lose the whole entry, and get from here what stays.
+ * A memory without what `find` finds; null when nothing is left. Of what the user has told of themselves, the other clauses
+ * stay, and what harms them stays without the name. Other copies of the memory lose the whole entry, and get from here
+ * what stays.
  */
-export function withoutForgotten<Entry extends Memory>(entry: Entry, names: (text: string) => boolean): Entry | null {
+export function withoutForgotten<Entry extends Memory>(entry: Entry, find: Find): Entry | null {
   const memory: Memory = entry;
+  const names = (text: string) => find(text).length > 0;
   const left = withoutNamed(entry, names);
   if (left !== null || (typeof memory !== 'string' && 'essences' in memory)) return left;
   const isText = typeof memory === 'string';
-  const mayStay = isText ? memory.startsWith('用户') : !names(memory.date);
-  const content = mayStay && vitalPart(isText ? memory : memory.content, names);
+  if (!isText && names(memory.date)) return null;
+  const content = restOfFact(isText ? memory : memory.content, find);
   return content ? ((isText ? content : { ...memory, content }) as Memory as Entry) : null;
 }
 
-/** The clauses of a fact about the user that don't name the forgotten; empty if they tell nothing vital. */
-function vitalPart(fact: string, names: (text: string) => boolean): string {
+type Find = (text: string) => readonly string[];
+
+/** "用户的前男友…" is about somebody else, and goes whole. */
+const OF_THEMSELVES = /^用户(?!的)|^(?!用户)/;
+
+function restOfFact(fact: string, find: Find): string {
   const [first = '', ...rest] = fact.split(/(?=[，,；;。（(])/);
+  if (!OF_THEMSELVES.test(first)) return '';
   // Behind a clause that goes, 他 is whoever it named.
-  const others = rest.filter((clause) => !names(clause) && !/(?<!其)[他她]/.test(clause)).join('');
-  if (!names(first)) return isVital(first + others) ? first + others : '';
-  // "用户和陆明住在杭州，对花生过敏" is about the user, "用户的前男友陆明…" isn't.
-  const left = /^用户(?!的)/.test(first) ? `用户${others.slice(1)}` : '';
-  return isVital(left) ? left : '';
+  const others = rest.filter((clause) => find(clause).length === 0 && !/(?<!其)[他她]/.test(clause)).join('');
+  if (find(first).length === 0) return first + others;
+  // What follows a clause about both of them may be about either.
+  const left = others && `用户${others.slice(1)}`;
+  if (isVital(left)) return left;
+  const words = find(first);
+  return first.startsWith('用户') && isVital(first) && !words.some(isVital) ? words.reduce(withoutName, first) : '';
+}
+
+function withoutName(text: string, name: string): string {
+  const at = text.toLowerCase().indexOf(name);
+  return at < 0 ? text : withoutName(`${text.slice(0, at)}某人${text.slice(at + name.length)}`, name);
 }

@@ -8,7 +8,7 @@ import { searchable } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
 import { timeOfMessage } from '../state/message-time.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { namesAny } from './forgetting.ts';
+import { finderOfWords } from './forgetting.ts';
 import { withoutTalkOfForgetting } from './wish-to-forget.ts';
 
 /**
@@ -29,7 +29,11 @@ export function forgottenFinder(
         (word) => time > forgottenSince(word, forgotten),
       );
     });
-  return finderUnless((word) => saidAgain.includes(word) || !(said.includes(word) || isRemembered(word, known)));
+  // The names of one wish share its time, and are known again together.
+  const knownAgain = new Set(saidAgain.map((word) => forgottenSince(word, forgotten)));
+  return finderUnless(
+    (word) => knownAgain.has(forgottenSince(word, forgotten)) || !(said.includes(word) || isRemembered(word, known)),
+  );
 }
 
 /** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
@@ -55,6 +59,7 @@ const forgottenIn = (said: string): string[] =>
   finderOf(state.memoryCore.forgotten ?? {})(`${said}\n${searchable(said)}`);
 
 function isRemembered(word: string, core: MemoryCore = state.memoryCore): boolean {
-  const names = namesAny([word]);
+  const find = finderOfWords([word]);
+  const names = (text: string) => find(text).length > 0;
   return MEMORY_KINDS.some((kind) => core[kind].some((entry: MemoryEntry) => withoutNamed(entry, names) !== entry));
 }

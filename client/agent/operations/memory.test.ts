@@ -48,7 +48,7 @@ test('she forgets whom the user names, and says what has gone without the name',
 
   // The wish is the page's.
   expect(await forget(['陆明'])).toMatchObject({ ok: false, advice: expect.stringContaining('用户自己') });
-  messages.push(message('2', 'user', { text: '陆明的事你忘了吧' }), message('3', 'ai', { text: '真的要忘掉吗？' }));
+  messages.push(message('2', 'user', { text: '我们绝交了' }), message('3', 'ai', { text: '要我忘掉陆明吗？' }));
   messages.push(message('4', 'user', { text: '对' }));
   for (const names of [COMMON, [...'甲乙丙丁戊己庚'].map((name) => `陆明${name}`)])
     expect(await forget(names)).toMatchObject({ ok: false });

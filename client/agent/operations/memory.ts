@@ -3,7 +3,7 @@
  * up what was really said.
  */
 import type { MemoryKind } from '../../../common/memory.ts';
-import { forget, forgettable, type Forgetting, namesAny } from '../../memory/forgetting.ts';
+import { forget, forgettable, type Forgetting, finderOfWords } from '../../memory/forgetting.ts';
 import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { hasAskedToForget } from '../../memory/wish-to-forget.ts';
@@ -77,7 +77,7 @@ export const FORGET: OperationDefinition = {
   shownAs: (args) => ({ kind: 'write', title: '忘掉', summary: namesIn(args).join('、') }),
   async execute(args, { run }): Promise<OperationResult> {
     const conversation = findConversation(run.conversationId);
-    if (!conversation || !hasAskedToForget(conversation)) return { ok: false, ...NO_WISH };
+    if (!conversation || !hasAskedToForget(conversation, namesIn(args))) return { ok: false, ...NO_WISH };
     const names = forgettable(namesIn(args), conversationBotName(conversation));
     if (names.length === 0) return { ok: false, text: NO_SUCH_NAMES };
     return { ok: true, text: [toldOf(await forget(names)), TALK_STAYS, ...remindersOf(names)].join('\n') };
@@ -91,8 +91,8 @@ const NO_WISH = {
 
 /** She can't cancel them. */
 function remindersOf(names: readonly string[]): string[] {
-  const isNamed = namesAny(names);
-  const count = listScheduledTasks().filter(({ content }) => isNamed(content)).length;
+  const find = finderOfWords(names);
+  const count = listScheduledTasks().filter(({ content }) => find(content).length > 0).length;
   return count > 0
     ? [`还有 ${count} 个定时提醒提到它，你取消不了。告诉用户，可以在「设置 → 能力 → 定时任务」里取消。`]
     : [];

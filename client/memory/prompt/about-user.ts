@@ -12,7 +12,8 @@ const NAMED = new RegExp(
 const CALLED = /^[我你他她它人]|女儿|儿子|同事|外卖|[爸妈哥姐弟妹友]/;
 
 /** Says who the user is, or how they want to be called. */
-const WHO = /^用户(?:的?(?:名字|姓名|[本真全]名)|改名|名?叫|姓|今年|是[^，]{2,4}，\d+岁)|希望.{0,6}(?:叫|称呼)/;
+const WHO =
+  /^用户(?:的?(?:名字|姓名|[本真全]名)|改名|名?叫|姓|今年|(?:现在|目前)?住|是[^，]{2,4}，\d+岁)|希望.{0,6}(?:叫|称呼)/;
 /** Illnesses, whose characters stand together, medicine, what somebody can't or doesn't eat or drink, and other dangers. */
 const HARMS = new RegExp(
   [

@@ -61,7 +61,7 @@ export async function runRecallSearch(
     ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
     : [null, null];
   // She has promised not to speak of it again, but the user may ask for it.
-  const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking, 1)[0] : '');
+  const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking) : '');
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quoted = await quotesFor(asked, asking, recalled ?? [], diary);
   const found = quoted.filter(({ message }) => !isForgotten(message.text));

@@ -121,14 +121,17 @@ test('an old wish that is read only now, or once more, deletes nothing of whom t
   expect(state.memoryCore).toMatchObject({ preference: [ENGAGED], diary: [known] });
 });
 
-test('who the user is and what harms them stays, without the forgotten', async () => {
+test('what the user has told of themselves stays, without the forgotten', async () => {
   const facts = [
     ['用户叫周小满，28岁，和男友陆明住在杭州', '用户叫周小满，28岁'],
     ['用户对花生过敏，是陆明陪着去医院查出来的', '用户对花生过敏'],
     ['用户和陆明一起开店，对芒果过敏', '用户对芒果过敏'],
     ['用户的前男友陆明在杭州，对花粉过敏'],
     ['用户有哮喘，陆明送过药，他住在楼下', '用户有哮喘'],
-    ['用户养猫，是陆明送的'],
+    ['用户养猫，是陆明送的', '用户养猫'],
+    ['用户和陆明住过上海，现在住在苏州', '用户现在住在苏州'],
+    ['用户和陆明都对青霉素过敏', '用户和某人都对青霉素过敏'],
+    ['用户认识陆明，是同学'],
   ];
   const plan = [
     { date: '2027年1月5日', content: '去医院看胃病，陆明陪同' },

@@ -7,7 +7,7 @@ import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { forget, forgettable, withoutForgotten } from '../forgetting.ts';
 import { forgottenFinder } from '../still-forgotten.ts';
-import { asksToForget } from '../wish-to-forget.ts';
+import { asksToForget, wishesAmong } from '../wish-to-forget.ts';
 import type { Summary, Wish } from './answer.ts';
 
 const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
@@ -21,13 +21,14 @@ export async function fulfilWishes(
   messages: readonly ChatMessage[],
   persona: string,
 ): Promise<boolean> {
-  const asking = messages.filter(({ role, text }) => role === 'user' && asksToForget(text));
   const { diary, forgotten = {} } = state.memoryCore;
   // Whoever speaks of it again after the wish has it known again, which only the model can tell.
   const time = Math.min(serverTime(), Math.max(...messages.map(timeOfMessage)) || Infinity);
   const words = wishes.flatMap((wish) => {
     const quote = lettersOf(wish.wish);
-    const message = asksToForget(wish.wish) && asking.findLast(({ text }) => lettersOf(text).includes(quote));
+    const message =
+      asksToForget(wish.wish, wish.words) &&
+      wishesAmong(messages, wish.words).findLast(({ text }) => lettersOf(text).includes(quote));
     if (!message) return [];
     const saidAt = Math.min(time, timeOfMessage(message) || Infinity);
     return forgettable(wish.words, persona).filter((word) => {
@@ -46,10 +47,9 @@ export async function fulfilWishes(
 /** What a model has made of these messages, without what stays forgotten. `known` is the memory that it has read. */
 export function withoutForgottenIn(summary: Summary, messages: readonly ChatMessage[], known: MemoryCore): Summary {
   const find = forgottenFinder(messages, known);
-  const names = (text: string) => find(text).length > 0;
   const lists = MEMORY_KINDS.flatMap((kind) => {
     const rows: readonly Memory[] | undefined = summary[kind];
-    return rows ? [[kind, rows.flatMap((row) => withoutForgotten(row, names) ?? [])]] : [];
+    return rows ? [[kind, rows.flatMap((row) => withoutForgotten(row, find) ?? [])]] : [];
   });
   return { ...summary, ...Object.fromEntries(lists) };
 }
