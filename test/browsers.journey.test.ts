@@ -132,6 +132,14 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.click('[data-conv-id="long"]');
       await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
       await page.moveMouse(700, 400);
+      // Chromium may miss the first turns of the wheel.
+      const top = () => page.evaluate(() => document.querySelector('.message-item')!.getBoundingClientRect().top);
+      const start = await top();
+      await until(async () => {
+        await page.wheel(-STEP);
+        return (await top()) > start;
+      });
+      await new Promise((wait) => setTimeout(wait, 500));
       const jumps: number[] = [];
       for (let turn = 0; turn < 20; turn += 1) {
         await page.evaluate(watchReading, STEP);

@@ -83,7 +83,7 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     await page.keyboard.insertText('是哪片海？');
     await page.keyboard.press('Enter');
     await page.getByText('第 2 步').waitFor();
-    await stage.phone.cached();
+    await stage.phone.cached('underWay');
     await Promise.all([crash(page), stage.phone.call('Simulation', 'killServer')]);
     await page.close();
 
