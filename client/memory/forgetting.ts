@@ -98,23 +98,23 @@ export function withoutForgotten<Entry extends Memory>(entry: Entry, find: Find)
 
 type Find = (text: string) => readonly string[];
 
-/** "用户的前男友…" is about somebody else, and goes whole. */
-const OF_THEMSELVES = /^用户(?!的)|^(?!用户)/;
-
 function restOfFact(fact: string, find: Find): string {
   const [first = '', ...rest] = fact.split(/(?=[，,；;。（(])/);
-  if (!OF_THEMSELVES.test(first)) return '';
+  // "用户的前男友…" is about somebody else, and goes whole.
+  if (first.startsWith('用户的')) return '';
   // Behind a clause that goes, 他 is whoever it named.
   const others = rest.filter((clause) => find(clause).length === 0 && !/(?<!其)[他她]/.test(clause)).join('');
   if (find(first).length === 0) return first + others;
+  // What follows "小满在上学" is about her.
+  if (!first.startsWith('用户')) return '';
   // What follows a clause about both of them may be about either.
   const left = others && `用户${others.slice(1)}`;
   if (isVital(left)) return left;
   const words = find(first);
-  return first.startsWith('用户') && isVital(first) && !words.some(isVital) ? words.reduce(withoutName, first) : '';
+  return isVital(first) && !words.some(isVital) ? words.reduce(withoutName, first) : '';
 }
 
 function withoutName(text: string, name: string): string {
   const at = text.toLowerCase().indexOf(name);
-  return at < 0 ? text : withoutName(`${text.slice(0, at)}某人${text.slice(at + name.length)}`, name);
+  return at < 0 ? text : `${text.slice(0, at)}某人${withoutName(text.slice(at + name.length), name)}`;
 }

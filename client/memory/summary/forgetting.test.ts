@@ -132,6 +132,7 @@ test('what the user has told of themselves stays, without the forgotten', async 
     ['用户和陆明住过上海，现在住在苏州', '用户现在住在苏州'],
     ['用户和陆明都对青霉素过敏', '用户和某人都对青霉素过敏'],
     ['用户认识陆明，是同学'],
+    ['陆明在青岛上学，对青霉素过敏'],
   ];
   const plan = [
     { date: '2027年1月5日', content: '去医院看胃病，陆明陪同' },
@@ -141,6 +142,8 @@ test('what the user has told of themselves stays, without the forgotten', async 
   await forget(['陆明']);
   expect(state.memoryCore.preference).toEqual(facts.flatMap(([, left]) => left ?? []));
   expect(state.memoryCore.plan).toEqual([{ date: '2027年1月5日', content: '去医院看胃病' }]);
+  await forget(['某人']);
+  expect(state.memoryCore.preference).toContain('用户和某人都对青霉素过敏');
 });
 
 test.each([

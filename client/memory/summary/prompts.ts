@@ -42,7 +42,7 @@ export const TEMPLATE_WORDS: ReadonlySet<string> = new Set(
 export const READ_MARK = '〔从这里起是新的话〕';
 
 /** What is special about the dialogue to be noted down. */
-export interface DialogueNotes {
+interface DialogueNotes {
   hasRead: boolean;
   /** Whether the memory is newer. */
   isOutdated: boolean;
