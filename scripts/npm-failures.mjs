@@ -44,7 +44,7 @@ const CAUSES = [
   },
   {
     codes: /^CERT_(NOT_YET_VALID|HAS_EXPIRED)$/,
-    says: `下载源的证书不在有效期内。请看看这台电脑的日期和时间对不对，${AGAIN}。`,
+    says: () => `下载源的证书不在有效期内。请看看这台电脑的日期和时间对不对，${AGAIN}。${leaveMirror()}`,
   },
   {
     codes: /CERT|^UNABLE_TO_/,
@@ -78,7 +78,8 @@ const CAUSES = [
   },
   {
     codes: /^(ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ECONN\w+|ENET\w+|EHOST\w+|ERR_SOCKET_TIMEOUT|FETCH_ERROR|E429|E5\d\d)$/,
-    says: `没能连上下载用的服务器。请检查网络，${AGAIN}；已经下载好的不用重来。\n能打开网页却一直这样，就换一个网络（比如手机热点）试试。`,
+    says: () =>
+      `没能连上下载用的服务器。请检查网络，${AGAIN}；已经下载好的不用重来。\n能打开网页却一直这样，就换一个网络（比如手机热点）试试。${leaveMirror()}`,
   },
 ];
 
@@ -90,6 +91,10 @@ export function explain(code, words) {
   }
   return `${typeof cause.says === 'string' ? cause.says : cause.says(words)}\n（错误代码：${code}）`;
 }
+
+/** Old tutorials have users set mirrors that are closed by now. npm names the registry here only if it isn't the official one. */
+const leaveMirror = () =>
+  process.env.npm_config_registry ? `\n你的 npm 用的是另外设置的下载源，它可能已经停用。${OFFICIAL}，${AGAIN}。` : '';
 
 function proxyIsOff() {
   const isNamed = process.env.HTTPS_PROXY || process.env.https_proxy;

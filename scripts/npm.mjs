@@ -44,7 +44,7 @@ export function installFolder(what, folder, runner, isWhole, ...options) {
     .digest('hex');
   const isInstalled = () => existsSync(stamp) && readFileSync(stamp, 'utf8').startsWith(content) && Boolean(findNode());
   const install = () => {
-    console.log(`正在下载${what}（只有第一次和更新之后需要）……`);
+    console.log(`正在下载${what}（只有第一次和更新之后需要，网慢时要几分钟）……`);
     const isThere = installAll(folder, runner, isWhole, options);
     try {
       // Where the machine's own Node does, there may be no package.
@@ -83,20 +83,22 @@ function countFiles(folder) {
 }
 
 function installAll(folder, runner, isWhole, options) {
-  // Without a word, npm leaves out a package that isn't meant for all machines if its download fails. Asked for it alone, it
-  // says why.
-  const fetch = (packages) =>
-    packages.forEach(({ name, version }) => npm(runner, folder, ['cache', 'add', `${name}@${version}`]));
   // `npm install` would rewrite the lock file, each version of npm in its own way.
-  const install = () => npm(runner, folder, ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options]);
+  const install = (...more) =>
+    npm(runner, folder, ['ci', ...(holdsLinks(folder) ? [] : ['--bin-links=false']), ...options, ...more]);
+  // Without a word, npm leaves out a package that isn't meant for all machines if its download fails. Asked for it alone, it
+  // says why. Some registries would then have it download the package again.
+  const installAlone = (packages) => {
+    packages.forEach(({ name, version }) => npm(runner, folder, ['cache', 'add', `${name}@${version}`]));
+    install('--prefer-offline');
+  };
   const packages = packagesIn(folder);
-  if (packages.length === 1 && !isWhole()) fetch(packages);
-  install();
+  if (packages.length === 1 && !isWhole()) installAlone(packages);
+  else install();
   if (isWhole()) return true;
   const missing = missingIn(folder);
   if (missing.length === 0) return false;
-  fetch(missing);
-  install();
+  installAlone(missing);
   return isWhole();
 }
 
