@@ -32,6 +32,8 @@ export interface Service {
   name: string;
   /** Its origin, on which presets build their URLs. */
   address: string;
+  /** How its keys begin, where that shows whose they are. */
+  keyPrefix?: string;
   /** The path of chat requests below the address, with its version. Missing where nobody chats. */
   chat?: string;
   /** By default "thinking". */
@@ -50,14 +52,16 @@ const services = {
   openai: {
     name: 'OpenAI',
     address: 'https://api.openai.com',
+    keyPrefix: 'sk-proj-',
     chat: '/v1',
     thinking: 'reasoning_effort',
     speech: { ends: '2027-01-06' },
   },
-  anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', chat: '/v1' },
+  anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', keyPrefix: 'sk-ant-', chat: '/v1' },
   gemini: {
     name: 'Google Gemini',
     address: 'https://generativelanguage.googleapis.com',
+    keyPrefix: 'AIza',
     chat: '/v1beta/openai',
     thinking: 'reasoning_effort',
   },
@@ -126,6 +130,7 @@ const services = {
   openrouter: {
     name: 'OpenRouter',
     address: 'https://openrouter.ai',
+    keyPrefix: 'sk-or-',
     chat: '/api/v1',
     thinking: 'reasoning',
     // The message is "Provider returned error", whatever the maker behind it has said.

@@ -3,7 +3,7 @@ import { adviseOnSite } from './key-sites.ts';
 
 const ZHIPU = 'https://open.bigmodel.cn/api';
 
-test.each<[string, code: string, address: string, key: string, advice: RegExp | null, field?: 'baseUrl']>([
+test.each<[string, code: string, address: string, key: string, advice: RegExp | null, field?: 'baseUrl' | 'key']>([
   [
     'a plan’s key at the main address',
     'APP_KEY_INVALID',
@@ -33,6 +33,23 @@ test.each<[string, code: string, address: string, key: string, advice: RegExp | 
   ['an empty plan', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/coding/paas/v4/chat/completions`, '1.a', null],
   ['an empty account', 'MINIMAX_QUOTA_EXHAUSTED', 'https://api.siliconflow.cn/v1', 'sk-1', null],
   ['a service with one address', 'APP_KEY_INVALID', 'https://api.deepseek.com/v1', 'sk-1', null],
+  [
+    'a key of another service',
+    'APP_KEY_INVALID',
+    'https://api.deepseek.com/v1',
+    'AIzaSy',
+    /^这是 Google Gemini 的 Key.*openai$/,
+    'baseUrl',
+  ],
+  ['the same at a relay, which may pass it on', 'APP_KEY_INVALID', 'https://relay.test/v1', 'AIzaSy', null],
+  ...[',', '，', ' ', ''].map((separator): [string, string, string, string, RegExp, 'key'] => [
+    `two keys with “${separator}” between them`,
+    'APP_KEY_INVALID',
+    'https://api.deepseek.com/v1',
+    `sk-0123456789ab${separator}sk-ba9876543210`,
+    /好几个 Key，一个就够/,
+    'key',
+  ]),
   ['another failure', 'BAD_REQUEST', 'https://api.xiaomimimo.com/v1', 'tp-1', null],
 ])('where a key may belong: %s', (_, code, address, key, advice, field) => {
   const found = adviseOnSite(code, { address, key });

@@ -1,4 +1,4 @@
-/** Where a refused key may belong instead: some services have several addresses, each with keys of its own. */
+/** What a refused key itself tells: that it is several keys, or belongs to another address than the one that was asked. */
 import { serviceAt, SERVICES, type ServiceId, type Site } from '../../../common/services.ts';
 import type { Gap } from '../gap.ts';
 
@@ -8,27 +8,44 @@ export interface Credentials {
   key: string;
 }
 
-/** All addresses of the services that have several. */
-const SITES: readonly (Site & { service: ServiceId })[] = Object.entries(SERVICES).flatMap(([id, entry]) => {
-  const { name, address, chat = '', sites = [] } = entry;
-  const all: Site[] = sites.length > 0 ? [{ name, baseUrl: address + chat }, ...sites] : [];
-  return all.map((site) => ({ ...site, service: id as ServiceId }));
+interface KeySite extends Site {
+  service: ServiceId;
+  /** Whether it is the service's usual address. */
+  isMain: boolean;
+}
+
+/** All addresses of the services that have several, or whose keys show whose they are. */
+const SITES: readonly KeySite[] = Object.entries(SERVICES).flatMap(([id, entry]) => {
+  const { name, address, chat = '', keyPrefix, sites = [] } = entry;
+  const service = id as ServiceId;
+  const main = { name, baseUrl: address + chat, ...(keyPrefix && { keyPrefix }), service, isMain: true };
+  const others = sites.map((site) => ({ ...site, service, isMain: false }));
+  return keyPrefix || others.length > 0 ? [main, ...others] : [];
 });
 
+/** Several keys, as relays list them. A field for one line joins the lines that are pasted into it. */
+const SEVERAL_KEYS = /^\S{12,}[,，;；、|\s]+\S{12}|^sk-\S{12,}sk-\S{12}/;
+
 /**
- * What the user can do about a refused key, or an account that seems empty, if the key may belong to another address.
- * `field` is the one to change if it certainly does.
+ * What the user can do about a refused key, or an account that seems empty, if the key itself tells: it may be several
+ * keys, or belong to another address. `field` is the one to change if that is certain.
  */
 export function adviseOnSite(code: string, { address, key }: Credentials): { advice?: string; field?: Gap } {
+  if (code === 'APP_KEY_INVALID' && SEVERAL_KEYS.test(key))
+    return { advice: '这里填了好几个 Key，一个就够了。请留下一个，把别的删掉。', field: 'key' };
   const isElsewhere = ({ baseUrl }: Site) => !URL.canParse(address) || new URL(baseUrl).host !== new URL(address).host;
-  const owner = SITES.find(({ keyPrefix }) => keyPrefix && key.startsWith(keyPrefix));
+  const asked = serviceAt(address);
+  // Relays of one's own may pass on any service's keys.
+  const owner = SITES.find(
+    ({ keyPrefix, isMain }) => keyPrefix && key.startsWith(keyPrefix) && (asked !== null || !isMain),
+  );
   if (owner) {
     if (code !== 'APP_KEY_INVALID' || !isElsewhere(owner)) return {};
-    const plan = `${SERVICES[owner.service].name} ${owner.name}`;
-    return { advice: `这是 ${plan} 的 Key，要用它自己的接口地址：${owner.baseUrl}`, field: 'baseUrl' };
+    const whose = owner.isMain ? owner.name : `${SERVICES[owner.service].name} ${owner.name}`;
+    return { advice: `这是 ${whose} 的 Key，要用它自己的接口地址：${owner.baseUrl}`, field: 'baseUrl' };
   }
   const others = SITES.filter((site) => {
-    if (site.service !== serviceAt(address) || site.keyPrefix) return false;
+    if (site.service !== asked || site.keyPrefix) return false;
     if (code === 'APP_KEY_INVALID') return isElsewhere(site);
     return code === 'MINIMAX_QUOTA_EXHAUSTED' && site.seemsUnpaid && !address.startsWith(site.baseUrl);
   }).map(({ name, baseUrl }) => `\n· ${name}：${baseUrl}`);
