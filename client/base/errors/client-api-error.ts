@@ -16,9 +16,11 @@ interface ClientApiErrorDetails {
   provider?: ProviderRef;
   /** What the service said, in its own words. */
   words?: string;
-  /** What else the user can do, where the code alone doesn't tell. */
+  /** What else the user can do, where the code alone doesn't tell. With a `field`, also if that is null, it's certain. */
   advice?: string;
   retryAfterMs?: number;
+  /** What the user reads in place of this error, which callers tell apart by its code. */
+  cause?: ClientApiError;
   /** Whether the server's own way to the web is to blame. The message then says what to do. */
   isHere?: boolean;
 }
@@ -26,9 +28,11 @@ interface ClientApiErrorDetails {
 /** What the user has to change after a refusal. */
 const REFUSED_FIELDS = lookupTable<Gap>({
   APP_KEY_INVALID: 'key',
+  KEY_FOR_CODING: 'key',
   BAD_HEADER: 'key',
   APP_BAD_URL: 'baseUrl',
   MODEL_NOT_FOUND: 'model',
+  MODEL_NOT_IN_PLAN: 'model',
   ASR_STREAMING_UNSUPPORTED: 'model',
 });
 
@@ -45,6 +49,8 @@ export class ClientApiError extends Error {
   provider: ProviderRef | undefined;
   readonly words: string;
   readonly advice: string;
+  /** Whether the advice stands in place of what the code would have the user do. */
+  readonly isAdviceCertain: boolean;
   /** How long the service wants to be left alone before the next request; 0 if it hasn't said. */
   readonly retryAfterMs: number;
   readonly isHere: boolean;
@@ -61,23 +67,25 @@ export class ClientApiError extends Error {
       retryable = false,
       imageHint = false,
       gap = code === 'APP_KEY_MISSING' ? 'key' : null,
-      field = REFUSED_FIELDS[code] ?? null,
+      field,
       provider,
       words = '',
       advice = '',
       retryAfterMs = 0,
       isHere = false,
+      cause,
     } = details;
-    super(message);
+    super(message, cause && { cause });
     this.code = code;
     this.status = status;
     this.retryable = retryable;
     this.imageHint = imageHint;
     this.gap = gap;
-    this.field = gap ?? field;
+    this.field = gap ?? (field === undefined ? (REFUSED_FIELDS[code] ?? null) : field);
     this.provider = provider;
     this.words = words;
     this.advice = advice;
+    this.isAdviceCertain = advice !== '' && field !== undefined;
     this.retryAfterMs = retryAfterMs;
     this.isHere = isHere;
   }

@@ -94,7 +94,7 @@ test.each([
   ['RATE_LIMITED', 'Your request exceeded the token rate limit of your pricing tier. Please retry after 6 seconds.'],
   ['RATE_LIMITED', '您的账户已达到速率限制，请您控制请求频率'],
   ['MINIMAX_QUOTA_EXHAUSTED', 'Rate limit reached on requests per day (RPD): Limit 200. Please try again in 7m12s.'],
-  ['MINIMAX_QUOTA_EXHAUSTED', 'Quota exceeded for metric: free_tier_requests, limit: 0. Please retry in 34.07s.'],
+  ['MODEL_NOT_IN_PLAN', 'Quota exceeded for metric: free_tier_requests, limit: 0. Please retry in 34.07s.'],
   ['MINIMAX_QUOTA_EXHAUSTED', '用户额度不足, 剩余额度: ＄0.000000'],
   [
     'CONTEXT_TOO_LONG',

@@ -61,9 +61,10 @@ test.each([
 test.each<[code: string, words: string, details: object, title: string, advice: RegExp]>([
   ['APP_KEY_INVALID', 'no', {}, 'Key 无效', /更换新的 Key。$/],
   ['APP_KEY_INVALID', 'no', { advice: '这是别家的 Key', field: 'baseUrl' }, 'Key 无效', /^这是别家的 Key$/],
+  ['APP_KEY_INVALID', 'no', { advice: '也可能是别家的' }, 'Key 无效', /更换新的 Key。\n\n也可能是别家的$/],
+  ['InvalidParameter', 'no', {}, '请求失败', /照它下面这句话/],
   ['MINIMAX_QUOTA_EXHAUSTED', 'no', { advice: '也可能是地址' }, '服务额度已耗尽', /额度不足[^]*也可能是地址$/],
-  ['MINIMAX_QUOTA_EXHAUSTED', 'disable the "use free tier only" mode', {}, '要先改账号设置', /到它的网站上改好/],
-  ['MODEL_NOT_FOUND', 'No endpoints found matching your data policy', {}, '要先改账号设置', /到它的网站上改好/],
+  ['ACCOUNT_BLOCKED', 'disable the "use free tier only" mode', {}, '要先处理账号', /^不用换 Key.*到它的网站上处理好/],
   ['RATE_LIMITED', 'slow', {}, '请求过于频繁', /稍后再试。$/],
   ['CONTEXT_TOO_LONG', 'long', {}, '内容太长', /分几次发/],
   ['CONTEXT_TOO_LONG', 'long', { imageHint: true }, '内容太长', /小一点的图片/],
@@ -73,6 +74,24 @@ test.each<[code: string, words: string, details: object, title: string, advice: 
   const [own, ...others] = presentation.message.split('\n\n').reverse();
   expect([presentation.title, own]).toEqual([title, `服务商返回：${words}`]);
   expect(others.reverse().join('\n\n')).toMatch(advice);
+});
+
+test.each([
+  ['a sentence is under way', `${'Long. '.repeat(32)}Close the “Safe Mode” at last. More of it.`, /at last\. …$/],
+  ['none ends soon', 'long '.repeat(100), /^服务商返回：.{200}…$/],
+  [
+    'the rest only leads elsewhere',
+    `${'No. '.repeat(40)}For details, see: https://help.test/errors Limit 0. Request id: 0217-ab`,
+    /No\. Limit 0\.$/,
+  ],
+])('a long quote ends where it makes sense: %s', (_, words, end) => {
+  const { message } = getClientErrorPresentation(new ClientApiError('RATE_LIMITED', words, { words }));
+  expect(message.split('\n\n').at(-1)).toMatch(end);
+});
+
+test('a service that gives no reason isn’t quoted', () => {
+  const { message } = getClientErrorPresentation(new ClientApiError('BAD_REQUEST', '请求失败', { status: 400 }));
+  expect(message).toMatch(/没有说明原因(?![^]*服务商返回)/);
 });
 
 test('the alert for a refused request with a picture is about the picture', () => {
@@ -93,6 +112,13 @@ test('who runs the model themselves reads that it may not have started', () => {
   error.isOwnMachine = true;
   const { title, message } = getClientErrorPresentation(error);
   expect([title, message]).toEqual(['模型没有回应', expect.stringMatching(/是不是开着[^]*没有接受连接$/)]);
+});
+
+test('who runs the model themselves reads that it didn’t fit, once its server has answered', () => {
+  const words = 'model requires more system memory (5.6 GiB) than is available (3.1 GiB)';
+  const error = new ClientApiError('UPSTREAM_UNAVAILABLE', words, { words, status: 500 });
+  error.isOwnMachine = true;
+  expect(getClientErrorPresentation(error).message).toMatch(/内存不够.*小一点的模型。\n\n服务商返回：model requires/);
 });
 
 test('who can’t get out to the web reads that alone, also with a model of their own', () => {

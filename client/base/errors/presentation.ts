@@ -1,12 +1,8 @@
 import { gapNeed, type ProviderRef } from '../gap.ts';
 import { isOnServersComputer } from '../servers-computer.ts';
-import { cutText } from '../text.ts';
-import { type ClientApiError, toClientApiError } from './client-api-error.ts';
-import { isBarred, isPictureRefusal, needsAccountSetting } from './reply-errors.ts';
-import { extractProviderErrorMessage } from './reply-words.ts';
-
-/** Services write pages of advice in their errors. The alert should still fit on a phone. */
-const LONGEST_QUOTE = 200;
+import { ClientApiError, toClientApiError } from './client-api-error.ts';
+import { isBarred, isOverloaded, isPictureRefusal } from './reply-errors.ts';
+import { extractProviderErrorMessage, quoteOf } from './reply-words.ts';
 
 interface ErrorPresentation {
   title: string;
@@ -18,22 +14,26 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   const error = toClientApiError(failure);
   const { kind, id } = provider ?? error.provider ?? {};
   const hearsSpeech = kind === 'asr';
-  const detail = shortened(error.message.trim());
-  const reason = error.words && `服务商返回：${shortened(error.words)}`;
+  const detail = quoteOf(error.message.trim());
+  /** Whether the service gave no reason, so that the message is our own. */
+  const hasNoWords = error.status > 0 && !error.words;
+  const reason = error.words && `服务商返回：${quoteOf(error.words)}`;
+  if (error.cause instanceof ClientApiError) return getClientErrorPresentation(error.cause, provider);
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
   if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
   if (error.isHere) return { title: '网络连接失败', message: error.message };
   // Services say so with all kinds of statuses.
   if (error.imageHint && isPictureRefusal(error))
     return { title: '当前模型看不了图片', message: paragraphs(READS_ONLY_WORDS, reason) };
-  if (reason && needsAccountSetting(error)) return { title: '要先改账号设置', message: paragraphs(BARRED, reason) };
   if (error.code === 'CONTEXT_TOO_LONG' && error.isOwnMachine)
     return {
       ...CONTEXT_TOO_SMALL,
       message: paragraphs(CONTEXT_TOO_SMALL.message, reason),
     };
   if (error.code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine)
-    return { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail && `原因：${detail}`) };
+    return error.words
+      ? { title: '模型没有运行起来', message: paragraphs(OWN_MODEL_FAILED, reason) }
+      : { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail && `原因：${detail}`) };
   switch (error.code) {
     case 'APP_KEY_MISSING':
       return {
@@ -48,12 +48,18 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         title: 'Key 无效',
         message: paragraphs(
           // The key itself may be right.
-          error.field === 'key' && '当前 Key 错误或已失效，请在设置中更换新的 Key。',
+          !error.isAdviceCertain && '当前 Key 错误或已失效，请在设置中更换新的 Key。',
           error.advice,
           hearsSpeech && OTHER_SPEECH_FORMAT,
           reason,
         ),
       };
+    case 'KEY_FOR_CODING':
+      return { title: 'Key 不能用来聊天', message: paragraphs(FOR_CODING, reason) };
+    case 'ACCOUNT_BLOCKED':
+      return { title: '要先处理账号', message: paragraphs(BLOCKED, reason) };
+    case 'MODEL_NOT_IN_PLAN':
+      return { title: '套餐里没有这个模型', message: paragraphs(NOT_IN_PLAN, reason) };
     case 'MINIMAX_QUOTA_EXHAUSTED':
       return {
         title: '服务额度已耗尽',
@@ -78,7 +84,9 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
       return {
         title: '模型名不可用',
         message: paragraphs(
-          '地址和 Key 都是通的，但这个服务商没有你要的模型。',
+          NO_ACCESS.test(detail)
+            ? '地址和 Key 都是通的，但这个 Key 用不了你要的模型。'
+            : '地址和 Key 都是通的，但这个服务商没有你要的模型。',
           detail && `接口返回：${detail}`,
           error.successor
             ? `它现在有「${error.successor}」，和你选的最接近。换成它，这条消息会自动重新发送。`
@@ -92,8 +100,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         title: '请求内容有误',
         message: paragraphs(
           `本次请求内容有误（HTTP ${error.status || 400}）。`,
-          detail && `服务商返回：${detail}`,
-          hearsSpeech ? OTHER_SPEECH_FORMAT : badRequestHint(error, detail),
+          hasNoWords ? UNEXPLAINED : detail && `服务商返回：${detail}`,
+          hearsSpeech ? OTHER_SPEECH_FORMAT : !hasNoWords && badRequestHint(error, detail),
         ),
       };
     case 'EMPTY_MODEL_OUTPUT':
@@ -103,9 +111,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         title: '模型拒绝回答',
         // With a status, it was the provider's own check of the content, whose words say little.
         message: paragraphs(
-          error.status
-            ? `服务商的内容审核没有通过${error.words ? `：${shortened(error.words)}` : '。'}`
-            : error.message,
+          error.status ? `服务商的内容审核没有通过${error.words ? `：${quoteOf(error.words)}` : '。'}` : error.message,
           '换个说法再试一次，或者换一个模型。',
         ),
       };
@@ -117,6 +123,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     case 'SERVER_MISCONFIGURED':
     case 'UPSTREAM_KEY_INVALID':
     case 'UPSTREAM_UNAVAILABLE':
+      if (error.isAdviceCertain) return { title: '服务暂时不可用', message: paragraphs(error.advice, reason) };
+      if (reason && isOverloaded(error)) return { title: '服务商太忙', message: paragraphs(TOO_BUSY, reason) };
       return {
         title: '服务暂时不可用',
         message: paragraphs(
@@ -125,11 +133,12 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         ),
       };
     default:
-      return { title: '请求失败', message: error.message || '请求服务商失败，请检查设置后重试。' };
+      return {
+        title: '请求失败',
+        message: reason ? paragraphs(REFUSED, reason) : error.message || '请求服务商失败，请检查设置后重试。',
+      };
   }
 }
-
-const shortened = (words: string) => (words.length > LONGEST_QUOTE ? `${cutText(words, LONGEST_QUOTE)}…` : words);
 
 function paragraphs(...texts: (string | false)[]): string {
   return texts.filter(Boolean).join('\n\n');
@@ -141,8 +150,18 @@ function badRequestHint({ imageHint }: ClientApiError, detail: string): string {
   return REQUEST_REFUSED;
 }
 
-const BARRED =
-  '账号里有个设置挡住了这次请求。服务商的原话里写着是哪一个：到它的网站上改好，再重新发送，或者换一个模型。';
+const BLOCKED = '不用换 Key，是账号的事：照服务商下面这句话，到它的网站上处理好，再重新发送；或者换一个模型。';
+
+const FOR_CODING = '这是编程套餐的 Key，只能在编程工具里用。请换一个普通的 API Key。';
+
+const NOT_IN_PLAN = '你的套餐用不了这个模型。请换一个模型；免费套餐一般只有小一点的，例如 Gemini 的 Flash。';
+
+const TOO_BUSY = '服务商现在太忙，和你的设置无关。过几分钟再试，或者换一个模型。';
+
+const REFUSED = '服务商没有接受这次请求。照它下面这句话处理好再试，或者换一个模型。';
+
+/** How services say that they have a model, but not for this key. Some won't tell which of both it is. */
+const NO_ACCESS = /access|permission|denied|\bplan\b|无权|渠道|channel/i;
 
 const TOO_LONG =
   '这次发出去的内容，比这个模型或你的套餐一次能收的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
@@ -155,6 +174,9 @@ const WHERE_KEYS_ARE =
 
 const OWN_MODEL_SILENT =
   '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。如果是内存不够，就换一个小一点的模型。';
+
+const OWN_MODEL_FAILED =
+  '这个模型在你自己的电脑上。请在运行它的程序里重新加载它；如果是内存不够，就关掉别的程序，或者换一个小一点的模型。';
 
 /** The alert about a model on the user's own machine that can't read all that the persona is made of. */
 export const CONTEXT_TOO_SMALL: ErrorPresentation = {
@@ -236,6 +258,8 @@ const PICTURE_REFUSED =
 /** Services that speak another format complain of the key or of the request. */
 const OTHER_SPEECH_FORMAT =
   '如果填的是自己的地址：语音识别只支持阿里百炼和小米 MiMo 的接口，Whisper 等别的接口用不了。';
+
+const UNEXPLAINED = '服务商没有说明原因，多半是模型名不对，或者这个模型用不了。请换一个模型试试。';
 
 const REQUEST_REFUSED =
   '常见原因：服务商对请求格式有额外要求（例如只接受一条 system 消息）、模型名与接口不匹配、或该模型不支持当前参数。上面「服务商返回」那行通常已经写明了真正的原因。';

@@ -15,7 +15,7 @@ export function reportsFailure(payload: any): boolean {
 const DASHSCOPE_CODES = lookupTable<string>({
   InvalidApiKey: 'APP_KEY_INVALID',
   Arrearage: 'MINIMAX_QUOTA_EXHAUSTED',
-  'AllocationQuota.FreeTierOnly': 'MINIMAX_QUOTA_EXHAUSTED',
+  'AllocationQuota.FreeTierOnly': 'ACCOUNT_BLOCKED',
   'Throttling.RateQuota': 'RATE_LIMITED',
   DataInspectionFailed: 'MODEL_DECLINED',
 });
@@ -33,11 +33,38 @@ const MINIMAX_CODES = lookupTable<string>({
   2049: 'APP_KEY_INVALID',
 });
 
+/** How services say that they have too many users at the moment, whatever the status. */
+const OVERLOADED = /overload|(too|currently) busy|访问量过大|负载.{0,6}(饱和|过高)|服务繁忙/i;
+
+/** Whether a service is merely busy, so that nothing is wrong with the user's settings. */
+export const isOverloaded = ({ message }: Error) => OVERLOADED.test(message);
+
 /**
  * How services, in lower case, say what paying, waiting or another key wouldn't change. The first that fits counts. Gaps
  * are short, since a long error text would take seconds to search.
  */
 const MEANINGS: readonly [code: string, words: RegExp][] = [
+  // Only the account's owner can change that, on the service's own page: a step of the registration, a switch, a ban.
+  [
+    'ACCOUNT_BLOCKED',
+    /(bind|verify|activate) your [\w ]{0,30}(account|phone|identity|organi[sz]ation)|must be verified|实名|(手机|账号|账户).{0,4}绑定|绑定.{0,4}(手机|账号|账户)/,
+  ],
+  [
+    'ACCOUNT_BLOCKED',
+    /data policy|activated? the model|free tier only|safe experience mode|未开通|terms acceptance|enable it by visiting/,
+  ],
+  [
+    'ACCOUNT_BLOCKED',
+    /(organi[sz]ation|account|consumer)\b.{0,60}\b(been|is) (disabled|deactivated|restricted|banned|locked)|has been suspended|(用户|账号|账户)已?被?(封禁|锁定|冻结|禁用)/,
+  ],
+  // Keys of a plan for programmers, which are refused to everybody else.
+  [
+    'KEY_FOR_CODING',
+    /only (available|authorized|allowed) (for|in|with)( use with)? (coding|claude code)|仅(允许|支持|限).{0,20}(claude code|编程)/,
+  ],
+  // A plan may have a model in its list and allow no request to it.
+  ['MODEL_NOT_IN_PLAN', /limit: 0\b(?!\.\d)|套餐.{0,10}(未开放|不支持|不包含)/],
+  ['UPSTREAM_UNAVAILABLE', OVERLOADED],
   // The provider's check of the content let the request or its answer not pass.
   [
     'MODEL_DECLINED',
@@ -65,14 +92,14 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
     /(invalid|unknown|unsupported|not support(ed)?) model|not a valid model|supported api model names/,
   ],
   ['MODEL_NOT_FOUND', /model.{0,60}(been|is|was) (deprecated|decommissioned|retired|discontinued|disabled|no longer)/],
-  ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用|未开通)/],
-  ['MODEL_NOT_FOUND', /not activated the model|no endpoints found (for|matching)/],
+  ['MODEL_NOT_FOUND', /no available channel|无可用渠道|模型.{0,40}(不存在|已下线|已停用)/],
+  ['MODEL_NOT_FOUND', /no endpoints found (for|matching)/],
   [
     'MODEL_NOT_FOUND',
-    /(no|not have) access to (the )?model|access to model denied|\bmodel disabled|无权(访问|使用)(该)?模型/,
+    /(no|not have) access to (the )?model|access to model denied|model access denied|\bmodel disabled|无权(访问|使用)/,
   ],
   // LM Studio says so with the status 400, and loads it again.
-  ['UPSTREAM_UNAVAILABLE', /model (has )?(crashed|unloaded)/],
+  ['UPSTREAM_UNAVAILABLE', /model (has )?(crashed|unloaded)|no models? loaded|model loading was stopped/],
   [
     'CONTEXT_TOO_LONG',
     /context.?(length|window|size|limit)|(prompt|input|request|body|entity|messages?)\b[^:]{0,20}too (long|large)/,
@@ -86,16 +113,16 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
 ];
 
 const KEY_REJECTED =
-  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked|disabled)|organization has been disabled|key was reported as leaked|unauthori[zs]ed|authentication/;
+  /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked|disabled)|key (was reported as leaked|is currently blocked)|unauthori[zs]ed|authentication|authorization failed/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
   /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
 const QUOTA_USED_UP =
-  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|余额不足|额度(不足|已用)|使用上限|欠费/;
+  /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|overdue|good standing|subscription|余额不足|额度(不足|已用)|使用上限|欠费|套餐.{0,8}到期/;
 /** How gateways refuse a key that they have given an allowance, with the status of a wrong key. */
 const KEY_USED_UP = /额度(不足|已用)/;
-/** Limits of a day, and those that allow nothing at all. */
-const USED_UP_FOR_LONG = /per.?day|daily limit|\b[rt]pd\b|limit: 0\b/;
+/** Limits of a day. */
+const USED_UP_FOR_LONG = /per.?day|today.?s (quota|limit)|daily limit|\b[rt]pd\b/;
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
@@ -125,7 +152,8 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
 }
 
 /** Whether a website's guard has answered in place of the service. It goes by where a request comes from. */
-export const isBarred = (status: number, rawText: string): boolean => status === 403 && isWebPage(rawText);
+export const isBarred = (status: number, rawText: string): boolean =>
+  status === 403 && (isWebPage(rawText) || /^error code: \d+\s*$/.test(rawText));
 
 /** Statuses about keys, money, addresses or haste. */
 const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413, 429];
@@ -138,6 +166,9 @@ export const refusesRequest = (status: number): boolean =>
   status === 200 || status === 501 || (status >= 400 && status < 500 && !NOT_ABOUT_REQUEST.includes(status));
 
 const OTHER_CAUSES: readonly string[] = [
+  'ACCOUNT_BLOCKED',
+  'KEY_FOR_CODING',
+  'MODEL_NOT_IN_PLAN',
   'APP_KEY_INVALID',
   'MINIMAX_QUOTA_EXHAUSTED',
   'RATE_LIMITED',
@@ -174,11 +205,8 @@ export function retryDelayIn(text: string): number {
   return [...parts].reduce((total, [, amount, unit]) => total + Number(amount) * UNITS_MS[unit!]!, 0);
 }
 
-/** How services say that the user must first change something in their account, on the service's own page. */
-const SETTING_NEEDED = /data policy|not activated the model|free tier only|未开通/i;
-
 /** Whether a request can only succeed after a change in the user's account. */
-export const needsAccountSetting = ({ message }: Error) => SETTING_NEEDED.test(message);
+export const needsAccountSetting = ({ code }: { code: string }): boolean => code === 'ACCOUNT_BLOCKED';
 
 /** How services say that a model takes no pictures. */
 const NO_PICTURES =

@@ -24,6 +24,24 @@ export function extractProviderErrorMessage(payload: any, rawText = ''): string 
   return cutText(words, payload === null ? MAX_QUOTED : MAX_MESSAGE);
 }
 
+/** Services write pages of advice in their errors. The alert should still fit on a phone. */
+const LONGEST_QUOTE = 200;
+/** What takes room in an error and tells the user nothing: where to read more, and numbers for the service's staff. */
+const NOISE = /\b(For|To) [^.:]{0,60}: ?https?:\/\/\S+\s*|\s*\(?[Rr]equest id: ?[\w-]+\)?/g;
+
+/** The end of the sentence that is under way at the longest quote: it often says what to do. */
+const WITH_SENTENCE = new RegExp(`^[^]{${LONGEST_QUOTE},${LONGEST_QUOTE + 150}}?([。！？\\n]|[.!?](?=\\s|$))`);
+
+/** A service's words, short enough for an alert, and with the part that tells something. */
+export function quoteOf(words: string): string {
+  if (words.length <= LONGEST_QUOTE) return words;
+  const told = words.replace(NOISE, '').trim();
+  if (told.length <= LONGEST_QUOTE) return told;
+  const sentences = WITH_SENTENCE.exec(told)?.[0].trim();
+  if (!sentences) return `${cutText(told, LONGEST_QUOTE)}…`;
+  return sentences === told ? told : `${sentences} …`;
+}
+
 /** All texts and codes of an error response, to match patterns against. */
 export function getApiErrorText(payload: any, rawText = ''): string {
   const { error, type, code, base_resp, detail } = payload ?? {};

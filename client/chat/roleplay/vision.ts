@@ -1,5 +1,6 @@
 /** Has another model describe the user's picture in words for the persona's model. */
 import { ClientApiError, isAbortError, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
@@ -135,6 +136,7 @@ function adviceOn(error: ClientApiError, visionModel: string): ChatNotice {
       isAboutVision: true,
     };
   }
+  if (error.code === 'ACCOUNT_BLOCKED') return { ...getClientErrorPresentation(error), isAboutVision: true };
   if (error.code === 'MINIMAX_QUOTA_EXHAUSTED') {
     return {
       title: '服务商额度不足',

@@ -70,10 +70,11 @@ export function throwProviderResponseError(
   const reason = hideKeys(extractProviderErrorMessage(payload, rawText), patternOfKeys([sentWith?.key ?? '']));
   const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
+  const guard = guardNotice(status, rawText);
   // Such words don't help. The caller's may say what to change about the address.
-  const words = isWrongAddress ? '' : guardNotice(status, rawText) || reason;
+  const words = isWrongAddress || guard ? '' : reason;
   const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
-  let message = words || fallbackMessage.trim();
+  let message = guard || words || fallbackMessage.trim();
   if (status === 429 && code === 'RATE_LIMITED' && !delay && !/稍后|重试|频率|限流/.test(message))
     message += RATE_LIMIT_HINT;
 
@@ -86,6 +87,7 @@ export function throwProviderResponseError(
     retryAfterMs: delay,
     ...(sentWith && adviseOnSite(code, sentWith)),
     ...(isWrongAddress && { field: 'baseUrl' }),
+    ...(guard && { advice: guard, field: null }),
   });
   error.providerLogged = true;
   throw error;

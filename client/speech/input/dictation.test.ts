@@ -156,12 +156,12 @@ test.each(['aliyun', 'mimo'] as const)('what is said becomes a message, with %s'
 const REFUSAL = { code: 'InvalidParameter', message: '录音格式不对' };
 const MIMO_REFUSAL = { error: { message: '录音格式不对', type: 'invalid_request' } };
 test.each([
-  ['a refusal', 'aliyun', json(REFUSAL, 400), /^请求失败: 录音格式不对/],
-  ['a refusal with the status 200', 'aliyun', json(REFUSAL), /^请求失败: 录音格式不对/],
+  ['a refusal', 'aliyun', json(REFUSAL, 400), /^请求失败: .*服务商返回：录音格式不对/s],
+  ['a refusal with the status 200', 'aliyun', json(REFUSAL), /^请求失败: .*服务商返回：录音格式不对/s],
   ['a wrong key', 'aliyun', speaks({ key: 'other' }), /^Key 无效/],
   ['a web page in place of an answer', 'aliyun', stream(['<html>']), /^请求失败: 阿里百炼语音识别失败/],
   ['a refusal', 'mimo', json(MIMO_REFUSAL, 400), /^请求内容有误: .*服务商返回：录音格式不对/s],
-  ['a refusal with the status 200', 'mimo', json(MIMO_REFUSAL), /^请求失败: 录音格式不对/],
+  ['a refusal with the status 200', 'mimo', json(MIMO_REFUSAL), /^请求失败: .*服务商返回：录音格式不对/s],
 ] as const)(
   '%s by %s is shown, and once the recording is dropped, the next press records',
   async (name, format, answer, shown) => {
