@@ -8,7 +8,7 @@ import { stage } from './stage.ts';
 /** The page's own limit, after that of the server. */
 const LONGEST_WAIT_MS = 131_000;
 const SILENCE: [Answer[], string] = [[silence], '请求超时，请稍后重试'];
-const KEY_REFUSED = 'Key 无效或已失效，请在设置中更换';
+const KEY_REFUSED = 'Key 无效或已失效，请在设置中更换。服务商返回：';
 
 interface Voice {
   apiFormat: string;
@@ -20,7 +20,12 @@ interface Voice {
 const VOICES: readonly Voice[] = [
   {
     apiFormat: 'mimo',
-    failures: { refused: [[json({ error: { message: 'Invalid API Key', type: 'invalid_key' } }, 401)], KEY_REFUSED] },
+    failures: {
+      refused: [
+        [json({ error: { message: 'Invalid API Key', type: 'invalid_key' } }, 401)],
+        `${KEY_REFUSED}Invalid API Key`,
+      ],
+    },
   },
   {
     apiFormat: 'openai-tts',
@@ -36,17 +41,23 @@ const VOICES: readonly Voice[] = [
     apiFormat: 'minimax',
     speaker: 'mine',
     failures: {
-      'refused-with-200': [[json({ base_resp: { status_code: 1004, status_msg: 'login fail' } })], KEY_REFUSED],
+      'refused-with-200': [
+        [json({ base_resp: { status_code: 1004, status_msg: 'login fail' } })],
+        `${KEY_REFUSED}login fail`,
+      ],
       'unpaid-with-200': [
         [json({ base_resp: { status_code: 1008, status_msg: 'insufficient balance' } })],
-        '服务额度或余额不足，请检查服务商账号',
+        '服务额度或余额不足，请检查服务商账号。服务商返回：insufficient balance',
       ],
     },
   },
   {
     apiFormat: 'dashscope',
     failures: {
-      refused: [[json({ code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 401)], KEY_REFUSED],
+      refused: [
+        [json({ code: 'InvalidApiKey', message: 'Invalid API-key provided.' }, 401)],
+        `${KEY_REFUSED}Invalid API-key provided.`,
+      ],
       'file-gone': [[speaks(), json({}, 403)], '音频文件下载失败（HTTP 403）'],
     },
   },

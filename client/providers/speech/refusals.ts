@@ -64,7 +64,8 @@ export function compatibleRefusal(result: EgressResult, baseUrl: string): Client
   if (refusal.code === 'SPEECH_REFUSED') return refusal;
   const reason = refusal.message && `：${refusal.message}`;
   const text = `通用 OpenAI TTS 失败（HTTP ${status}）${reason}`;
-  return new ClientApiError('UPSTREAM_UNAVAILABLE', text, { status, field: refusal.field });
+  const explanation = refusal.words ? { cause: refusal } : { advice: text };
+  return new ClientApiError('UPSTREAM_UNAVAILABLE', text, { status, field: refusal.field, ...explanation });
 }
 
 /** What is mostly wrong when a server gives no reason. */

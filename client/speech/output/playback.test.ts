@@ -383,7 +383,7 @@ test('a player that is drawn anew shows what its voice does', async () => {
   expect(await look('idle')).toEqual([
     'is-error',
     '语音生成失败，点击重试',
-    '语音生成失败：Key 无效或已失效，请在设置中更换 去填 Key',
+    '语音生成失败：Key 无效或已失效，请在设置中更换。服务商返回：Incorrect API key provided 去填 Key',
   ]);
   vendors.answer(speaks());
   await play('a');

@@ -3,9 +3,10 @@
  * the provider, or its own end.
  */
 import { type ClientApiError, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { quoteOf } from '../../base/errors/reply-words.ts';
 import { lookupTable } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
-import { cutText } from '../../base/text.ts';
+import { inOneLine } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { ensureJapaneseVoiceText, sanitizeTtsText } from '../../chat/spoken-text.ts';
 import { isTurnedDown } from '../../providers/speech/output-settings.ts';
@@ -55,19 +56,20 @@ const NO_SCRIPT = '未能生成日语朗读稿，本次不会回退播放中文�
 const REASONS = lookupTable<string>({
   APP_KEY_INVALID: 'Key 无效或已失效，请在设置中更换',
   MINIMAX_QUOTA_EXHAUSTED: '服务额度或余额不足，请检查服务商账号',
+  ACCOUNT_BLOCKED: '要先到服务商的网站上处理账号',
+  KEY_FOR_CODING: '这个 Key 只能在编程工具里用，请换一个',
   RATE_LIMITED: '请求过于频繁，请稍后再试',
   UPSTREAM_RATE_LIMITED: '请求过于频繁，请稍后再试',
   REQUEST_TIMEOUT: '请求超时，请稍后重试',
   NETWORK_ERROR: '请求没能发出去（网络或跨域问题）',
   PROVIDER_UNREACHABLE: '请求没能发出去（手机可能没联网）',
 });
-const LONGEST_REASON = 80;
 
 /** The reason of a failure, short enough for the line under a message. */
-function voiceErrorSummary({ code, message }: ClientApiError): string {
-  const text = message.replace(/\s+/g, ' ').trim();
-  const own = text.length > LONGEST_REASON ? `${cutText(text, LONGEST_REASON)}…` : text;
-  return REASONS[code] ?? (own || '请稍后重试');
+function voiceErrorSummary({ code, message, words }: ClientApiError): string {
+  const reason = REASONS[code];
+  if (!reason) return quoteOf(inOneLine(message)) || '请稍后重试';
+  return words ? `${reason}。服务商返回：${quoteOf(inOneLine(words))}` : reason;
 }
 
 export type VoiceStatus = 'idle' | 'loading' | 'playing' | 'paused';
