@@ -1,3 +1,4 @@
+import { extractProviderErrorMessage, isWebPage } from '../../base/errors/reply-words.ts';
 import { cutText } from '../../base/text.ts';
 import { postJsonFromDevice, type EgressResult, type PostOptions } from '../../platform/egress/index.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
@@ -66,7 +67,8 @@ function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: 
   const code = String(payload?.code ?? '').trim();
   if (ok && !/^[45]\d\d$/.test(code)) return null;
   const { detail, error, message } = payload ?? {};
-  const words = [detail?.error, detail, error?.message, error, message, rawText].find(Boolean) ?? '';
+  const body = isWebPage(rawText) ? extractProviderErrorMessage(null, rawText) : rawText;
+  const words = [detail?.error, detail, error?.message, error, message, body].find(Boolean) ?? '';
   return {
     status: status || Number(code) || 0,
     detail: cutText(typeof words === 'string' ? words : JSON.stringify(words), 300),

@@ -115,6 +115,11 @@ test.each<[string, Answer, Partial<SearchFailure>]>([
     { status: 422, detail: '["depth"]', hint: '', switchable: false },
   ],
   [
+    'the page of a guard',
+    (_, response) => void response.writeHead(403).end('<html><title>Just a moment...</title><script>…'),
+    { status: 403, detail: 'Just a moment...', switchable: true },
+  ],
+  [
     'a refusal with status 200',
     json({ code: ' 401', message: 'bad key' }),
     { status: 200, detail: 'bad key', hint: '', switchable: false },

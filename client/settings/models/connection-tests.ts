@@ -1,7 +1,8 @@
 /** The connection tests of providers. Each sends one small, real request. */
 import { isLocalAddress } from '../../../common/local-address.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
+import { CONTEXT_TOO_SMALL, getClientErrorPresentation } from '../../base/errors/presentation.ts';
+import { hasOtherCause, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
 import { asText } from '../../base/json.ts';
 import { buildRoleplayMessages } from '../../chat/prompt/layouts.ts';
@@ -147,12 +148,18 @@ function statusOfAnswer({ isMimo, model }: AsrTarget, result: EgressResult): Tes
   const { status } = result;
   const isRefused = isAsrRefusal(result);
   const heardNothing = isRefused && !isMimo && isAsrNoWordsError(result);
-  if (isRefused && !heardNothing) return failed(`${reasonOf(result)}（HTTP ${status || '?'}）`);
+  if (isRefused && !heardNothing) return failed(`${causeOf(result)}${reasonOf(result)}（HTTP ${status || '?'}）`);
 
   const connected = `✅ 连接成功（HTTP ${status || 200}）：`;
   if (isMimo) return { ok: true, text: `${connected}${model} 可用` };
   const remark = heardNothing ? '（测试发的是 0.5 秒静音，模型如实回「没有听到词」—— 属正常，录真话就会出文字）' : '';
   return { ok: true, text: `${connected}Key 有效、${model} 可调用${remark}` };
+}
+
+/** What a known cause means for the user, before the service's own words. */
+function causeOf({ status, payload, rawText }: EgressResult): string {
+  const code = inferApiErrorCode(status, payload, rawText);
+  return hasOtherCause(code) ? `${getClientErrorPresentation(new ClientApiError(code)).title}：` : '';
 }
 
 function reasonOf({ ok, status, payload }: EgressResult): string {
