@@ -135,7 +135,9 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     default:
       return {
         title: '请求失败',
-        message: reason ? paragraphs(REFUSED, reason) : error.message || '请求服务商失败，请检查设置后重试。',
+        message: reason
+          ? paragraphs(error.isAdviceCertain ? error.advice : REFUSED, reason)
+          : error.message || '请求服务商失败，请检查设置后重试。',
       };
   }
 }

@@ -3,6 +3,7 @@ import { json, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { ADDRESSES } from '../../../common/services.ts';
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
+import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { generateTtsAudio } from './output.ts';
@@ -57,6 +58,17 @@ test.each<[string, Answer, string, string | null]>([
   ],
 ])('%s: the user reads what to do, and is led there', async (format, answer, text, field) => {
   expect(await refusalOf(format, '', answer)).toEqual([expect.stringContaining(text), field]);
+});
+
+test.each([
+  ['minimax', '', minimax(2054, 'voice id not exist'), /^这个账号里没有这个音色/],
+  ['openai-tts', `${ADDRESSES.openai}/v1`, json({ error: { message: 'Incorrect API key' } }, 401), /^当前 Key 错误/],
+])('%s: below what to do, the alert quotes the service', async (apiFormat, baseUrl, answer, advice) => {
+  vendors.answer(answer);
+  const provider = { id: 'p', name: '', apiFormat, baseUrl, model: '', voice: 'v' };
+  const { message } = getClientErrorPresentation(await generateTtsAudio('你好', provider).catch((error) => error));
+  expect(message).toMatch(advice);
+  expect(message).toMatch(/\n\n服务商返回：(voice id not exist|Incorrect API key)$/);
 });
 
 const unexplained: Answer = (_, response) => void response.writeHead(400).end();

@@ -49,9 +49,10 @@ export function speechRefusal(result: EgressResult, failed: string): ClientApiEr
   try {
     throwProviderResponseError(result, failed);
   } catch (error) {
-    return text
-      ? new ClientApiError('SPEECH_REFUSED', text, { status: result.status, field })
-      : (error as ClientApiError);
+    const refusal = error as ClientApiError;
+    if (!text) return refusal;
+    const { status, words } = refusal;
+    return new ClientApiError('SPEECH_REFUSED', text, { status, words, advice: text, field: field ?? null });
   }
 }
 
