@@ -68,9 +68,9 @@ export function throwProviderResponseError(
 ): never {
   // Some gateways repeat the whole key. The reason may be kept in the conversation, which the user shares.
   const reason = hideKeys(extractProviderErrorMessage(payload, rawText), patternOfKeys([sentWith?.key ?? '']));
+  const guard = guardNotice(status, rawText);
   const code = inferApiErrorCode(status, payload, rawText);
   const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
-  const guard = guardNotice(status, rawText);
   // Such words don't help. The caller's may say what to change about the address.
   const words = isWrongAddress || guard ? '' : reason;
   const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
