@@ -6,10 +6,14 @@ import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { chatNotice, type ChatNotice, type TurnKey } from '../chat/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
-import { switchChatModel } from '../providers/models/successor.ts';
-import { findConversation } from '../state/app-state.ts';
-import { showCustomAlert } from '../ui/dialogs.ts';
+import { tickModel } from '../providers/models/successor.ts';
+import { findConversation, getCurrentConversation } from '../state/app-state.ts';
+import type { Conversation } from '../state/records.ts';
+import { persistSettings } from '../state/settings/index.ts';
+import { switchConversation } from '../state/view.ts';
+import { showCustomAlert, showToast } from '../ui/dialogs.ts';
 import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
+import { isUnanswered } from './turns/live-turns.ts';
 
 /** Withdraws what was said about a picture before it was sent: its failure says more, and leads to the same place. */
 let failed = new AbortController();
@@ -40,10 +44,27 @@ function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: 
   void alertWithAction(message, title, action, () => {
     const conversation = findConversation(conversationId);
     if (!conversation || !provider) return;
-    switchChatModel(conversation, { providerId: provider.id, model });
-    const last = conversation.messages.findLast(({ role }) => role === 'user');
+    tickModel(provider.id, model);
+    persistSettings();
+    const last = lastOfUser(conversation);
     // The user may have written again meanwhile.
     if (last?.id === messageId) void handleUserInput(last, conversation);
+  });
+}
+
+const lastOfUser = ({ messages }: Conversation) => messages.findLast(({ role }) => role === 'user');
+
+/**
+ * Tells the user that something is set up now. If a message of theirs has waited for it, one press leads back to the
+ * conversation and sends it again.
+ */
+export function offerToResend(news: string) {
+  const conversation = getCurrentConversation();
+  const last = conversation && lastOfUser(conversation);
+  if (!last || !isUnanswered(last.id)) return showToast(news, { kind: 'ok' });
+  void alertWithAction('刚才的消息还没有收到回复，现在可以重新发送。', news, '重新发送', () => {
+    switchConversation(conversation.id);
+    void handleUserInput(last, conversation);
   });
 }
 

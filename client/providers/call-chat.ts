@@ -19,10 +19,11 @@ import { onAgreedTerms } from './chat/negotiation.ts';
 import { hasFailed } from './chat/refusals.ts';
 import { normalizeChatReply, reachedOutputLimit, replyText, withoutPictureLetters } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
-import { countWordless, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
+import { countWordless, noteRefusal, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings } from './models/pairs.ts';
+import { isModelGone } from './models/successor.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
 /**
@@ -71,8 +72,11 @@ export async function callChatWriting(
     return merged;
   };
   try {
-    return await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
+    const reply = await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
+    noteRefusal(target, false);
+    return reply;
   } catch (error) {
+    if (isModelGone(error)) noteRefusal(target, true);
     // The error names the provider, since later nobody knows which of the user's models was asked.
     if (error instanceof ClientApiError) {
       if (target.providerId) error.provider ??= { kind: 'chat', id: target.providerId };

@@ -1,13 +1,12 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { isLocalAddress } from '../../../common/local-address.ts';
-import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
-import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
-import { findSuccessor } from '../../providers/models/successor.ts';
+import { findSuccessor, isModelGone } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
@@ -154,9 +153,6 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
     }
   }
 }
-
-const isModelGone = (failure: unknown): failure is ClientApiError =>
-  failure instanceof ClientApiError && failure.code === 'MODEL_NOT_FOUND' && !needsAccountSetting(failure);
 
 /** Asks the service of the conversation's model what it has in its place, which costs nothing. */
 function lookForSuccessor(turn: Turn, { conversation = null }: TurnOptions): Promise<string> {

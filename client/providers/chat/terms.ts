@@ -78,6 +78,13 @@ const thinkingAnyway = new Set<string>();
 export const thinksAnyway = (model: Model) => thinkingAnyway.has(keyOf(model));
 export const noteThoughts = (model: Model) => void thinkingAnyway.add(keyOf(model));
 
+const refused = new Set<string>();
+
+/** Whether the model's service has said that it doesn't have it, and hasn't answered with it since. */
+export const isRefused = (model: Model) => refused.has(keyOf(model));
+export const noteRefusal = (model: Model, isGone: boolean) =>
+  void (isGone ? refused.add(keyOf(model)) : refused.delete(keyOf(model)));
+
 const wordless = new Map<string, number>();
 
 /** Counts the replies of a model that seemed to consist of thoughts alone, though it shouldn't think. */

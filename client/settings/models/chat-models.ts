@@ -1,7 +1,10 @@
 /** The models of the open chat provider: those the user has configured, and those that the provider offers. */
 import { isLocalAddress } from '../../../common/local-address.ts';
+import { offerToResend } from '../../conversation/chat-notices.ts';
 import { fetchModelList } from '../../providers/models/model-list.ts';
-import { chatModelKey } from '../../providers/models/pairs.ts';
+import { chatModelKey, chatSettingsOf } from '../../providers/models/pairs.ts';
+import { tickModel } from '../../providers/models/successor.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
@@ -13,7 +16,7 @@ import { testChatModel } from './connection-tests.ts';
 import { openMissingField } from './detail-fields.ts';
 import { findProvider } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
-import { addOfferedModels, forgetKnownModel, removeChatProviderModelById, tickModel } from './providers.ts';
+import { addOfferedModels, forgetKnownModel, removeChatProviderModelById } from './providers.ts';
 
 /**
  * How many of the models on offer are drawn at once. The next ones follow before the user has scrolled to them, or gone
@@ -49,7 +52,7 @@ export function startChatModels(card: HTMLElement) {
   function addTyped() {
     const model = typed.value.trim();
     typed.value = '';
-    if (model) changeSettings(() => tickModel(modelsPage.openId, model));
+    if (model) addModel(modelsPage.openId, model);
     else typed.focus();
   }
 
@@ -125,22 +128,29 @@ function availableModels(
 }
 
 function availableRow(id: string, model: string): TemplateResult {
-  const action = (className: string, title: string, text: string, act: typeof tickModel) =>
+  const action = (className: string, title: string, text: string, act: typeof addModel) =>
     html`<button
       type="button"
       class="btn-icon ${className}"
       data-cpc-model=${model}
       title=${title}
       aria-label=${title}
-      @click=${() => changeSettings(() => act(id, model))}
+      @click=${() => act(id, model)}
     >
       ${text}
     </button>`;
   return html`<div class="cpc-available-row" role="group" aria-label=${model} data-model-name=${model.toLowerCase()}>
     <span class="cpc-available-name" title=${model}>${model}</span>
-    ${action('cpc-forget-model', '从候选列表删除', '✕', forgetKnownModel)}
-    ${action('cpc-enable-model', '加入已配置模型', '＋', tickModel)}
+    ${action('cpc-forget-model', '从候选列表删除', '✕', (...model) => changeSettings(() => forgetKnownModel(...model)))}
+    ${action('cpc-enable-model', '加入已配置模型', '＋', addModel)}
   </div>`;
+}
+
+function addModel(id: string, model: string) {
+  const answering = () => chatSettingsOf(getCurrentConversation()).model;
+  const before = answering();
+  changeSettings(() => tickModel(id, model));
+  if (before && answering() !== before) offerToResend(`「${before}」用不了，已换成「${model}」`);
 }
 
 const fetchModels = (button: HTMLButtonElement, id: string) =>

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { modelsNamed } from '../../providers/models/model-list.ts';
+import { noteRefusal } from '../../providers/chat/terms.ts';
 import { chatModelKey } from '../../providers/models/pairs.ts';
+import { tickModel } from '../../providers/models/successor.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -33,7 +35,6 @@ import {
   removeChatProviderModelById,
   removeProvider,
   takeOfferedModel,
-  tickModel,
 } from './providers.ts';
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
@@ -130,6 +131,32 @@ test('whatever used a model lets go of it, and the default falls to the next', (
   expect(state.settings.defaultChatModel).toEqual(pair('b', 'm'));
   changeSettings(() => removeProvider('chat', 'b'));
   expect(state.settings).toMatchObject({ defaultChatModel: pair('', ''), fallbackChatModels: [] });
+});
+
+test('a model takes the place of those that its service has refused, and of no other', () => {
+  noteRefusal({ baseUrl: 'https://a.test', model: 'm' }, true);
+  Object.assign(state.settings, {
+    fallbackChatModels: [pair('b', 'm'), pair('a', 'm'), pair('a', 'n')],
+    memoryModelPair: pair('a', 'm'),
+    visionProviderId: 'a',
+    visionModel: 'm',
+  });
+  state.conversations = [pair('a', 'm'), pair('a', 'n')].map((modelPair, at) => ({
+    id: `c${at}`,
+    messages: [],
+    modelPair,
+  }));
+  changeSettings(() => tickModel('a', 'bge-m3'));
+  expect(state.settings.defaultChatModel).toEqual(pair('a', 'm'));
+  changeSettings(() => tickModel('a', 'new'));
+  expect(state.settings).toMatchObject({
+    defaultChatModel: pair('a', 'new'),
+    fallbackChatModels: [pair('b', 'm'), pair('a', 'new'), pair('a', 'n')],
+    memoryModelPair: pair('a', 'new'),
+    visionModel: 'new',
+  });
+  expect(state.conversations.map(({ modelPair }) => modelPair?.model)).toEqual(['new', 'n']);
+  noteRefusal({ baseUrl: 'https://a.test', model: 'm' }, false);
 });
 
 const OLD = 'claude-sonnet-4-20250514';

@@ -3,16 +3,15 @@ import { isLocalAddress } from '../../../common/local-address.ts';
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
 import { withoutEnd } from '../../base/text.ts';
-import { uniqueBy } from '../../base/unique.ts';
 import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
 import { closestModel } from '../../providers/models/closest-model.ts';
 import { modelsNamed, type OfferedModel, useOf } from '../../providers/models/model-list.ts';
-import { chatModelKey, UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
+import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
+import { replaceChatModels } from '../../providers/models/successor.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import type { ProtocolPreset } from '../../state/config/presets.ts';
-import { releaseConversations } from '../../state/conversations.ts';
-import type { ChatModelPair, ProviderProfile } from '../../state/records.ts';
+import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
 import { findProvider, isPresetModel, kindRow, type ModelKind, modelProviderList, templateOf } from './kinds.ts';
 
@@ -114,30 +113,7 @@ export function removeProvider(kind: ModelKind, id: string) {
   setProviderSecret(id, '');
   settings[list] = settings[list].filter((provider) => provider.id !== id);
   if (inUse && settings[inUse] === id) settings[inUse] = (replaces && firstReady(settings[list], gap)?.id) || '';
-  if (kind === 'chat') releaseChatModels((pair) => pair.providerId === id);
-}
-
-/**
- * Has all references to models that are gone name their successor. Without one, they are cleared, and conversations
- * that used such a model follow the default again.
- */
-function releaseChatModels(isGone: (pair: ChatModelPair) => boolean, successor: ChatModelPair | null = null) {
-  const { settings } = state;
-  const { providerId, model } = successor ?? { providerId: '', model: '' };
-  const fallbacks = settings.fallbackChatModels.flatMap((pair) => (isGone(pair) ? (successor ?? []) : pair));
-  // The successor may be in the chain already.
-  settings.fallbackChatModels = uniqueBy(fallbacks, chatModelKey);
-  if (isGone(settings.defaultChatModel)) settings.defaultChatModel = { providerId, model };
-  if (settings.memoryModelPair && isGone(settings.memoryModelPair)) settings.memoryModelPair = successor;
-  if (isGone({ providerId: settings.visionProviderId, model: settings.visionModel }))
-    Object.assign(settings, { visionProviderId: providerId, visionModel: model });
-  releaseConversations(({ modelPair }) => Boolean(modelPair && isGone(modelPair)), { modelPair: successor });
-}
-
-/** Adds a model to those that the user can choose. */
-export function tickModel(id: string, model: string) {
-  const provider = findProvider('chat', id);
-  if (provider) provider.selectedModels = [...new Set([...(provider.selectedModels ?? []), model])];
+  if (kind === 'chat') replaceChatModels((pair) => pair.providerId === id);
 }
 
 export function forgetKnownModel(id: string, model: string) {
@@ -151,7 +127,7 @@ export function removeChatProviderModelById(id: string, model: string) {
   forgetKnownModel(id, model);
   provider.selectedModels = provider.selectedModels?.filter((ticked) => ticked !== model);
   const wasDefault = state.settings.defaultChatModel;
-  releaseChatModels((pair) => pair.providerId === id && pair.model === model);
+  replaceChatModels((pair) => pair.providerId === id && pair.model === model);
   const next = provider.selectedModels?.find((ticked) => useOf(ticked) === 'chat');
   if (wasDefault !== state.settings.defaultChatModel && next)
     state.settings.defaultChatModel = { providerId: id, model: next };
@@ -189,7 +165,7 @@ function replaceUnofferedModel(provider: ProviderProfile, model: string, offered
   const { id: providerId, selectedModels = [] } = provider;
   forgetKnownModel(providerId, model);
   provider.selectedModels = [...new Set(selectedModels.map((ticked) => (ticked === model ? next : ticked)))];
-  releaseChatModels((pair) => pair.providerId === providerId && pair.model === model, { providerId, model: next });
+  replaceChatModels((pair) => pair.providerId === providerId && pair.model === model, { providerId, model: next });
   return replacementNote(model, next);
 }
 
