@@ -3,17 +3,20 @@ import { isNarrow } from '../../base/layout.ts';
 import { openOverlay } from '../../state/view.ts';
 import { playAnimation } from '../../ui/motion.ts';
 import { openModelPageForAnchor } from '../models/navigation.ts';
+import { leaveWizard } from '../models/wizard/index.ts';
 import { openSectionSubpage } from './subpage.ts';
 import { slideIn, switchSettingsTab, syncSettingsTitle } from './tabs.ts';
 
 /** Opens the settings at a tab, and at the element with the given id if there is one. */
 export function openSettingsAt(tabId: string, anchorId?: string) {
-  openTab(tabId);
-  if (anchorId) {
-    if (tabId === 'tab-model') openModelPageForAnchor(anchorId);
-    pointOut(anchorId);
-  }
-  slideIn();
+  leaveWizard(() => {
+    openTab(tabId);
+    if (anchorId) {
+      if (tabId === 'tab-model') openModelPageForAnchor(anchorId);
+      pointOut(anchorId);
+    }
+    slideIn();
+  });
 }
 
 /** Opens the settings with these sections of a tab. A narrow page shows nothing else, a wide one the whole tab. */

@@ -1,6 +1,7 @@
 /** The fields of a provider's detail, and how notices about a provider lead to them. */
 import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { activeTtsProvider } from '../../providers/speech/output-settings.ts';
+import type { ProviderProfile } from '../../state/records.ts';
 import { openOverlay } from '../../state/view.ts';
 import type { PlaybackSetting } from '../../ui/error-alert.ts';
 import { switchSettingsTab } from '../frame/tabs.ts';
@@ -8,6 +9,7 @@ import { findProvider, kindRow, type ModelKind } from './kinds.ts';
 import { openProviderDetail, setModelSectionView } from './navigation.ts';
 import type { ProviderMember } from './providers.ts';
 import { openModelAddPage } from './wizard/draft.ts';
+import { leaveWizard } from './wizard/index.ts';
 
 interface DetailField {
   /** The field's selector within the detail. */
@@ -58,11 +60,15 @@ export const DETAIL_FIELDS: Readonly<Record<ModelKind, readonly DetailField[]>> 
  * every screen. If there is no provider yet, the wizard opens.
  */
 export function openMissingField({ kind, id }: ProviderRef, refused: Gap = 'key') {
-  openModelsTab();
-  const provider = findProvider(kind, id);
-  if (!provider) return openModelAddPage(kind);
-  openProviderDetail(kind, id);
+  openModelsTab(() => {
+    const provider = findProvider(kind, id);
+    if (provider) openField(kind, provider, refused);
+    else openModelAddPage(kind);
+  });
+}
 
+function openField(kind: ModelKind, provider: ProviderProfile, refused: Gap) {
+  openProviderDetail(kind, provider.id);
   const gap = kindRow(kind).gap(provider) ?? refused;
   const field = DETAIL_FIELDS[kind].find(
     ({ member, template }) => member === gap && (!template || template === provider.apiFormat),
@@ -74,21 +80,27 @@ export function openMissingField({ kind, id }: ProviderRef, refused: Gap = 'key'
 
 /** Leads to the choice of the model that looks at pictures. */
 export function openVisionChoice() {
-  openModelsTab();
-  setModelSectionView('prefs');
-  focusInSight('#settingVisionModelPair');
+  openModelsTab(() => {
+    setModelSectionView('prefs');
+    focusInSight('#settingVisionModelPair');
+  });
 }
 
 /** Leads to the language or the volume of her voice, which stand below each speech provider. */
 export function openPlaybackSetting(setting: PlaybackSetting) {
-  openModelsTab();
-  openProviderDetail('tts', activeTtsProvider()?.id ?? '');
-  focusInSight(setting === 'ttsLang' ? '[name="ttsLang"]:checked' : '#settingTtsVolume');
+  openModelsTab(() => {
+    openProviderDetail('tts', activeTtsProvider()?.id ?? '');
+    focusInSight(setting === 'ttsLang' ? '[name="ttsLang"]:checked' : '#settingTtsVolume');
+  });
 }
 
-function openModelsTab() {
-  openOverlay('settings');
-  if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
+/** Leads to a place on the models page. The user may be filling in the wizard, which they wouldn't want to lose. */
+function openModelsTab(openPlace: () => void) {
+  leaveWizard(() => {
+    openOverlay('settings');
+    if (!document.getElementById('tab-model')!.checkVisibility()) switchSettingsTab('tab-model');
+    openPlace();
+  });
 }
 
 function focusInSight(selector: string) {
