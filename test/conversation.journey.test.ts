@@ -3,6 +3,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { CHROMIUM, allStarted } from './browser.ts';
 import { json, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
+import { addDeepSeek } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const piece = (text: string) => `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
@@ -26,11 +27,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
   test('from the greeting over a failure to the next day', async () => {
     const page = await open();
     await page.getByRole('heading', { name: '今天想从哪里说起' }).waitFor();
-    await page.click('#headerSettingsBtn');
-    await page.click('[data-settings-tab="tab-model"]');
-    await page.click('[data-model-view="providers"]');
-    await page.fill('.cpc-key', 'sk-secret');
-    await page.click('#closeSettings');
+    await addDeepSeek(page, 'sk-secret');
 
     // An input method takes its own Enter.
     await page.click('#initialTextInput');

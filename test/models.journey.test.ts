@@ -31,7 +31,8 @@ function newcomer() {
   beforeAll(async () => void Object.assign(provider, await startFakeProvider()));
   afterAll(() => provider.close());
   beforeEach(() => provider.answer(speaks({ key: 'sk', models: MODELS, text: '你来了。', chunks: 3 })));
-  return { provider, ...stage(() => ({ OSTREL_ADDRESSES: JSON.stringify(vendorsAt(provider.url)) })) };
+  const shared = stage(() => ({ OSTREL_ADDRESSES: JSON.stringify(vendorsAt(provider.url)) }));
+  return { provider, open: shared.open, server: () => shared.server };
 }
 
 const SHAPES = [
@@ -40,9 +41,11 @@ const SHAPES = [
 ] as const;
 
 describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, viewport) => {
-  const { open } = newcomer();
+  const { open, server } = newcomer();
 
   test('every notice of a missing or wrong key leads to its field', async () => {
+    const chatProviders = [{ id: 'p', name: 'DeepSeek', baseUrl: 'https://api.deepseek.com/v1', model: MODELS[1] }];
+    await server().write({ ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders }) });
     const page = await open({ viewport, reducedMotion: 'reduce' });
     const isLed = () =>
       expect
@@ -84,15 +87,35 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
   });
 });
 
+describe.skipIf(!CHROMIUM).each(SHAPES)('without a service, on a %s page', (_, viewport) => {
+  const { open, server } = newcomer();
+
+  test('whoever writes is led to the choice of a service, and sends again with one press', async () => {
+    const page = await open({ viewport, reducedMotion: 'reduce' });
+    await page.click('#initialTextInput');
+    await page.keyboard.type('在吗');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: '去添加' }).click();
+    await page.click('[data-ma-preset="anthropic"]');
+    await page.fill('[data-ma-key]', 'sk');
+    await page.click('[data-ma-submit]');
+    await told(page, '已添加「Anthropic」').getByText('重新发送', { exact: true }).click();
+    await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
+    const names = async () => {
+      const { chatProviders } = JSON.parse((await server().stored()).ostrel_open_settings!);
+      return chatProviders.map(({ name }: { name: string }) => name);
+    };
+    await expect.poll(names).toEqual(['Anthropic']);
+  });
+});
+
 describe.skipIf(!CHROMIUM).each(SHAPES)('a new user on a %s page', (_, viewport) => {
   const { open, provider } = newcomer();
 
   test('adds a provider by its address and key, and chats', async () => {
     const page = await open({ viewport, reducedMotion: 'reduce' });
     await openModels(page);
-    await page.locator('.mo-status', { hasText: '未填 Key' }).waitFor();
-    await page.click('[data-model-view="providers"]');
-    await page.click('[data-model-add="chat"]');
+    await page.getByRole('button', { name: '去添加' }).click();
     await page.click('[data-ma-custom]');
     await page.fill('[data-ma-name]', '星轨');
     // Users paste the whole endpoint.
@@ -209,6 +232,40 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('with many providers and models, on a %s
   });
 });
 
+describe.skipIf(!CHROMIUM)('with a wrong model name', () => {
+  const { open, provider, server } = newcomer();
+
+  test('a model takes the place of one that its service has refused, also in the conversation', async () => {
+    provider.answer((request, response) => {
+      const isKnown = !request.json || MODELS.includes(request.json.model);
+      const answer = isKnown ? speaks({ models: MODELS, text: '你来了。' }) : json({ error: 'model not found' }, 404);
+      return answer(request, response);
+    });
+    const entry = { id: 'p', name: '星轨', apiFormat: 'openai-compatible', baseUrl: `${provider.url}/v1` };
+    const modelPair = { providerId: 'p', model: 'deepsek' };
+    await server().write({
+      ostrel_open_settings: JSON.stringify({
+        announcementAgreed: true,
+        chatProviders: [{ ...entry, selectedModels: ['deepsek'] }],
+      }),
+      ostrel_open_conversations: JSON.stringify([{ id: 'c', title: '海边', messages: [], modelPair }]),
+    });
+    const page = await open({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+    await page.locator('.conversation-item', { hasText: '海边' }).click();
+    await page.click('#textInput');
+    await page.keyboard.type('在吗');
+    await page.keyboard.press('Enter');
+    await told(page, '模型名不可用').getByText('关闭').click();
+    await openModels(page);
+    await page.click('[data-model-view="providers"]');
+    await page.click('.cpc-fetch');
+    await page.click('.cpc-enable-model[data-cpc-model="deepseek-reasoner"]');
+    await page.getByRole('dialog').getByText('重新发送', { exact: true }).click();
+    await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
+    expect(provider.requests.at(-1)!.json.model).toBe('deepseek-reasoner');
+  });
+});
+
 describe.skipIf(!CHROMIUM)('the models page', () => {
   const { open, provider } = newcomer();
 
@@ -295,7 +352,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
       await page.fill('[data-ma-name]', name);
       await page.fill('[data-ma-url]', `${provider.url}/v1`);
       await page.fill('[data-ma-key]', 'sk');
-      await page.uncheck('[data-ma-default]');
+      if (name === '乙') await page.uncheck('[data-ma-default]');
       await page.click('[data-ma-submit]');
       await page.getByText(`已添加「${name}」`).waitFor();
     }

@@ -4,6 +4,7 @@ import { ROUTES } from '../common/protocol/routes.ts';
 import { CHROMIUM, openPage, until } from './browser.ts';
 import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
+import { addDeepSeek } from './settings-panel.ts';
 import { stage } from './stage.ts';
 
 const said = (page: Page) => page.locator('.message-item .whitespace-pre-wrap').allTextContents();
@@ -18,11 +19,7 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
     const context = await on.browser.newContext({ baseURL: on.server.url });
     await context.clock.install();
     const page = await openPage(context);
-    await page.click('#headerSettingsBtn');
-    await page.click('[data-settings-tab="tab-model"]');
-    await page.click('[data-model-view="providers"]');
-    await page.fill('.cpc-key', 'sk-secret');
-    await page.click('#closeSettings');
+    await addDeepSeek(page, 'sk-secret');
 
     provider.answer(speaks({ text: '好，记下了。[任务:30分钟后 提醒我喝水]' }));
     await page.click('#initialTextInput');

@@ -19,3 +19,15 @@ export async function openSettingsTab(page: Page, tab: keyof typeof ROWS) {
     await page.click(`[data-settings-tab="${tab}"]`);
   }
 }
+
+/** Sets up a chat service on a wide page, and closes the settings. */
+export async function addDeepSeek(page: Page, key: string) {
+  await openSettingsTab(page, 'tab-model');
+  await page.click('[data-model-view="providers"]');
+  await page.click('[data-model-add="chat"]');
+  await page.click('[data-ma-preset="deepseek"]');
+  await page.fill('[data-ma-key]', key);
+  await page.click('[data-ma-submit]');
+  await page.getByText('已添加').waitFor();
+  await page.click('#closeSettings');
+}

@@ -5,7 +5,6 @@ import { connectionGap, type Gap } from '../base/gap.ts';
 import { withShortPictures } from '../base/pictures-in-text.ts';
 import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
-import { state } from '../state/app-state.ts';
 import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix, wrongAddressText } from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import {
@@ -22,9 +21,13 @@ import { writeRequest } from './chat/request.ts';
 import { countWordless, noteRefusal, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { ModelReply, WireFormat } from './chat/wire-format.ts';
-import { activeChatSettings } from './models/pairs.ts';
+import { activeChatSettings, chatProviders } from './models/pairs.ts';
 import { isModelGone } from './models/successor.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
+
+/** Newcomers may have no key, and not know that they can do without. */
+const NO_SERVICE =
+  '还没有对话服务，先在「设置 → 模型」里添加一家。\n\nKey 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key。';
 
 /**
  * Asks a chat model, by default the default one, and returns its visible reply. All of the page's chat requests go
@@ -52,14 +55,12 @@ export async function callChatWriting(
   // Callers may reuse the record for several calls, and expect only what this one reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
   if (target.missing === 'provider')
-    throw new ClientApiError('APP_KEY_MISSING', '还没有对话服务：先在 设置 → 模型 → 对话 里点「＋新增」添加一家', {
-      provider: { kind: 'chat', id: '' },
-    });
+    throw new ClientApiError('APP_KEY_MISSING', NO_SERVICE, { provider: { kind: 'chat', id: '' } });
   if (target.missing === 'model')
     throw new ClientApiError(
       'REQUEST_FAILED',
       '还没有可以对话的模型。请到 设置 → 模型 → 我的模型，给提供商添加一个模型。',
-      { gap: 'model', provider: { kind: 'chat', id: state.settings.chatProviders[0]?.id ?? '' } },
+      { gap: 'model', provider: { kind: 'chat', id: chatProviders()[0]?.id ?? '' } },
     );
 
   const maxTokens = outputLimitFor(target, options.maxTokens);

@@ -2,15 +2,27 @@
  * The model that a request goes to, with its address and key. Users choose a model as a pair: its provider and its
  * name.
  */
+import { FIRST_PROVIDER_NAME } from '../../../common/service-settings.ts';
+import { serviceAt } from '../../../common/services.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { DEFAULT_CHAT_FORMAT, isChatFormat } from '../../state/config/formats.ts';
 import type { ChatModelPair, Conversation, ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import type { ChatTarget } from '../types.ts';
 
-export function chatProviderById(id: string): ProviderProfile | null {
-  return state.settings.chatProviders.find((provider) => provider.id === id) ?? null;
-}
+/** The chat providers that the user has set up. */
+export const chatProviders = (): ProviderProfile[] =>
+  state.settings.chatProviders.filter((provider) => !isPlaceholder(provider));
+
+/**
+ * Whether a provider is the one that a new page makes, and has never had a key. Nobody has chosen its service, so the key
+ * that the user has may be for another.
+ */
+const isPlaceholder = ({ id, name, baseUrl }: ProviderProfile) =>
+  name === FIRST_PROVIDER_NAME && state.settings.chatProviderKeys[id] === '' && serviceAt(baseUrl) !== null;
+
+export const chatProviderById = (id: string): ProviderProfile | null =>
+  chatProviders().find((provider) => provider.id === id) ?? null;
 
 /** The pair if its provider exists, else null. The model need not be among those that the user has ticked. */
 function validChatModelPair(pair: ChatModelPair | null | undefined): ChatModelPair | null {
@@ -49,9 +61,9 @@ export function activeChatSettings(): ChatTarget {
  * answers. After that, nothing does: the user may have deleted that provider.
  */
 function withoutDefault(): ChatTarget {
-  const { apiFormat, baseUrl, model, apiKey, chatProviders, ttsProviderMigrated } = state.settings;
+  const { apiFormat, baseUrl, model, apiKey, ttsProviderMigrated } = state.settings;
   if (!ttsProviderMigrated) return { apiFormat, baseUrl, model, apiKey };
-  return { apiFormat, baseUrl: '', model: '', apiKey: '', missing: chatProviders.length > 0 ? 'model' : 'provider' };
+  return { apiFormat, baseUrl: '', model: '', apiKey: '', missing: chatProviders().length > 0 ? 'model' : 'provider' };
 }
 
 /** The conversation's own model; null when it follows the default. */
@@ -105,7 +117,7 @@ export const chatModelLabel = (provider: ProviderProfile | null, model: string) 
 
 /** Every model that the user has ticked, in the order of the list. */
 export function chatModelPairOptions(): { key: string; label: string }[] {
-  return state.settings.chatProviders.flatMap((provider) =>
+  return chatProviders().flatMap((provider) =>
     (provider.selectedModels ?? []).map((model) => ({
       key: chatModelKey({ providerId: provider.id, model }),
       label: chatModelLabel(provider, model),

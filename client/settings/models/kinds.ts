@@ -5,7 +5,7 @@ import type { Gap, ProviderRef } from '../../base/gap.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { auxiliaryGap } from '../../providers/auxiliary/targets.ts';
 import { chatGap } from '../../providers/call-chat.ts';
-import { chatProviderToSettings } from '../../providers/models/pairs.ts';
+import { chatProviders, chatProviderToSettings } from '../../providers/models/pairs.ts';
 import { fittedTemplate } from '../../providers/speech/compatible.ts';
 import { asrTarget } from '../../providers/speech/input.ts';
 import { ttsGap } from '../../providers/speech/output-settings.ts';
@@ -136,7 +136,8 @@ const CHAT_SERVICES: readonly ServicePreset[] = [
   chatService('siliconflow', ['Qwen/Qwen2.5-72B-Instruct', 'deepseek-ai/DeepSeek-V3'], { id: 'silicon' }),
   chatService('openai', ['gpt-4.1', 'gpt-4.1-mini', 'o4-mini'], { model: 'gpt-4.1-mini' }),
   chatService('anthropic', ['claude-sonnet-4-5', 'claude-haiku-4-5'], { protocol: 'anthropic' }),
-  chatService('gemini', ['gemini-2.5-pro', 'gemini-2.5-flash']),
+  // Without a paid plan, there is no Pro.
+  chatService('gemini', ['gemini-flash-latest', 'gemini-2.5-flash', 'gemini-2.5-pro']),
   // Users know the service by its models.
   chatService('dashscope', ['qwen-plus', 'qwen-max', 'qwen-turbo'], { id: 'qwen', name: '通义千问' }),
   chatService('mimo', ['mimo-v2.5']),
@@ -229,7 +230,8 @@ export const KINDS = Object.keys(MODEL_KINDS) as ModelKind[];
 /** A row, without the literal types of the table. */
 export const kindRow = (kind: ModelKind): KindRow => MODEL_KINDS[kind];
 
-export const modelProviderList = (kind: ModelKind): ProviderProfile[] => state.settings[MODEL_KINDS[kind].list];
+export const modelProviderList = (kind: ModelKind): ProviderProfile[] =>
+  kind === 'chat' ? chatProviders() : state.settings[MODEL_KINDS[kind].list];
 
 export const findProvider = (kind: ModelKind, id: string) =>
   modelProviderList(kind).find((provider) => provider.id === id) ?? null;

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { modelsNamed } from '../../providers/models/model-list.ts';
 import { noteRefusal } from '../../providers/chat/terms.ts';
-import { chatModelKey } from '../../providers/models/pairs.ts';
+import { activeChatSettings, chatModelKey } from '../../providers/models/pairs.ts';
 import { tickModel } from '../../providers/models/successor.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -27,6 +27,7 @@ import { elements } from '../../ui/elements.ts';
 import { openLayers } from '../../ui/layers.ts';
 import { draw } from '../../ui/template.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
+import { openMissingField } from './detail-fields.ts';
 import { providerList } from './provider-list.ts';
 import {
   addOfferedModels,
@@ -36,6 +37,7 @@ import {
   removeProvider,
   takeOfferedModel,
 } from './providers.ts';
+import { changeDraft, chooseService, currentDraft, openModelAddPage } from './wizard/draft.ts';
 
 const chat = (id: string, ...selectedModels: string[]): ProviderProfile => {
   return {
@@ -75,6 +77,7 @@ test.each(KINDS)('a provider of kind %s comes into use, and goes with its key', 
   const add = () =>
     changeSettings(() => addProvider(kind, PROTOCOLS[kind], { name: ' 甲 ', apiKey: ' secret ', model: 'x' }));
   const [first, second] = [add(), add()];
+  changeSettings(() => applyModelBinding(kind, kind === 'chat' ? `${first}|x` : first));
   expect(modelProviderList(kind)).toHaveLength(2);
   expect(modelCurrentProvider(kind)?.provider).toMatchObject({ id: first, name: '甲', apiFormat: PROTOCOLS[kind] });
   expect([values.get('ostrel_open_settings'), values.get('didevurude_open_api_secrets')]).toEqual([
@@ -157,6 +160,39 @@ test('a model takes the place of those that its service has refused, and of no o
   });
   expect(state.conversations.map(({ modelPair }) => modelPair?.model)).toEqual(['new', 'n']);
   noteRefusal({ baseUrl: 'https://a.test', model: 'm' }, false);
+});
+
+const FIRST = { id: 'first', name: '默认', apiFormat: 'openai-compatible', baseUrl: 'https://api.deepseek.com/v1' };
+test.each<[string, Partial<ProviderProfile>, keys: Record<string, string>, isThere: boolean]>([
+  ['that no key was ever for', {}, { first: '' }, false],
+  ['that has a key', {}, { first: 'k' }, true],
+  ['that has lost its key', {}, {}, true],
+  ['that runs at home', { baseUrl: 'http://127.0.0.1:11434/v1' }, { first: '' }, true],
+])('the first provider, %s, counts as one', async (_, fields, chatProviderKeys, isThere) => {
+  have({
+    chatProviders: [{ ...FIRST, model: 'm', selectedModels: ['m'], ...fields }],
+    chatProviderKeys,
+    defaultChatModel: pair('first', 'm'),
+    fallbackChatModels: [pair('first', 'm')],
+    ttsProviderMigrated: true,
+  });
+  expect(modelProviderList('chat').length > 0).toBe(isThere);
+  expect(activeChatSettings().missing).toBe(isThere ? undefined : 'provider');
+  const id = changeSettings(() => addProvider('chat', 'anthropic', { apiKey: 'k', model: 'own' }));
+  expect(state.settings.chatProviders.map((provider) => provider.id)).toEqual(isThere ? ['first', id] : [id]);
+  expect(state.settings.defaultChatModel).toEqual(isThere ? pair('first', 'm') : pair(id, 'own'));
+  expect(state.settings.fallbackChatModels).toHaveLength(isThere ? 1 : 0);
+});
+
+test('whoever fills in the wizard is asked before a notice leads them elsewhere', async () => {
+  openModelAddPage('chat');
+  chooseService();
+  changeDraft({ key: 'sk' });
+  openMissingField({ kind: 'chat', id: 'a' });
+  await expect.poll(openLayers).toHaveLength(1);
+  elements.customModalCancelBtn!.click();
+  await expect.poll(openLayers).toEqual([]);
+  expect(currentDraft()?.key).toBe('sk');
 });
 
 const OLD = 'claude-sonnet-4-20250514';

@@ -1,5 +1,5 @@
 /** The overview of the models page: one card for each kind, with the provider in use and a picker to change it. */
-import { type Gap, gapAction, gapMark } from '../../base/gap.ts';
+import { type Gap, gapAction, gapMark, type ProviderRef } from '../../base/gap.ts';
 import { chatModelKey, chatModelLabel, chatProviderById, providerName } from '../../providers/models/pairs.ts';
 import { state } from '../../state/app-state.ts';
 import type { ProviderProfile } from '../../state/records.ts';
@@ -53,10 +53,12 @@ interface CardContent {
   model: string;
   sub: string;
   choices: readonly Choice[];
+  /** Whether she can't do without such a provider, and there is none. */
+  isMissing?: boolean;
   more?: TemplateResult;
 }
 
-function card(kind: ModelKind, { current, status, model, sub, choices, more }: CardContent): TemplateResult {
+function card(kind: ModelKind, { current, status, model, sub, choices, isMissing, more }: CardContent): TemplateResult {
   const { name } = kindRow(kind);
   const gap = current && currentGap(current);
   const mark = gap ? gapMark(gap) : current ? '已配置' : status;
@@ -75,7 +77,8 @@ function card(kind: ModelKind, { current, status, model, sub, choices, more }: C
       <div class="mo-main">
         ${model ? html`<div class="mo-model">${model}</div>` : nothing}
         <div class="mo-sub">${sub}</div>
-        ${gap ? gapButton(current, gap) : nothing}
+        ${gap ? gapButton({ kind: current.kind, id: current.provider.id }, gap, providerName(current.provider)) : nothing}
+        ${isMissing ? gapButton({ kind, id: '' }, 'key', name) : nothing}
       </div>
       <div class="mo-control">${picker}</div>
     </div>
@@ -83,13 +86,13 @@ function card(kind: ModelKind, { current, status, model, sub, choices, more }: C
   </div>`;
 }
 
-function gapButton({ kind, provider }: CurrentProvider, gap: Gap): TemplateResult {
-  const action = gapAction(gap);
+function gapButton(place: ProviderRef, gap: Gap, name: string): TemplateResult {
+  const action = gapAction(gap, place);
   return html`<button
     type="button"
     class="btn btn-soft btn-sm mo-gap"
-    aria-label="${action}：${providerName(provider)}"
-    @click=${() => openMissingField({ kind, id: provider.id })}
+    aria-label="${action}：${name}"
+    @click=${() => openMissingField(place)}
   >
     ${action}
   </button>`;
@@ -106,6 +109,7 @@ function chatCard(): TemplateResult {
     model: current?.model ?? '',
     sub: current ? describeChat(current.provider) : '先到「我的模型」添加一家对话服务',
     choices: choices.length > 0 ? choices : [NOTHING],
+    isMissing: modelProviderList('chat').length === 0,
     more: fallbackRow(),
   });
 }

@@ -27,12 +27,11 @@ interface NewProvider {
 
 /** `protocol` is the wire format of a chat provider, or the template of any other. Returns the new id, or an empty text if there is no such template. */
 export function addProvider(kind: ModelKind, protocol: string, initial: NewProvider): string {
-  const { inUse } = kindRow(kind);
   const provider = kind === 'chat' ? chatProvider(protocol, initial) : fromTemplate(kind, protocol, initial);
   if (!provider) return '';
-  modelProviderList(kind).push(provider);
+  // The placeholder of a new page isn't among these, so it goes.
+  state.settings[kindRow(kind).list] = [...modelProviderList(kind), provider];
   setProviderSecret(provider.id, initial.apiKey ?? '');
-  if (inUse && !state.settings[inUse]) state.settings[inUse] = provider.id;
   return provider.id;
 }
 
@@ -135,13 +134,21 @@ export function removeChatProviderModelById(id: string, model: string) {
 
 /**
  * The model to use, now that it is known what the service offers: the given one, or if that isn't among them, the one
- * that comes closest. It stays when the service offers none for this kind.
+ * that comes closest. It stays when the service offers none for this kind. Where none is given, one like `example` will
+ * do.
  */
-export function offeredModelFor(kind: ModelKind, model: string, offered: readonly OfferedModel[]): string {
-  // Ollama lists "m:latest" for what everybody calls "m". Another name would cost an embedding model its vectors.
-  if (offered.some(({ name }) => name === model || name === `${model}:latest`)) return model;
+export function offeredModelFor(
+  kind: ModelKind,
+  model: string,
+  offered: readonly OfferedModel[],
+  example = '',
+): string {
+  // Ollama lists "m:latest" for what everybody calls "m", and Google "models/m". Another name would cost an embedding model
+  // its vectors.
+  const names = [model, `${model}:latest`, `models/${model}`];
+  if (offered.some(({ name }) => names.includes(name))) return model;
   const fitting = offered.filter(({ use }) => use === kind).map(({ name }) => name);
-  return closestModel(model, fitting) ?? model;
+  return closestModel(model || example, fitting) ?? model;
 }
 
 /**
@@ -153,8 +160,9 @@ export function addOfferedModels(id: string, names: readonly string[]): string {
   if (!provider) return '';
   const { models = [], selectedModels = [] } = provider;
   provider.models = [...new Set([...models, ...names])];
-  // A name that the user has added by hand isn't among the models to choose from, even if it is a preset's, too.
-  const isGiven = (model: string) => selectedModels.length === 1 || models.includes(model);
+  // A name that the user has typed isn't among the models to choose from, even if it is a preset's, too. A provider of an
+  // older version has a single model, and none to choose from.
+  const isGiven = (model: string) => (selectedModels.length === 1 && models.length === 0) || models.includes(model);
   const preset = selectedModels.filter((model) => isPresetModel('chat', model) && isGiven(model));
   return preset.map((model) => replaceUnofferedModel(provider, model, modelsNamed(names))).join('');
 }

@@ -14,7 +14,7 @@ import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
-import { kindRow, type ModelKind, type ServicePreset, templateOf } from '../kinds.ts';
+import { kindRow, type ModelKind, modelProviderList, type ServicePreset, templateOf } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider, isWebAddress, offeredModelFor, tidyAddress, tidyKey } from '../providers.ts';
 
@@ -152,14 +152,16 @@ export const candidatesOf = (draft: Draft): readonly string[] =>
 export const chooseModel = (model: string) => changeDraft({ model, isModelTyped: false, lackedModel: '' });
 
 /**
- * Replaces a model that the user hasn't typed if the service is known not to have it. Where a preset can't know the
- * models, this also chooses the first one.
+ * Chooses one of the service's models, as soon as they are known, unless the user has typed a name or the service has the
+ * chosen one. Nobody has to know what the models at an address of their own are called.
  */
-function replaceLackedModel(draft: Draft) {
-  const { kind, model, isModelTyped, service } = draft;
+function chooseOfferedModel(draft: Draft) {
+  const { kind, isModelTyped, service } = draft;
   const offered = draft.known.get(addressOf(draft))?.models;
-  if (!offered || isModelTyped || (!model.trim() && !service?.program)) return;
-  const next = offeredModelFor(kind, model, offered);
+  if (!offered || isModelTyped) return;
+  const model = draft.model.trim();
+  const { model: example } = service ?? kindRow(kind).services[0]!;
+  const next = offeredModelFor(kind, model, offered, example);
   if (next !== model) Object.assign(draft, { model: next, lackedModel: model });
 }
 
@@ -251,7 +253,7 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
     detection.verdict = verdict;
     if (verdict?.models) {
       draft.known.set(address, { format: verdict.id, models: modelsNamed(verdict.models) });
-      replaceLackedModel(draft);
+      chooseOfferedModel(draft);
     }
     draftChanged.call();
   });
@@ -321,8 +323,7 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
     const models = await fetchOfferedModels(address, keyOf(draft), format);
     if (!isCurrent()) return 0;
     draft.known.set(address, { format, models });
-    if (draft.model.trim()) replaceLackedModel(draft);
-    else draft.model = offeredModelFor(draft.kind, '', models);
+    chooseOfferedModel(draft);
     return models.length;
   } catch (error) {
     if (!isCurrent()) return 0;
@@ -344,19 +345,29 @@ export function findGap(draft: Draft): { field: DraftText; text: string } | null
   return null;
 }
 
+/** Whether the provider will be in use anyway: there is no other, and its kind can't do without. */
+export const isOnlyChoice = ({ kind }: Draft) => !kindRow(kind).noneLabel && modelProviderList(kind).length === 0;
+
+export const isToBeUsed = (draft: Draft) => draft.setDefault || isOnlyChoice(draft);
+
 /**
  * Adds the provider, and returns whether that was done. First, the wire format must be detected, since it can't be
- * changed later. A second press adds no second provider: by then the draft is gone.
+ * changed later. A model may come with that, too. A second press adds no second provider: by then the draft is gone.
  */
 export async function createModelFromAdd(draft: Draft): Promise<boolean> {
-  if (findGap(draft)) return false;
+  if ((findGap(draft)?.field ?? 'model') !== 'model') return false;
   changeDraft({ isSaving: true });
   // If the format is certain, only the list of models is still missing.
   await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
   if (currentDraft() !== draft) return false;
-  replaceLackedModel(draft);
+  chooseOfferedModel(draft);
+  if (findGap(draft)) {
+    changeDraft({ isSaving: false });
+    return false;
+  }
   const { kind, name } = draft;
   const model = draft.model.trim();
+  const isUsed = isToBeUsed(draft);
   const id = changeSettings(() => {
     const newId = addProvider(kind, protocolOf(draft), {
       name,
@@ -365,7 +376,7 @@ export async function createModelFromAdd(draft: Draft): Promise<boolean> {
       model,
       models: candidatesOf(draft),
     });
-    if (draft.setDefault) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
+    if (isUsed) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
     return newId;
   });
   openProviderDetail(kind, id);

@@ -1,7 +1,10 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
 import { isNarrow } from '../../../base/layout.ts';
+import { offerToResend } from '../../../conversation/chat-notices.ts';
+import { chatSettingsOf } from '../../../providers/models/pairs.ts';
 import { speechEndNote } from '../../../providers/speech/compatible.ts';
+import { getCurrentConversation } from '../../../state/app-state.ts';
 import { leaveForm, showToast } from '../../../ui/dialogs.ts';
 import { isComposingKey } from '../../../ui/keyboard.ts';
 import { closeLayer, openLayer } from '../../../ui/layers.ts';
@@ -9,7 +12,7 @@ import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/te
 import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
-import { modelsPageMoved } from '../navigation.ts';
+import { modelsPage, modelsPageMoved } from '../navigation.ts';
 import { replacementNote } from '../providers.ts';
 import {
   candidatesOf,
@@ -28,6 +31,8 @@ import {
   fetchModelAddModels,
   findGap,
   isDraftWritten,
+  isOnlyChoice,
+  isToBeUsed,
   modelAddInput,
   modelAddSupportsFetch,
   programGap,
@@ -245,7 +250,8 @@ function connectionStep(draft: Draft): TemplateResult {
           class="check"
           type="checkbox"
           data-ma-default
-          .checked=${live(draft.setDefault)}
+          .checked=${live(isToBeUsed(draft))}
+          ?disabled=${isOnlyChoice(draft)}
           @change=${onDefault}
         />
         ${`保存后设为「${kindRow(draft.kind).name}」默认`}
@@ -311,13 +317,17 @@ function modelChips(draft: Draft): TemplateResult {
 
 async function submit(draft: Draft) {
   settleAddress(draft);
-  const gap = findGap(draft);
-  if (gap) {
+  if (await createModelFromAdd(draft)) {
+    const added = `已添加「${draft.name.trim()}」`;
+    const doubt = doubtAbout(draft);
+    const answersNow = chatSettingsOf(getCurrentConversation()).providerId === modelsPage.openId;
+    if (answersNow && !doubt) offerToResend(added);
+    else showToast(added + doubt, { kind: doubt ? 'warn' : 'ok' });
+  } else {
+    const gap = currentDraft() === draft && findGap(draft);
+    if (!gap) return;
     showToast(gap.text, { kind: 'warn' });
     inputOf(gap.field)?.focus();
-  } else if (await createModelFromAdd(draft)) {
-    const doubt = doubtAbout(draft);
-    showToast(`已添加「${draft.name.trim()}」${doubt}`, { kind: doubt ? 'warn' : 'ok' });
   }
 }
 

@@ -7,7 +7,7 @@ import { state } from '../../../state/app-state.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { openLayers } from '../../../ui/layers.ts';
 import { settingsSections } from '../../frame/sections.ts';
-import { modelBindingCurrentId } from '../bindings.ts';
+import { modelBindingCurrentId, modelCurrentProvider } from '../bindings.ts';
 import { kindRow, type ModelKind, modelProviderList } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider, tidyAddress, tidyKey } from '../providers.ts';
@@ -24,6 +24,7 @@ import {
   dropDraft,
   fetchModelAddModels,
   findGap,
+  isOnlyChoice,
   modelAddInput,
   openModelAddPage,
   programGap,
@@ -370,17 +371,37 @@ test.each([
   expect(modelProviderList('tts')[0]).toMatchObject({ apiFormat: 'openai-tts', model, voice: 'alex' });
 });
 
-test('a chat model becomes the default only when asked to', async () => {
-  for (const [name, setDefault] of [
-    ['甲', true],
-    ['乙', false],
-  ] as const) {
-    const draft = begin('chat', 'deepseek');
-    changeDraft({ name, setDefault });
-    await createModelFromAdd(draft);
-  }
-  const [first] = state.settings.chatProviders;
-  expect(state.settings.defaultChatModel).toEqual({ providerId: first!.id, model: 'deepseek-chat' });
+test.each<[ModelKind, isUsed: boolean]>([
+  ['chat', true],
+  ['tts', true],
+  ['asr', false],
+  ['embedding', false],
+  ['rerank', false],
+])(
+  'a provider of kind %s becomes the default only when asked to, or where she can’t do without: %s',
+  async (kind, isUsed) => {
+    for (const name of ['甲', '乙']) {
+      const draft = begin(kind, kindRow(kind).services[0]!.id);
+      changeDraft({ name, setDefault: false });
+      expect(isOnlyChoice(draft)).toBe(isUsed && name === '甲');
+      await createModelFromAdd(draft);
+    }
+    const [first] = modelProviderList(kind);
+    expect(modelCurrentProvider(kind)?.provider).toBe(isUsed ? first : undefined);
+  },
+);
+
+test.each([
+  ['is chosen from the list', '', 'deepseek-v4-flash'],
+  ['stays as the user has typed it', 'own', 'own'],
+])('at an address of the user’s own, the model %s', async (_, typed, model) => {
+  service.answer(speaks({ models: ['gpt-6.2-sol', 'deepseek-v4-flash', 'deepseek-v4-pro', 'bge-m3'] }));
+  const draft = begin('chat');
+  changeDraft({ name: '甲', url: service.url });
+  if (typed) modelAddInput('model', typed);
+  // The list hasn't come yet.
+  expect(await createModelFromAdd(draft)).toBe(true);
+  expect(state.settings.chatProviders[0]!.selectedModels).toEqual([model]);
 });
 
 test.each([
