@@ -19,7 +19,7 @@ import { keyOf } from './memory/summary/wording.ts';
 import { mendedArguments } from './providers/chat/arguments.ts';
 import { normalizeChatReply } from './providers/chat/reply.ts';
 import { type FunctionTool, freshReplyInfo } from './providers/types.ts';
-import { tidyAddress } from './settings/models/providers.ts';
+import { tidyAddress, tidyKey } from './settings/pasted.ts';
 
 const LENGTH = 200_000;
 const TOOL: FunctionTool = { type: 'function', function: { name: 'save_file', description: '', parameters: {} } };
@@ -41,7 +41,8 @@ const READERS: Record<string, (text: string) => unknown> = {
   'a failure': (text) => [toClientApiError(new Error(text)), retryDelayIn(text)],
   'a pasted tool server': readPasted,
   'a title': (text) => autoNameConversation([{ id: '', role: 'user', text, timestamp: '' }]),
-  'an address': tidyAddress,
+  'an address': (text) => tidyAddress(text),
+  'a key': tidyKey,
 };
 
 /** What patterns stumble over, many times in a row: beginnings without an end, and what two of their parts could take. */

@@ -36,6 +36,8 @@ export interface Service {
   keyPrefix?: string;
   /** The path of chat requests below the address, with its version. Missing where nobody chats. */
   chat?: string;
+  /** The page of its website where users get their key. */
+  keyUrl?: string;
   /** By default "thinking". */
   thinking?: ThinkingSwitch;
   speech?: SpeechOffer;
@@ -48,27 +50,41 @@ export interface Service {
 }
 
 const services = {
-  deepseek: { name: 'DeepSeek', address: 'https://api.deepseek.com', chat: '/v1' },
+  deepseek: {
+    name: 'DeepSeek',
+    address: 'https://api.deepseek.com',
+    chat: '/v1',
+    keyUrl: 'https://platform.deepseek.com/api_keys',
+  },
   openai: {
     name: 'OpenAI',
     address: 'https://api.openai.com',
     keyPrefix: 'sk-proj-',
     chat: '/v1',
+    keyUrl: 'https://platform.openai.com/api-keys',
     thinking: 'reasoning_effort',
     speech: { ends: '2027-01-06' },
   },
-  anthropic: { name: 'Anthropic', address: 'https://api.anthropic.com', keyPrefix: 'sk-ant-', chat: '/v1' },
+  anthropic: {
+    name: 'Anthropic',
+    address: 'https://api.anthropic.com',
+    keyPrefix: 'sk-ant-',
+    chat: '/v1',
+    keyUrl: 'https://platform.claude.com/settings/keys',
+  },
   gemini: {
     name: 'Google Gemini',
     address: 'https://generativelanguage.googleapis.com',
     keyPrefix: 'AIza',
     chat: '/v1beta/openai',
+    keyUrl: 'https://aistudio.google.com/apikey',
     thinking: 'reasoning_effort',
   },
   mimo: {
     name: '小米 MiMo',
     address: 'https://api.xiaomimimo.com',
     chat: '/v1',
+    keyUrl: 'https://platform.xiaomimimo.com/#/console/api-keys',
     // The message is always "Param Incorrect".
     reason: 'error.param',
     sites: [{ name: 'Token Plan', baseUrl: 'https://token-plan-cn.xiaomimimo.com/v1', keyPrefix: 'tp-' }],
@@ -77,6 +93,7 @@ const services = {
     name: 'MiniMax',
     address: 'https://api.minimaxi.com',
     chat: '/v1',
+    keyUrl: 'https://platform.minimaxi.com/user-center/basic-information/interface-key',
     sites: [
       { name: 'Token Plan', baseUrl: 'https://api.minimaxi.com/v1', keyPrefix: 'sk-cp-' },
       { name: '国际站', baseUrl: 'https://api.minimax.io/v1' },
@@ -87,6 +104,7 @@ const services = {
     name: '阿里百炼',
     address: 'https://dashscope.aliyuncs.com',
     chat: '/compatible-mode/v1',
+    keyUrl: 'https://bailian.console.aliyun.com/?tab=model#/api-key',
     thinking: 'enable_thinking',
     sites: [
       {
@@ -100,6 +118,7 @@ const services = {
     name: '硅基流动',
     address: 'https://api.siliconflow.cn',
     chat: '/v1',
+    keyUrl: 'https://cloud.siliconflow.cn/account/ak',
     thinking: 'enable_thinking',
     speech: { model: 'FunAudioLLM/CosyVoice2-0.5B', voice: 'alex' },
     sites: [{ name: '国际站', baseUrl: 'https://api.siliconflow.com/v1' }],
@@ -108,6 +127,7 @@ const services = {
     name: '智谱',
     address: 'https://open.bigmodel.cn',
     chat: '/api/paas/v4',
+    keyUrl: 'https://open.bigmodel.cn/usercenter/proj-mgmt/apikeys',
     sites: [
       { name: 'Coding Plan', baseUrl: 'https://open.bigmodel.cn/api/coding/paas/v4', seemsUnpaid: true },
       { name: '国际站', baseUrl: 'https://api.z.ai/api/paas/v4' },
@@ -117,10 +137,21 @@ const services = {
     name: 'Kimi',
     address: 'https://api.moonshot.cn',
     chat: '/v1',
+    keyUrl: 'https://platform.moonshot.cn/console/api-keys',
     sites: [{ name: '国际站', baseUrl: 'https://api.moonshot.ai/v1' }],
   },
-  ark: { name: '火山方舟', address: 'https://ark.cn-beijing.volces.com', chat: '/api/v3' },
-  stepfun: { name: '阶跃星辰', address: 'https://api.stepfun.com', chat: '/v1' },
+  ark: {
+    name: '火山方舟',
+    address: 'https://ark.cn-beijing.volces.com',
+    chat: '/api/v3',
+    keyUrl: 'https://console.volcengine.com/ark/region:ark+cn-beijing/apiKey',
+  },
+  stepfun: {
+    name: '阶跃星辰',
+    address: 'https://api.stepfun.com',
+    chat: '/v1',
+    keyUrl: 'https://platform.stepfun.com/interface-key',
+  },
   tokenhub: {
     name: '腾讯 TokenHub',
     address: 'https://tokenhub.tencentmaas.com',
@@ -132,15 +163,46 @@ const services = {
     address: 'https://openrouter.ai',
     keyPrefix: 'sk-or-',
     chat: '/api/v1',
+    keyUrl: 'https://openrouter.ai/settings/keys',
     thinking: 'reasoning',
     // The message is "Provider returned error", whatever the maker behind it has said.
     reason: 'error.metadata.raw',
   },
-  groq: { name: 'Groq', address: 'https://api.groq.com', chat: '/openai/v1', thinking: 'reasoning_effort' },
-  cerebras: { name: 'Cerebras', address: 'https://api.cerebras.ai', chat: '/v1', thinking: 'reasoning_effort' },
-  mistral: { name: 'Mistral', address: 'https://api.mistral.ai', chat: '/v1', thinking: 'reasoning_effort' },
-  xai: { name: 'xAI', address: 'https://api.x.ai', chat: '/v1', thinking: 'reasoning_effort' },
-  nvidia: { name: 'NVIDIA', address: 'https://integrate.api.nvidia.com', chat: '/v1', thinking: 'template' },
+  groq: {
+    name: 'Groq',
+    address: 'https://api.groq.com',
+    chat: '/openai/v1',
+    keyUrl: 'https://console.groq.com/keys',
+    thinking: 'reasoning_effort',
+  },
+  cerebras: {
+    name: 'Cerebras',
+    address: 'https://api.cerebras.ai',
+    chat: '/v1',
+    keyUrl: 'https://cloud.cerebras.ai',
+    thinking: 'reasoning_effort',
+  },
+  mistral: {
+    name: 'Mistral',
+    address: 'https://api.mistral.ai',
+    chat: '/v1',
+    keyUrl: 'https://console.mistral.ai/api-keys',
+    thinking: 'reasoning_effort',
+  },
+  xai: {
+    name: 'xAI',
+    address: 'https://api.x.ai',
+    chat: '/v1',
+    keyUrl: 'https://console.x.ai',
+    thinking: 'reasoning_effort',
+  },
+  nvidia: {
+    name: 'NVIDIA',
+    address: 'https://integrate.api.nvidia.com',
+    chat: '/v1',
+    keyUrl: 'https://build.nvidia.com/settings/api-keys',
+    thinking: 'template',
+  },
   jina: { name: 'Jina', address: 'https://api.jina.ai' },
   tavily: { name: 'Tavily', address: 'https://api.tavily.com' },
 } as const satisfies Readonly<Record<string, Service>>;
@@ -158,7 +220,7 @@ export const ADDRESSES = Object.fromEntries(Object.entries(services).map(([id, {
 export const chatUrl = (id: ServiceId): string => SERVICES[id].address + (SERVICES[id].chat ?? '');
 
 /** A service's domain, without the part that only names its interface. */
-const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
+export const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
 
 const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
   return { id: id as ServiceId, domains: [address, ...sites.map(({ baseUrl }) => baseUrl), ...formerly].map(domainOf) };

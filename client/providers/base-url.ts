@@ -3,22 +3,25 @@ import { SERVICES, serviceAt } from '../../common/services.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { withoutEnd } from '../base/text.ts';
 import { state } from '../state/app-state.ts';
+import { adviseOnAddress, websiteNotice } from './right-address.ts';
 
 /** The base URL of chat requests. Throws an error for the user when it is missing or unusable. */
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
   const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
-  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先在设置中填写 API Base URL');
+  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
   return checkedAddress(baseUrl);
 }
 
 /**
- * Returns the URL, or throws if it is incomplete: the browser would resolve it against the page's own host and send the
- * key there.
+ * Returns the URL, or throws if it can't be an interface's. The browser would resolve an incomplete one against the page's
+ * own host, and send the key there.
  */
 export function checkedAddress(url: string): string {
-  if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
+  if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', '接口地址不完整，应类似 https://api.example.com/v1');
   if (!/^https?:$/.test(new URL(url).protocol))
-    throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
+    throw new ClientApiError('APP_BAD_URL', '接口地址要以 https:// 或 http:// 开头');
+  const notice = websiteNotice(url);
+  if (notice) throw new ClientApiError('APP_BAD_URL', notice);
   return url;
 }
 
@@ -26,6 +29,12 @@ export function checkedAddress(url: string): string {
 export function stripChatFunctionSuffix(url: string): string {
   return withoutEnd(url.trim(), /\//).replace(/\/(chat\/completions|completions|responses|messages)$/i, '');
 }
+
+/** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
+const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
+
+/** Like `stripChatFunctionSuffix`, for an operation of any kind. */
+export const withoutOperation = (url: string): string => stripChatFunctionSuffix(url).replace(OPERATION, '');
 
 /** Adds the version segment that some services require and most users leave out. */
 export function withVersion(baseUrl: string): string {
@@ -60,12 +69,15 @@ export function withoutLogin(address: string): string {
  * endpoint.
  */
 export function failureText(failed: string, service: string, status: number, endpoint: string): string {
-  return status === 404 || status === 405 ? wrongAddressText(failed, service, status, endpoint) : failed;
+  const isMissing = status === 404 || status === 405;
+  return isMissing ? wrongAddressText(endpoint, `这里没有${service}接口（HTTP ${status}）`) : failed;
 }
 
-export function wrongAddressText(failed: string, service: string, status: number, endpoint: string): string {
-  return `${failed}：${withoutLogin(endpoint)} 不是${service}接口（HTTP ${status}）。请检查接口地址，多半是少了或多了版本段，例如 /v1。`;
-}
+/** What the user reads when something else than the service's interface is at an address. */
+export const wrongAddressText = (endpoint: string, found: string): string =>
+  `${adviseOnAddress(withoutOperation(withoutLogin(endpoint)))}\n· ${found}：${withoutLogin(endpoint)}`;
+
+export const WEB_PAGE_FOUND = '这个地址打开的是网页';
 
 /** The header with the key; none without a key, since local services need none. Some users paste it with its "Bearer". */
 export function bearerHeaders(key: string): Record<string, string> {

@@ -40,14 +40,14 @@ test('a service that accepts only Anthropic’s key header is found after a refu
 });
 
 test.each([
-  ['lists its models', json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] })],
-  ['refuses the key', refusal(401)],
-])('a service that %s in OpenAI’s form under /v1 isn’t taken for Anthropic', async (_, answer) => {
-  provider.answer(refusal(404), answer, refusal(404));
+  ['lists its models', json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] }), { models: ['qwen'] }],
+  ['refuses the key', refusal(401), { reason: 'auth' }],
+])('a service that %s in OpenAI’s form under /v1 isn’t taken for Anthropic', async (_, answer, found) => {
+  provider.answer(webPage, answer, refusal(404));
   expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
     id: 'openai-compatible',
-    keyOk: false,
-    reason: 'version',
+    baseUrl: `${provider.url}/v1`,
+    ...found,
   });
   expect(paths().slice(0, 2)).toEqual(['/models', '/v1/models']);
 });

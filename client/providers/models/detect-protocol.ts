@@ -1,7 +1,7 @@
 /** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
 import { getJsonFromDevice } from '../../platform/egress/index.ts';
 import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
-import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
+import { checkedAddress, stripChatFunctionSuffix, withVersion } from '../base-url.ts';
 import { WIRE_FORMATS } from '../chat/formats.ts';
 import { parseModelList } from './model-list.ts';
 
@@ -12,8 +12,10 @@ export interface ProtocolVerdict {
   label: string;
   /** Whether the service sent its list of models. If it only answered, `reason` says how. */
   keyOk: boolean;
-  reason?: 'empty' | 'auth' | 'rejected' | 'version';
+  reason?: 'empty' | 'auth' | 'rejected';
   models?: string[];
+  /** The address at which it has answered, if the given one lacks the version. */
+  baseUrl?: string;
 }
 
 /** Statuses with which a service refuses the request, but which prove that the path exists. */
@@ -42,19 +44,19 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     if (!result) continue;
     const models = parseModelList(result.payload);
     // Chat requests in OpenAI's format would go to another address than the one that has answered.
-    const isElsewhere = id !== DEFAULT_CHAT_FORMAT && url !== `${base}/models`;
-    const versionMissing =
-      isElsewhere && isOpenAIAnswer(result.payload) && verdict(DEFAULT_CHAT_FORMAT, { reason: 'version' });
-    if (result.ok && models.length > 0) return versionMissing || verdict(id, { models });
+    const lacksVersion = id !== DEFAULT_CHAT_FORMAT && url !== `${base}/models` && isOpenAIAnswer(result.payload);
+    const found = lacksVersion ? { id: DEFAULT_CHAT_FORMAT, baseUrl: withVersion(base) } : { id };
+    if (result.ok && models.length > 0) return verdict({ ...found, models });
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
-    if (reason) evidence ??= versionMissing || verdict(id, { reason });
+    // Where the version is missing, a relay shows its web page. The interface's own refusal says more.
+    if (reason && (!evidence || (lacksVersion && evidence.reason === 'empty')))
+      evidence = verdict({ ...found, reason });
   }
   return evidence;
 }
 
-const verdict = (id: ChatApiFormat, found: Pick<ProtocolVerdict, 'reason' | 'models'>): ProtocolVerdict => ({
-  id,
-  label: CHAT_API_FORMATS[id].label,
+const verdict = (found: Omit<ProtocolVerdict, 'label' | 'keyOk'>): ProtocolVerdict => ({
+  label: CHAT_API_FORMATS[found.id].label,
   keyOk: !found.reason,
   ...found,
 });

@@ -1,9 +1,6 @@
 /** Adds, changes and deletes providers. These functions change the settings in memory; `changeSettings` saves. */
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { firstReady } from '../../base/gap.ts';
 import { newProviderId } from '../../base/ids.ts';
-import { withoutEnd } from '../../base/text.ts';
-import { stripChatFunctionSuffix } from '../../providers/base-url.ts';
 import { closestModel } from '../../providers/models/closest-model.ts';
 import { modelsNamed, type OfferedModel, useOf } from '../../providers/models/model-list.ts';
 import { UNNAMED_PROVIDER } from '../../providers/models/pairs.ts';
@@ -13,6 +10,7 @@ import { CHAT_API_FORMATS, chatFormatOf } from '../../state/config/formats.ts';
 import type { ProtocolPreset } from '../../state/config/presets.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret, setProviderSecret } from '../../state/settings/index.ts';
+import { isWebAddress, tidyAddress, tidyKey } from '../pasted.ts';
 import { findProvider, isPresetModel, kindRow, type ModelKind, modelProviderList, templateOf } from './kinds.ts';
 
 /** The first values of a new provider. */
@@ -84,7 +82,7 @@ export function editMember(kind: ModelKind, id: string, member: ProviderMember, 
   const whenEmpty =
     (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
   const before = templateOf(kind, provider);
-  provider[member] = (member === 'baseUrl' ? tidiedAddress(text) : text) || whenEmpty;
+  provider[member] = (member === 'baseUrl' ? tidiedAddress(text, kind) : text) || whenEmpty;
   if (member === 'baseUrl') followAddress(provider, before, templateOf(kind, provider));
 }
 
@@ -95,8 +93,8 @@ function followAddress(provider: ProviderProfile, before: ProtocolPreset | null,
 }
 
 /** The URL in a text. If there is none, the text stays as it was typed. */
-function tidiedAddress(text: string): string {
-  const address = tidyAddress(text);
+function tidiedAddress(text: string, kind: ModelKind): string {
+  const address = tidyAddress(text, kind);
   return isWebAddress(address) ? address : text;
 }
 
@@ -189,37 +187,3 @@ export function takeOfferedModel(kind: ModelKind, id: string, offered: readonly 
 /** Tells the user that a preset's model was replaced; empty if it wasn't. */
 export const replacementNote = (model: string, next: string) =>
   model && model !== next ? `模型列表里没有「${model}」，已改用「${next}」。` : '';
-
-// Cleans up what users type and paste.
-
-/** Endpoint paths that users paste along with a base URL, besides those of the chat formats. */
-const OPERATION = /\/(embeddings|rerank|audio\/speech|models)$/i;
-
-/** A URL among other words, in quotes, or pasted after a second "https://". */
-const WEB_ADDRESS = /(?:https?:\/\/)*(https?:\/\/[^\s"'`<>()#,;、]+)/i;
-
-/** Replaces the full-width characters of Chinese input methods and removes invisible ones. */
-const withPlainCharacters = (typed: string) => typed.normalize('NFKC').replace(/\p{Cf}/gu, '');
-
-/** Makes a base URL of what was typed or pasted, as far as that is possible. */
-export function tidyAddress(typed: string): string {
-  const text = withPlainCharacters(typed).replaceAll('。', '.');
-  const address =
-    WEB_ADDRESS.exec(text)?.[1] ?? withScheme(text.replace(/\s/g, '').replace(/^(https?)(:\/*|\/\/)/i, '$1://'));
-  return stripChatFunctionSuffix(withoutEnd(address, /\./)).replace(OPERATION, '');
-}
-
-/** Removes what was pasted along with a key. */
-export const tidyKey = (typed: string) =>
-  withPlainCharacters(typed)
-    .trim()
-    .replace(/^bearer\s+/i, '')
-    .replace(/\s/g, '');
-
-/** Adds the scheme to an address: mostly plain http for local services, else https. */
-function withScheme(text: string): string {
-  const lacksScheme = !text.includes('://') && /^[^/]*[.:]/.test(text);
-  return lacksScheme ? `http${isLocalAddress(`http://${text}`) ? '' : 's'}://${text}` : text;
-}
-
-export const isWebAddress = (address: string) => /^https?:\/\//i.test(address) && URL.canParse(address);

@@ -11,6 +11,7 @@ import { requestSearch, type SearchFailure } from '../../providers/web-search/re
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
+import { tidyKey } from '../pasted.ts';
 
 /** The controls by their id, each with the setting that it shows. An emptied text becomes the default. */
 export const PLAIN_FIELDS = {
@@ -30,7 +31,9 @@ export function editSetting(name: PlainSetting, value: string | boolean) {
 }
 
 export function editSearchKey(id: SearchProviderId, key: string) {
-  state.settings[`searchApiKey_${id}`] = key;
+  // With a service of one's own, "Bearer" and the like may belong to the value of its header.
+  const isRaw = id === 'custom' && state.settings.searchCustomAuth === 'raw';
+  state.settings[`searchApiKey_${id}`] = isRaw ? key : tidyKey(key);
 }
 
 /** The number of results within the limit of the chosen service. */

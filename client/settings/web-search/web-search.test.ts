@@ -35,6 +35,18 @@ function have(settings: Partial<Settings> = {}) {
 }
 beforeEach(() => have());
 
+test.each<[Partial<Settings>, stored: string]>([
+  [{ searchProvider: 'tavily' }, 't'],
+  [{ searchProvider: 'custom' }, 't'],
+  // The user names the header, and writes all of its value.
+  [{ searchProvider: 'custom', searchCustomAuth: 'raw' }, 'Bearer t'],
+])('with %j, "Bearer t" is stored as %s', (settings, stored) => {
+  have(settings);
+  enter('settingTavilyApiKey', ' Bearer t');
+  flushAutoSave();
+  expect(state.settings).toMatchObject({ [`searchApiKey_${settings.searchProvider}`]: stored });
+});
+
 test('each service keeps its key, whatever is chosen and wherever', () => {
   enter('settingTavilyApiKey', ' tavily ');
   enter('settingSearchProvider', 'custom');

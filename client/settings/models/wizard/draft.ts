@@ -12,11 +12,12 @@ import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../prov
 import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
 import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
+import { isWebAddress, tidyAddress, tidyKey } from '../../pasted.ts';
 import { changeSettings } from '../../save.ts';
 import { applyModelBinding } from '../bindings.ts';
 import { kindRow, type ModelKind, modelProviderList, type ServicePreset, templateOf } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
-import { addProvider, isWebAddress, offeredModelFor, tidyAddress, tidyKey } from '../providers.ts';
+import { addProvider, offeredModelFor } from '../providers.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
@@ -141,7 +142,7 @@ export function stepBack() {
   else if (step) changeDraft({ step: step === 3 ? 2 : 1 });
 }
 
-const addressOf = ({ url }: Draft) => tidyAddress(url);
+const addressOf = ({ url, kind }: Draft) => tidyAddress(url, kind);
 
 const keyOf = ({ key }: Draft) => tidyKey(key);
 
@@ -236,7 +237,7 @@ function modelAt(baseUrl: string, draft: Draft): string {
 /** Detects the wire format. Resolves when the service has answered for the current address and key. */
 export function runModelAddDetect(draft: Draft): Promise<void> {
   clearTimeout(timer);
-  const address = addressOf(draft);
+  let address = addressOf(draft);
   const key = keyOf(draft);
   if (draft.kind !== 'chat' || !isWebAddress(address)) return Promise.resolve();
   const last = draft.detection;
@@ -251,6 +252,7 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
   detection.done = detectChatProtocolForCreate(address, key).then((verdict) => {
     if (draft.detection !== detection) return;
     detection.verdict = verdict;
+    if (verdict?.baseUrl && addressOf(draft) === address) address = detection.address = draft.url = verdict.baseUrl;
     if (verdict?.models) {
       draft.known.set(address, { format: verdict.id, models: modelsNamed(verdict.models) });
       chooseOfferedModel(draft);
@@ -264,7 +266,6 @@ const REASONS = {
   auth: '（地址连通但 Key 被拒，保存后请检查 Key）',
   empty: '（地址连通但没返回模型列表，可能是 Key 权限或地址不全）',
   rejected: '（端点连通但请求被拒，请核对地址）',
-  version: '（地址少了版本段，请在末尾加上 /v1）',
 };
 
 export function protocolStatus(draft: Draft): string {
@@ -310,7 +311,7 @@ export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
 /** Fetches the models. Returns their number, or 0 if the user has left the draft or changed the address. */
 export async function fetchModelAddModels(draft: Draft): Promise<number> {
   if (draft.isFetching) return 0;
-  const address = addressOf(draft);
+  let address = addressOf(draft);
   const isCurrent = () => currentDraft() === draft && addressOf(draft) === address;
   changeDraft({ isFetching: true });
   try {
@@ -318,6 +319,7 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
     // Meanwhile the user may have started the program, or downloaded a model.
     if (programGap(draft)) delete draft.detection;
     await detectWithin(draft, FORMAT_TIMEOUT_MS);
+    address = verdictOf(draft)?.baseUrl ?? address;
     if (programGap(draft)) throw new ClientApiError('REQUEST_FAILED', programGap(draft));
     const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
     const models = await fetchOfferedModels(address, keyOf(draft), format);

@@ -10,7 +10,8 @@ import { settingsSections } from '../../frame/sections.ts';
 import { modelBindingCurrentId, modelCurrentProvider } from '../bindings.ts';
 import { kindRow, type ModelKind, modelProviderList } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
-import { addProvider, tidyAddress, tidyKey } from '../providers.ts';
+import { addProvider } from '../providers.ts';
+import { tidyAddress } from '../../pasted.ts';
 import {
   candidatesOf,
   changeDraft,
@@ -75,28 +76,6 @@ const asked = (count: number) => vi.waitFor(() => expect(service.requests).toHav
 const refusal = json({ error: { message: 'no' } }, 401);
 const anthropicOnly: Answer = (request, response) =>
   ('x-api-key' in request.headers ? speaks({ models: ['claude'] }) : refusal)(request, response);
-
-test.each([
-  [' https://a.test/v1/chat/completions/\n', 'https://a.test/v1'],
-  ['api.a.test/v1/embeddings', 'https://api.a.test/v1'],
-  ['https：//api。a。test／v1', 'https://api.a.test/v1'],
-  ['https//a.test', 'https://a.test'],
-  ['HTTP:/a.test', 'HTTP://a.test'],
-  ['192.168.1.5:11434/v1', 'http://192.168.1.5:11434/v1'],
-  ['localhost:1234', 'http://localhost:1234'],
-  ['deepseek', 'deepseek'],
-  ['', ''],
-  ['地址：https://a.test/v1，密钥：sk-1', 'https://a.test/v1'],
-  ['https://a.test/v1/models sk-1', 'https://a.test/v1'],
-  ['https://"https://a.test/v1#"', 'https://a.test/v1'],
-  ['https://a.test/v1\u200b。', 'https://a.test/v1'],
-])('%j means %s', (typed, address) => {
-  expect(tidyAddress(typed)).toBe(address);
-});
-
-test.each(['sk-1\n', 'Bearer sk-1', 's\u200bk-1', 'ｓｋ－１'])('%j means a key', (typed) => {
-  expect(tidyKey(typed)).toBe('sk-1');
-});
 
 test('no half-typed address gets the key, however slowly it is typed', async () => {
   const draft = begin('chat');
@@ -351,7 +330,7 @@ test.each<[ModelKind, string | undefined, string, string]>([
   changeDraft({ name: ' 甲 ', model: 'm', ...(url && { url }) });
   expect(await createModelFromAdd(draft)).toBe(true);
   const added = modelProviderList(kind)[1]!;
-  expect(added).toMatchObject({ name: '甲', apiFormat: protocol, model: 'm', baseUrl: tidyAddress(url) });
+  expect(added).toMatchObject({ name: '甲', apiFormat: protocol, model: 'm', baseUrl: tidyAddress(url, kind) });
   expect(modelsPage).toEqual({ view: 'providers', kind, openId: added.id });
   expect(service.requests).toEqual([]);
 
