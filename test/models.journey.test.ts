@@ -281,7 +281,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     expect(await page.inputValue('[data-ma-key]')).toBe('sk');
   });
 
-  test('whoever leaves out the version reads so, and Enter after the key saves on a low screen, too', async () => {
+  test('a missing version is found or named, and Enter after the key saves on a low screen, too', async () => {
     const answer = speaks({ key: 'sk', models: MODELS });
     provider.answer((request, response) => {
       // A service that knows no other format than OpenAI's goes by no other header.
@@ -299,15 +299,14 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.fill('[data-ma-name]', '星轨');
     await page.fill('[data-ma-model-input]', 'deepseek-chat');
     await page.fill('[data-ma-url]', provider.url);
-    await page.click('[data-ma-fetch]');
-    await told(page, '获取模型').getByText(`试试：${provider.url}/v1`).waitFor();
-    await told(page, '获取模型').getByText('关闭').click();
     await page.fill('[data-ma-key]', 'wrong');
     await page.press('[data-ma-key]', 'Enter');
-    await page.getByText('已添加「星轨」（地址少了版本段，请在末尾加上 /v1）').waitFor();
-    await page.fill('.cpc-key', 'sk');
+    await page.getByText('已添加「星轨」（地址连通但 Key 被拒').waitFor();
+    expect(await page.inputValue('.cpc-baseurl')).toBe(`${provider.url}/v1`);
+    await page.fill('.cpc-baseurl', provider.url);
+    await page.fill('.cpc-key', 'API Key：“sk”');
     await page.click('.cpc-test-model');
-    await told(page, '请求失败').getByText('多半是少了或多了版本段').waitFor();
+    await told(page, '请求失败').getByText(`请改成：${provider.url}/v1`).waitFor();
     await told(page, '请求失败').getByText('去填接口地址').click();
     await page.keyboard.press('End');
     await page.keyboard.type('/v1');

@@ -5,7 +5,14 @@ import { connectionGap, type Gap } from '../base/gap.ts';
 import { withShortPictures } from '../base/pictures-in-text.ts';
 import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
-import { failureText, getChatBaseUrl, serviceOf, stripChatFunctionSuffix, wrongAddressText } from './base-url.ts';
+import {
+  failureText,
+  getChatBaseUrl,
+  serviceOf,
+  stripChatFunctionSuffix,
+  WEB_PAGE_FOUND,
+  wrongAddressText,
+} from './base-url.ts';
 import { wireFormatOf } from './chat/formats.ts';
 import {
   CHAT_TIMEOUT_DEFAULT_MS,
@@ -140,10 +147,7 @@ export async function requestChat(
       address: endpoint,
       key,
     });
-  if (isWebPage(result.rawText)) {
-    const message = wrongAddressText(wire.texts.failed, '对话', result.status, endpoint);
-    throw new ClientApiError('REQUEST_FAILED', message, { field: 'baseUrl' });
-  }
+  if (isWebPage(result.rawText)) throw new ClientApiError('APP_BAD_URL', wrongAddressText(endpoint, WEB_PAGE_FOUND));
   if (!result.payload)
     throw result.rawText.trim()
       ? providerFailure(result.rawText)

@@ -41,7 +41,7 @@ async function sendThroughRedirects(request: ProviderRequest, signal: AbortSigna
     reply.destroy();
     request = redirected(request, target);
   }
-  throw new Unreachable(`${request.url.host} 一直在转到别的地址。请检查 Base URL。`);
+  throw new Unreachable(`${request.url.host} 一直在转到别的地址。请检查接口地址。`);
 }
 
 async function send(
@@ -74,7 +74,7 @@ export const isWebAddress = ({ protocol }: URL) => protocol === 'https:' || prot
 function redirected(request: ProviderRequest, target: URL): ProviderRequest {
   const { url } = request;
   if (!isWebAddress(target))
-    throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查 Base URL。`);
+    throw new Unreachable(`${url.host} 要求改用 ${target.protocol} 开头的地址，那里没有模型服务。请检查接口地址。`);
   const staysEncrypted = target.protocol === 'https:' || target.protocol === url.protocol;
   // With default ports, this also allows the usual redirect from http to https on the same host.
   const isSameService = target.hostname === url.hostname && target.port === url.port && staysEncrypted;
@@ -112,25 +112,25 @@ function explainFailure(error: NodeJS.ErrnoException, url: URL): Unreachable {
 function sentence(code: string, host: string): string {
   switch (code) {
     case 'OWN_SERVER':
-      return `${host} 是本程序自己的地址，不是模型服务。请在设置里把 Base URL 改成模型服务的地址。`;
+      return `${host} 是本程序自己的地址，不是模型服务。请在设置里把接口地址改成模型服务的地址。`;
     case 'ENOTFOUND':
     case 'EAI_AGAIN':
-      return `找不到地址 ${host}。请检查 Base URL 有没有写错，电脑能不能上网。`;
+      return `找不到地址 ${host}。请检查接口地址有没有写错，电脑能不能上网。`;
     case 'ECONNREFUSED':
-      return `${host} 没有接受连接。请检查 Base URL 和端口；如果模型服务在自己的电脑上，请先启动它。`;
+      return `${host} 没有接受连接。请检查接口地址和端口；如果模型服务在自己的电脑上，请先启动它。`;
     case 'ETIMEDOUT':
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':
-      return `连不上 ${host}。请检查网络和 Base URL；要用代理才能打开的服务，请先打开代理软件的「系统代理」。`;
+      return `连不上 ${host}。请检查网络和接口地址；要用代理才能打开的服务，请先打开代理软件的「系统代理」。`;
     case 'ECONNRESET':
     case 'EPIPE':
-      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查代理，以及 Base URL 开头是 http 还是 https。`;
+      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查代理，以及接口地址开头是 http 还是 https。`;
   }
   if (isAboutCertificate(code)) {
-    return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查 Base URL 和电脑的日期时间。`;
+    return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查接口地址和电脑的日期时间。`;
   }
   if (/^(EPROTO|ERR_SSL|HPE_)/.test(code)) {
-    return `${host} 的回复无法识别。请检查 Base URL 开头是 http 还是 https，端口对不对。`;
+    return `${host} 的回复无法识别。请检查接口地址开头是 http 还是 https，端口对不对。`;
   }
-  return `请求 ${host} 失败。请检查 Base URL 和网络后再试。`;
+  return `请求 ${host} 失败。请检查接口地址和网络后再试。`;
 }

@@ -110,7 +110,7 @@ const NOT_PASSED =
 function readUrl(text: string): URL {
   const url = URL.parse(text.trim());
   if (url && isWebAddress(url)) return url;
-  throw new Refused(400, 'APP_BAD_URL', '服务商的地址无效。请检查设置里的 Base URL，它要以 https:// 或 http:// 开头。');
+  throw new Refused(400, 'APP_BAD_URL', '服务商的地址无效。请检查设置里的接口地址，它要以 https:// 或 http:// 开头。');
 }
 
 function readHeaders(given: Record<string, string>): Record<string, string> {

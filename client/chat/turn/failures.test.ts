@@ -58,7 +58,7 @@ test.each<[string, Answer | null, number, string, string]>([
     (_, response) => void response.writeHead(404).end('<h1>Not Found</h1>'),
     1,
     '请求失败',
-    `对话服务请求失败：${ADDRESS}`,
+    `接口地址的末尾多半少了 /v1，请改成：https://ai.test/v1\n· 这里没有对话接口（HTTP 404）：${ADDRESS}`,
   ],
   ['is asked too often', error(429, 'Too many requests'), 2, '请求过于频繁', '请求过于频繁，请稍后再试。'],
   [
@@ -105,7 +105,13 @@ test.each<[string, Answer | null, number, string, string]>([
   ['declines', speaks({ declines: 'No.' }), 1, '模型拒绝回答', '模型拒绝了这次请求，它说：“No.”\n\n换个说法再试一次'],
   ['declines halfway', speaks({ text: '从前有座山', declines: 'No.' }), 1, '', '从前'],
   ['replies with nothing', speaks({ text: '' }), 2, '模型未生成回复', '模型返回了空回复，请重试。'],
-  ['shows a web page', webPage, 1, '请求失败', '对话服务请求失败：https://ai.test/chat/completions 不是对话接口'],
+  [
+    'shows a web page',
+    webPage,
+    1,
+    '请求失败',
+    '接口地址的末尾多半少了 /v1，请改成：https://ai.test/v1\n· 这个地址打开的是网页：https://ai.test/',
+  ],
 ])('a provider that %s', async (_, answer, requests, title, beginning) => {
   if (answer) provider.answer(answer);
   else await provider.close();

@@ -14,7 +14,7 @@ import { explainLoss, fetchFromDevice, isEventStream, type ProviderRequest } fro
 import { type EgressResult, readBody, readResult, toResult } from './result.ts';
 
 export { fetchFromDevice } from './relay.ts';
-export { readBody, throwProviderResponseError, toResult, type EgressResult } from './result.ts';
+export { providerResponseError, readBody, throwProviderResponseError, toResult, type EgressResult } from './result.ts';
 
 export interface PostOptions {
   /** The longest gap without data, before the reply and within it. */

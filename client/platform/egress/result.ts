@@ -3,7 +3,12 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { guardNotice } from '../../base/errors/presentation.ts';
 import { adviseOnSite, type Credentials } from '../../base/errors/key-sites.ts';
 import { inferApiErrorCode, retryDelayIn } from '../../base/errors/reply-errors.ts';
-import { extractProviderErrorMessage, getApiErrorText, parseErrorReply } from '../../base/errors/reply-words.ts';
+import {
+  extractProviderErrorMessage,
+  getApiErrorText,
+  isWebPage,
+  parseErrorReply,
+} from '../../base/errors/reply-words.ts';
 import { parseJson } from '../../base/json.ts';
 import { readPieces, StreamIdleTimeout } from '../../base/stream/read-stream.ts';
 import { requestTimeout } from './fetch-with-timeout.ts';
@@ -55,22 +60,27 @@ const RATE_LIMIT_HINT =
 
 /** How servers say that they have nothing at an address. */
 const NO_SUCH_ADDRESS =
-  /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|invalid url|cannot post/i;
+  /^$|^(404 )?((page|file|path|url|route|endpoint|resource|method) )?not (found|allowed)\W*$|(invalid|unknown request) url|cannot (get|post)/i;
+
+export function throwProviderResponseError(...reply: Parameters<typeof providerResponseError>): never {
+  throw providerResponseError(...reply);
+}
 
 /**
- * Throws a provider's failed reply as the shared error, and logs it in one line. With what the request was `sentWith`, the
+ * Makes the shared error of a provider's failed reply, and logs it in one line. With what the request was `sentWith`, the
  * user also reads where a refused key may belong.
  */
-export function throwProviderResponseError(
+export function providerResponseError(
   { status, payload, rawText, retryAfterMs }: EgressResult,
   fallbackMessage: string,
   sentWith?: Credentials,
-): never {
+): ClientApiError {
   // Some gateways repeat the whole key. The reason may be kept in the conversation, which the user shares.
   const reason = hideKeys(extractProviderErrorMessage(payload, rawText), patternOfKeys([sentWith?.key ?? '']));
   const guard = guardNotice(status, rawText);
   const code = inferApiErrorCode(status, payload, rawText);
-  const isWrongAddress = code === 'REQUEST_FAILED' && [404, 405].includes(status) && NO_SUCH_ADDRESS.test(reason);
+  const isWrongAddress =
+    code === 'REQUEST_FAILED' && [404, 405].includes(status) && (isWebPage(rawText) || NO_SUCH_ADDRESS.test(reason));
   // Such words don't help. The caller's may say what to change about the address.
   const words = isWrongAddress || guard ? '' : reason;
   const delay = retryAfterMs || retryDelayIn(getApiErrorText(payload, rawText));
@@ -90,5 +100,5 @@ export function throwProviderResponseError(
     ...(guard && { advice: guard, field: null }),
   });
   error.providerLogged = true;
-  throw error;
+  return error;
 }

@@ -259,7 +259,7 @@ test('a model that is only there in another format is asked in that', async () =
 });
 
 test.each([
-  ['a web page', 200, '<!doctype html><title>Welcome</title>', /不是对话接口.*\/v1/],
+  ['a web page', 200, '<!doctype html><title>Welcome</title>', /^请检查接口地址[^]*打开的是网页/],
   ['the page of a website’s guard', 403, '<html><title>Just a moment...</title></html>', /网站防护.*换一个网络/],
   ['a plain text', 200, '上游负载已饱和', '上游负载已饱和'],
 ])('%s in place of a reply tells the user what is wrong', async (_, status, text, message) => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import type { Gap } from '../../base/gap.ts';
 import {
   fetchModelList,
   fetchOfferedModels,
@@ -57,7 +58,7 @@ test('what the list says of a model counts as much as its name', async () => {
 });
 
 test('an incomplete URL is rejected: the key would go to the page’s own host', async () => {
-  await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('API Base URL 格式不正确');
+  await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('接口地址不完整');
 });
 
 test('Anthropic’s whole list is requested as one page', async () => {
@@ -82,45 +83,49 @@ test.each<[string, string, string, Answer[], string[]]>([
   ]);
 });
 
-test.each<[string, string, string, Answer[], string, number]>([
+const AT = '：URL/models';
+const MISSING_VERSION = '接口地址的末尾多半少了 /v1，请改成：URL/v1\n· ';
+const OTHER_ADDRESS = '请检查接口地址，要和服务商文档里写的一样。\n· ';
+
+test.each<[string, string, string, Answer[], string, Gap | null, number]>([
   [
     'without a key',
     'openai-compatible',
     '',
     [refusal(401, 'who?')],
-    '没有填写 API Key：这家服务商要求鉴权。\n· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。\n· 服务商原话：who?',
+    '请先填写 API Key，它在这里申请：这家服务的网站\n· 服务商原话：who?',
+    'key',
     1,
   ],
-  ['in the provider’s words', 'openai-compatible', 'key', [refusal(401, 'bad key')], 'bad key', 1],
-  ['in words that lie elsewhere', 'openai-compatible', 'key', [json({ detail: 'bad key' }, 401)], 'bad key', 1],
-  ['in words that are none', 'openai-compatible', 'key', [json({ error: { message: {} } }, 400)], 'HTTP 400', 1],
-  ['without a word', 'openai-compatible', 'key', [json({}, 405)], 'HTTP 405', 1],
+  ['in the provider’s words', 'openai-compatible', 'key', [refusal(401, 'bad key')], 'bad key', 'key', 1],
+  [
+    'in words that come with success',
+    'openai-compatible',
+    'key',
+    [json({ base_resp: { status_code: 1004, status_msg: 'login fail' } })],
+    'login fail',
+    'key',
+    1,
+  ],
+  ['without a word', 'openai-compatible', 'key', [json({}, 400)], '服务商没有说明原因（HTTP 400）', null, 1],
   [
     'with the missing version',
     'openai-compatible',
     'key',
     [refusal(404, 'Not Found')],
-    'Not Found\n· 实际请求：URL/models\n· 多半是 Base URL 少了版本段，试试：URL/v1\n' +
-      '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）',
+    `${MISSING_VERSION}这里没有模型列表接口（HTTP 404）${AT}`,
+    'baseUrl',
     1,
   ],
-  [
-    'with a key that belongs elsewhere',
-    'openai-compatible',
-    'tp-1',
-    [refusal(401, 'bad key')],
-    'bad key\n· 这是 小米 MiMo Token Plan 的 Key，要用它自己的接口地址：https://token-plan-cn.xiaomimimo.com/v1',
-    1,
-  ],
-  ['twice, told by the first', 'anthropic', 'key', [refusal(403, 'first'), refusal(500, 'second')], 'first', 2],
-  ['in a way that another attempt can’t mend', 'anthropic', 'key', [refusal(503, 'busy')], 'busy', 1],
+  ['twice, told by the first', 'anthropic', 'key', [refusal(403, 'first'), refusal(500, 'second')], 'first', null, 2],
+  ['in a way that another attempt can’t mend', 'anthropic', 'key', [refusal(503, 'busy')], 'busy', null, 1],
   [
     'with a web page',
     'openai-compatible',
     'key',
     [page('\n<!DOCTYPE html>')],
-    '接口返回的是网页（HTML），不是 API 响应\n· 实际请求：URL/models\n· 多半是 Base URL 少了版本段，试试：URL/v1\n' +
-      '  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 https://api.deepseek.com/v1）',
+    `${MISSING_VERSION}这个地址打开的是网页${AT}`,
+    'baseUrl',
     1,
   ],
   [
@@ -128,7 +133,8 @@ test.each<[string, string, string, Answer[], string, number]>([
     'anthropic',
     'key',
     [page('<html>')],
-    '接口返回的是网页（HTML），不是 API 响应\n· 实际请求：URL/v1/models?limit=1000',
+    `${OTHER_ADDRESS}这个地址打开的是网页：URL/v1/models`,
+    'baseUrl',
     1,
   ],
   [
@@ -136,15 +142,8 @@ test.each<[string, string, string, Answer[], string, number]>([
     'openai-compatible',
     'key',
     [page('ok')],
-    '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：ok',
-    1,
-  ],
-  [
-    'with nothing',
-    'openai-compatible',
-    'key',
-    [page('')],
-    '接口返回的不是有效 JSON\n· 实际请求：URL/models\n· 原文开头：(空)',
+    `${MISSING_VERSION}这个地址的回答不是模型列表，而是「ok」${AT}`,
+    'baseUrl',
     1,
   ],
   [
@@ -152,14 +151,15 @@ test.each<[string, string, string, Answer[], string, number]>([
     'anthropic',
     'key',
     [json({ data: [] })],
-    '接口返回的 JSON 里没有模型列表（data 为空）\n· 实际请求：URL/v1/models?limit=1000\n' +
-      '· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。',
+    '这家服务没有给出模型，可能要先在它的网站上开通。',
+    null,
     1,
   ],
-])('the list fails %s', async (_, format, key, answers, message, requests) => {
+])('the list fails %s', async (_, format, key, answers, message, field, requests) => {
   provider.answer(...answers);
   await expect(fetchModelList(provider.url, key, format)).rejects.toMatchObject({
     message: message.replaceAll('URL/', `${provider.url}/`),
+    field,
   });
   expect(provider.requests).toHaveLength(requests);
 });

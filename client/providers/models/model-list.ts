@@ -1,14 +1,13 @@
 /** Fetches the models that a provider offers, and what each is for. Unlike a chat request, this costs nothing. */
+import { serviceAt, SERVICES } from '../../../common/services.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { adviseOnSite } from '../../base/errors/key-sites.ts';
 import { guardNotice } from '../../base/errors/presentation.ts';
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage, isWebPage } from '../../base/errors/reply-words.ts';
-import type { Gap } from '../../base/gap.ts';
 import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
-import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
-import { DEEPSEEK_DIRECT_BASE_URL } from '../../state/config/formats.ts';
-import { checkedAddress, stripChatFunctionSuffix } from '../base-url.ts';
+import { getJsonFromDevice, providerResponseError, type EgressResult } from '../../platform/egress/index.ts';
+import { checkedAddress, failureText, stripChatFunctionSuffix, WEB_PAGE_FOUND, wrongAddressText } from '../base-url.ts';
 import { noteDeclaredTerms } from '../chat/declared-terms.ts';
 import { wireFormatOf } from '../chat/formats.ts';
 
@@ -16,7 +15,7 @@ const TIMEOUT_MS = 20_000;
 
 export function modelsEndpointFor(baseUrl: string, format: string): string {
   const base = stripChatFunctionSuffix(baseUrl);
-  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
+  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
   if (/\/models$/i.test(base)) return base;
   return `${wireFormatOf(format).root(base)}/models`;
 }
@@ -72,57 +71,32 @@ export async function fetchOfferedModels(baseUrl: string, key: string, format: s
       for (const [name, entry] of entriesByName(result.payload)) noteDeclaredTerms(baseUrl, name, entry);
       return models;
     }
-    const lacksKey = !secret && [401, 403].includes(result.status);
-    const field = fieldToChange(result);
-    const place = field === 'key' && secret ? adviseOnSite('APP_KEY_INVALID', { address: url, key: secret }) : {};
-    failure ??= new ClientApiError(
-      lacksKey ? 'APP_KEY_MISSING' : 'REQUEST_FAILED',
-      [describeFailure(result, url, endpoint, lacksKey), place.advice].filter(Boolean).join('\n· '),
-      { field: place.field ?? field },
-    );
+    failure ??= listFailure(result, url, endpoint, secret);
     // Another address or another header for the key helps only with these statuses.
     if (![401, 403, 404].includes(result.status)) break;
   }
   throw failure;
 }
 
-function fieldToChange({ ok, status, payload, rawText }: EgressResult): Gap | null {
-  if (guardNotice(status, rawText)) return null;
-  if (status === 401 || status === 403) return 'key';
-  // An answer that isn't JSON comes from another address than the service's.
-  return status === 404 || (ok && !payload) ? 'baseUrl' : null;
-}
-
-function describeFailure(
-  { ok, status, payload, rawText }: EgressResult,
-  url: string,
-  endpoint: string,
-  lacksKey: boolean,
-): string {
-  const asked = `\n· 实际请求：${url}`;
-  if (!ok) {
-    const words = guardNotice(status, rawText) || extractProviderErrorMessage(payload, rawText);
-    if (status === 404) return `${words || 'HTTP 404'}${asked}${versionHint(endpoint)}`;
-    if (!lacksKey) return words || `HTTP ${status}`;
-    return (
-      '没有填写 API Key：这家服务商要求鉴权。\n' +
-      '· 请在「API Key」里填入这家提供商的 Key（本地 Ollama / LM Studio 等无需 Key 的服务可留空）。' +
-      (words ? `\n· 服务商原话：${words}` : '')
-    );
+/** The error of a reply without models. `endpoint` lacks the parameters of the `url` that was asked. */
+function listFailure(result: EgressResult, url: string, endpoint: string, key: string): ClientApiError {
+  const { ok, status, payload, rawText } = result;
+  if (!key && [401, 403].includes(status) && !guardNotice(status, rawText))
+    return new ClientApiError('APP_KEY_MISSING', keyNeed(url, extractProviderErrorMessage(payload, rawText)));
+  if (!ok || reportsFailure(payload)) {
+    const unexplained = `服务商没有说明原因（HTTP ${status}）`;
+    return providerResponseError(result, failureText(unexplained, '模型列表', status, endpoint), { address: url, key });
   }
-  if (isWebPage(rawText)) return `接口返回的是网页（HTML），不是 API 响应${asked}${versionHint(endpoint)}`;
-  if (!payload) return `接口返回的不是有效 JSON${asked}\n· 原文开头：${cutText(rawText, 120) || '(空)'}`;
-  return `接口返回的 JSON 里没有模型列表（data 为空）${asked}\n· 如果这个服务确实有模型，可能是它的 /models 路径不同，或该账号下没有可用模型。`;
+  if (payload) return new ClientApiError('REQUEST_FAILED', '这家服务没有给出模型，可能要先在它的网站上开通。');
+  const answer = cutText(rawText.trim(), 120) || '（空）';
+  const found = isWebPage(rawText) ? WEB_PAGE_FOUND : `这个地址的回答不是模型列表，而是「${answer}」`;
+  return new ClientApiError('APP_BAD_URL', wrongAddressText(endpoint, found));
 }
 
-/**
- * Advice to add the version segment to the base URL, which is usually missing when nothing is there, or a web page.
- */
-function versionHint(endpoint: string): string {
-  // Users also paste the address of Ollama's own format.
-  const base = endpoint.replace(/(\/api\/(chat|generate))?\/models$/i, '');
-  if (/\/v\d/i.test(base)) return '';
-  return `\n· 多半是 Base URL 少了版本段，试试：${base}/v1\n  （OpenAI 兼容的 Base URL 惯例上就带 /v1，例如 ${DEEPSEEK_DIRECT_BASE_URL}）`;
+function keyNeed(address: string, words: string): string {
+  const service = serviceAt(address);
+  const source = (service && SERVICES[service].keyUrl) ?? '这家服务的网站';
+  return `请先填写 API Key，它在这里申请：${source}${words && `\n· 服务商原话：${words}`}`;
 }
 
 /** What a model is for, as far as its name and the provider's list show. */
