@@ -30,13 +30,24 @@ test('the first format that brings a list wins', async () => {
 });
 
 test('a service that accepts only Anthropic’s key header is found after a refusal', async () => {
-  provider.answer(refusal(401), speaks({ key: 'sk', models: ['claude'] }));
+  const claude = speaks({ key: 'sk', models: ['claude'] });
+  provider.answer((request, response) => ('x-api-key' in request.headers ? claude : refusal(401))(request, response));
   expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
     id: 'anthropic',
     label: 'Anthropic Claude',
     models: ['claude'],
   });
-  expect(paths()).toEqual(['/models', '/v1/models']);
+  expect(paths()).toEqual(['/models', '/v1/models', '/v1/models']);
+});
+
+test('a relay that speaks both formats under /v1 is asked in OpenAI’s, also without the version', async () => {
+  const relay = speaks({ key: 'sk', models: ['qwen'] });
+  provider.answer((request, response) => (request.path.startsWith('/v1/') ? relay : webPage)(request, response));
+  expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({
+    id: 'openai-compatible',
+    baseUrl: `${provider.url}/v1`,
+    models: ['qwen'],
+  });
 });
 
 test.each([

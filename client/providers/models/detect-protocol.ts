@@ -1,7 +1,7 @@
 /** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
 import { getJsonFromDevice } from '../../platform/egress/index.ts';
 import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
-import { checkedAddress, stripChatFunctionSuffix, withVersion } from '../base-url.ts';
+import { bearerHeaders, checkedAddress, stripChatFunctionSuffix, withVersion } from '../base-url.ts';
 import { WIRE_FORMATS } from '../chat/formats.ts';
 import { parseModelList } from './model-list.ts';
 
@@ -44,7 +44,9 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     if (!result) continue;
     const models = parseModelList(result.payload);
     // Chat requests in OpenAI's format would go to another address than the one that has answered.
-    const lacksVersion = id !== DEFAULT_CHAT_FORMAT && url !== `${base}/models` && isOpenAIAnswer(result.payload);
+    const isElsewhere = id !== DEFAULT_CHAT_FORMAT && url !== `${base}/models`;
+    const speaksOpenAI = async () => models.length > 0 && (await listsAsOpenAI(url, apiKey));
+    const lacksVersion = isElsewhere && (isOpenAIAnswer(result.payload) || (await speaksOpenAI()));
     const found = lacksVersion ? { id: DEFAULT_CHAT_FORMAT, baseUrl: withVersion(base) } : { id };
     if (result.ok && models.length > 0) return verdict({ ...found, models });
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
@@ -61,10 +63,14 @@ const verdict = (found: Omit<ProtocolVerdict, 'label' | 'keyOk'>): ProtocolVerdi
   ...found,
 });
 
-/**
- * Whether the answer, a list or a refusal, is in OpenAI's format. Gateways that speak several formats answer in the
- * format of the request.
- */
+/** Whether a gateway that has listed its models in another format knows OpenAI's, too: it answers in that of the request. */
+const listsAsOpenAI = (url: string, key: string) =>
+  requestList(url, bearerHeaders(key.trim())).then(
+    ({ ok, payload }) => ok && isOpenAIAnswer(payload),
+    () => false,
+  );
+
+/** Whether the answer, a list or a refusal, is in OpenAI's format. */
 const isOpenAIAnswer = (payload: any) => payload?.object === 'list' || (payload?.error && payload.type !== 'error');
 
 const requestList = async (url: string, headers: Record<string, string>) =>
