@@ -262,6 +262,25 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
     }
   });
 
+  test.each([
+    ['Chrome or Edge', () => Reflect.deleteProperty(URL, 'canParse')],
+    ['Safari', () => Reflect.deleteProperty(Promise, 'withResolvers')],
+    ['Firefox', () => Reflect.deleteProperty(HTMLElement.prototype, 'popover')],
+  ])('whoever has an old %s reads that they need a newer one, and nothing of the page runs', async (_, age) => {
+    const page = await shared.browser.newPage({ baseURL: shared.server.url });
+    await page.addInitScript(age);
+    await page.goto('/');
+    await page.getByRole('heading', { name: '这个浏览器太旧了' }).waitFor();
+    expect(await page.evaluate(() => [document.scripts.length, 'Store' in window])).toEqual([2, false]);
+  });
+
+  test('the script that tells of old browsers is readable to them', async () => {
+    const page = await (await fetch(shared.server.url)).text();
+    const script = /<script>((?:(?!<\/script>)[^])*oldBrowser[^]*?)<\/script>/.exec(page)![1]!;
+    expect(script).toContain('document.write');
+    expect(script.replace(/\/\/.*/g, '')).not.toMatch(/=>|`|\?[.?]|\.{3}|\b(?:const|let|class|async|of)\b/);
+  });
+
   test.each(['client', 'dist'])('whoever opens the page in %s as a file reads how to start it', async (folder) => {
     const page = await shared.browser.newPage();
     // As if no server ran on this computer.
