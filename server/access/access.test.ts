@@ -36,10 +36,13 @@ function openRoutes(access: Access) {
     const incoming = Object.assign(Readable.from([Buffer.from(String(body))]), { socket });
     return app.request(path, { method: 'POST', body: String(body), headers }, { incoming, outgoing: { once() {} } });
   };
+  const enter = (socket: object, password: string) => call('/login', socket, new URLSearchParams({ password }));
   return {
     log,
-    logIn: async (socket: object, password: string) =>
-      (await call('/login', socket, new URLSearchParams({ password }))).status,
+    enter,
+    get: (path: string, socket: object, cookie = '') =>
+      app.request(path, { headers: { cookie } }, { incoming: { socket }, outgoing: {} }),
+    logIn: async (socket: object, password: string) => (await enter(socket, password)).status,
     change: (socket: object, next: string) => call('/api/auth/change-password', socket, JSON.stringify({ next })),
   };
 }
@@ -105,6 +108,22 @@ test('wrong passwords lock the network for longer each time, never the computer 
   expect(await logIn(TABLET, PASSWORD)).toBe(429);
   await change(HERE, 'sunlight 8');
   expect(await logIn(TABLET, 'sunlight 8')).toBe(303);
+});
+
+test('whose browser keeps no cookies reads so after the right password, and anybody else comes in', async () => {
+  const access = openAccess(dataDir);
+  await access.changePassword(PASSWORD);
+  const { enter, get } = openRoutes(access);
+  const { headers } = await enter(TABLET, PASSWORD);
+  const next = headers.get('location')!;
+  const [without, withCookie, before] = await Promise.all([
+    get(next, TABLET),
+    get(next, TABLET, headers.get('set-cookie')!.split(';', 1)[0]),
+    get('/login', TABLET),
+  ]);
+  expect(await without.text()).toContain('允许这个网址使用 Cookie');
+  expect([withCookie.status, withCookie.headers.get('location')]).toEqual([302, '/']);
+  expect(await before.text()).not.toContain('Cookie');
 });
 
 test('a login while the clock is ahead ends no other session', async () => {

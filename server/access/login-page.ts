@@ -1,10 +1,19 @@
 import { html } from 'hono/html';
 
+interface LoginPage {
+  /** What was wrong with the last try; empty before the first one. */
+  note: string;
+  /** Whether the note is about the password. */
+  isRefused: boolean;
+  /** Deleting it resets the password. */
+  file: string;
+}
+
 /**
- * The page for users who aren't logged in, who can't load the built page or its scripts yet. `note` says what was wrong
- * with the last try; deleting `file` resets the password.
+ * The page for users who aren't logged in, who can't load the built page or its scripts yet. The hidden field is the name
+ * under which browsers keep the password, here as in the settings.
  */
-export const loginPage = (note: string, file: string) =>
+export const loginPage = ({ note, isRefused, file }: LoginPage) =>
   html`<!doctype html>
     <html lang="zh-CN">
       <head>
@@ -160,6 +169,7 @@ export const loginPage = (note: string, file: string) =>
           <img src="/icons/icon-192.png" alt="" />
           <h1>欧丝翠</h1>
           <form method="post" action="/login">
+            <input autocomplete="username" value="欧丝翠" hidden />
             <label for="password">访问密码</label>
             <input
               id="password"
@@ -168,7 +178,8 @@ export const loginPage = (note: string, file: string) =>
               autocomplete="current-password"
               required
               autofocus
-              ${note ? html`aria-invalid="true" aria-describedby="note"` : ''}
+              ${isRefused ? html`aria-invalid="true"` : ''}
+              ${note ? html`aria-describedby="note"` : ''}
             />
             ${note ? html`<p id="note" role="alert">${note}</p>` : ''}
             <button>进入</button>

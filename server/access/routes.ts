@@ -13,6 +13,10 @@ import { loginPage } from './login-page.ts';
 
 const MAX_BODY_BYTES = 10_000;
 
+/** Where the right password leads. Whoever isn't logged in there has a browser that has refused the session's cookie. */
+const LET_IN = '/login?let-in';
+const COOKIE_NEEDED = '密码是对的，但浏览器没有记住登录。请在浏览器的设置里允许这个网址使用 Cookie，再输入一次密码。';
+
 interface Parts {
   access: Access;
   attempts: Attempts;
@@ -25,12 +29,14 @@ export function accessRoutes({ access, attempts, listener, log }: Parts) {
 
   function showLogin(c: Context, status: 200 | 401 | 429, note = '') {
     c.header('cache-control', 'no-store');
-    return c.html(loginPage(note, isThisComputer(c) ? ` ${access.file}` : '数据目录里的 config.json'), status);
+    const file = isThisComputer(c) ? ` ${access.file}` : '数据目录里的 config.json';
+    return c.html(loginPage({ note, isRefused: status !== 200, file }), status);
   }
 
   routes.get('/login', (c) => {
     const isIn = !access.hasPassword() || isLoggedIn(c, access);
-    return isIn ? c.redirect('/') : showLogin(c, 200);
+    if (isIn) return c.redirect('/');
+    return showLogin(c, 200, c.req.query('let-in') === undefined ? '' : COOKIE_NEEDED);
   });
 
   routes.post('/login', async (c) => {
@@ -38,7 +44,7 @@ export function accessRoutes({ access, attempts, listener, log }: Parts) {
     const attempt = await attempts.make(c, () => access.logIn(password));
     if (attempt.granted === null) return showLogin(c, attempt.status, attempt.message);
     setSession(c, attempt.granted);
-    return c.redirect('/', 303);
+    return c.redirect(LET_IN, 303);
   });
 
   routes.get(ROUTES.authStatus, (c) =>
