@@ -38,12 +38,23 @@ async function inline(html: string, filename: string): Promise<string> {
   return page;
 }
 
+/**
+ * What `data-key-field` stands for: the field's value is a key. As a password field, browsers would offer to save the key as
+ * the access password, and fill that in as a key. Shown as dots by `client/styles/inline.css`.
+ */
+const KEY_FIELD =
+  'data-key-field type="text" inputmode="url" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" ' +
+  'data-1p-ignore data-lpignore="true" data-bwignore data-form-type="other"';
+
 function inlineIntoPage(): Plugin {
   return {
     name: 'inline-into-page',
     transformIndexHtml: {
       order: 'pre',
-      handler: async (html, { filename }) => (await inline(html, filename)).replaceAll('%VERSION%', manifest.version),
+      handler: async (html, { filename }) =>
+        (await inline(html, filename))
+          .replaceAll('%VERSION%', manifest.version)
+          .replaceAll(/(?<=<input [^>]*)data-key-field/g, KEY_FIELD),
     },
   };
 }

@@ -93,6 +93,7 @@ function buildDialog() {
   };
 }
 
+/** Without the hidden field, browsers would keep the password under the port, or in place of this device's own. */
 const dialog = (submit: (event: Event) => void) =>
   html`<section class="modal-panel" role="dialog" aria-modal="true" aria-labelledby="lanReceiveTitle" tabindex="-1">
     <div class="modal-head">
@@ -113,6 +114,7 @@ const dialog = (submit: (event: Event) => void) =>
           <input id="lanReceivePort" class="input" placeholder="如 3999" inputmode="numeric" autocomplete="off" />
         </label>
       </div>
+      <input autocomplete="username" value="别的设备" hidden />
       <label class="field">
         <span class="field-label">对方访问密码</span>
         <input
@@ -120,7 +122,7 @@ const dialog = (submit: (event: Event) => void) =>
           class="input"
           type="password"
           placeholder="对方设备的访问密码"
-          autocomplete="off"
+          autocomplete="current-password"
           aria-describedby="lanReceiveErr"
         />
       </label>

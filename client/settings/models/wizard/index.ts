@@ -192,11 +192,17 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
     <span class="field-label">${label}</span>
     <input
       class="modal-input"
-      type=${text === 'key' ? 'password' : 'text'}
-      inputmode=${text === 'url' ? 'url' : nothing}
-      autocomplete=${text === 'key' ? 'new-password' : 'off'}
+      type="text"
+      inputmode=${text === 'url' || text === 'key' ? 'url' : nothing}
+      autocomplete="off"
       autocapitalize="off"
+      autocorrect="off"
       spellcheck="false"
+      data-1p-ignore
+      data-lpignore="true"
+      data-bwignore
+      data-form-type="other"
+      ?data-key-field=${text === 'key'}
       placeholder=${placeholder}
       ?data-ma-name=${text === 'name'}
       ?data-ma-model-input=${text === 'model'}
