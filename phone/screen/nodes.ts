@@ -54,7 +54,8 @@ export function describe(element: Element): string[] {
 }
 
 /** Nobody reads a password or key off the screen. */
-const typedText = ({ type, value }: HTMLInputElement) => (type === 'password' ? '•'.repeat(value.length) : value);
+const typedText = (field: HTMLInputElement) =>
+  field.matches('[type=password], [data-key-field]') ? '•'.repeat(field.value.length) : field.value;
 
 /** The text of an element without that of the elements in it. */
 const ownText = (element: Element) =>
