@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
+import { startFakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
 /** Each row of "我的", the title of what it opens, and what stands at the top there. */
@@ -18,6 +20,7 @@ const ROWS = [
   ['版本与更新', '版本与更新', '#updateSettingsSection'],
 ] as const;
 
+const PHONE = 'Mozilla/5.0 (Linux; Android 15; Phone) Mobile';
 const row = (page: Page, name: string) => page.locator('#mobileMine').getByRole('button', { name });
 const focused = (page: Page) => page.evaluate(() => document.activeElement!.textContent!.trim());
 
@@ -56,7 +59,7 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
   });
 
   test('leads to what the persona may do on the computer, also from a phone’s browser', async () => {
-    const page = await openMine({ userAgent: 'Mozilla/5.0 (Linux; Android 15; Phone) Mobile' });
+    const page = await openMine({ userAgent: PHONE });
     await row(page, '能力与权限').tap();
     await page.getByRole('radiogroup', { name: 'AI 权限' }).getByRole('radio', { name: '关闭' }).tap();
     const stored = () => page.evaluate(() => JSON.parse(window.Store.getItem('ostrel_open_settings')!).agentAccess);
@@ -104,5 +107,33 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
     expect(await page.getByPlaceholder('再输一次').inputValue()).toBe('half');
     await page.getByRole('button', { name: '关闭设置' }).click();
     await page.locator('#initialTextInput').waitFor();
+  });
+
+  test('has her think of the conversation that the user has left for it', async () => {
+    const provider = await startFakeProvider();
+    provider.answer(speaks({ text: '她爱猫' }));
+    const talk = (id: string, text: string) => ({ id, title: id, messages: [{ id: `${id}-1`, role: 'user', text }] });
+    const chatProviders = [{ id: 'p', baseUrl: provider.url, model: 'm' }];
+    await shared.server.write({
+      ostrel_open_settings: JSON.stringify({ announcementAgreed: true, chatProviders }),
+      ostrel_open_conversations: JSON.stringify([talk('later', '我在看海'), talk('cat', '我养猫')]),
+    });
+    const page = await shared.open({ viewport: { width: 390, height: 844 }, hasTouch: true, userAgent: PHONE });
+    await page.tap('[data-conv-id="cat"]');
+    await page.goBack();
+    await page.tap('[data-mobile-nav="mine"]');
+    const asked = () => provider.requests.splice(0).map(({ body }) => /我养猫|我在看海/.exec(body)?.[0]);
+
+    await page.tap('.mm-profile');
+    await page.getByRole('button', { name: '让欧丝翠更新印象' }).tap();
+    await page.locator('#profileImpressionText').getByText('她爱猫').waitFor();
+    expect(asked()).toEqual(['我养猫']);
+    await page.tap('#profileCloseBtn');
+
+    await row(page, '记忆整理与检索').tap();
+    await page.getByRole('button', { name: '立即整理记忆' }).tap();
+    await page.getByRole('dialog', { name: '记忆整理' }).waitFor();
+    expect(asked()[0]).toBe('我养猫');
+    await provider.close();
   });
 });

@@ -5,9 +5,10 @@ import { serviceOf } from '../providers/base-url.ts';
 import { callChatAPI } from '../providers/call-chat.ts';
 import { activeChatSettings } from '../providers/models/pairs.ts';
 import type { RequestMessage } from '../providers/types.ts';
-import { getCurrentConversation, state } from '../state/app-state.ts';
+import { state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
 import { loadHistory } from '../state/conversation-records.ts';
+import { lastOpenConversation } from '../state/conversations.ts';
 import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
@@ -36,7 +37,7 @@ export async function requestUserImpression(): Promise<ImpressionResult> {
 }
 
 async function writeImpression(): Promise<ImpressionResult> {
-  const conversation = getCurrentConversation();
+  const conversation = lastOpenConversation();
   // Her memory starts after the first frame.
   await wholePage();
   const messages = conversation ? await loadHistory(conversation) : [];

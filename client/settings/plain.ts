@@ -9,6 +9,7 @@ import { currentAgentAccess } from '../state/agent-access.ts';
 import { state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../state/config/sampling.ts';
+import { lastOpenConversation } from '../state/conversations.ts';
 import { DEFAULT_SETTINGS, type Settings, THINKING_EFFORTS } from '../state/settings/defaults.ts';
 import { numberFor } from '../state/settings/normalize.ts';
 import { controls } from '../ui/controls.ts';
@@ -194,7 +195,7 @@ export function startPlainSettings() {
   const rounds = byId<HTMLInputElement>('settingMemoryEvery');
   byId('memoryEveryMinus').addEventListener('click', () => changeByButton(rounds, -1));
   byId('memoryEveryPlus').addEventListener('click', () => changeByButton(rounds, 1));
-  byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press());
+  byId('memoryNowBtn').addEventListener('click', () => controls.summariseMemory.press(lastOpenConversation()?.id));
   syncAgentSectionsByDevice();
 }
 

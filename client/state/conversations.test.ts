@@ -4,9 +4,10 @@ import { generateId } from '../base/ids.ts';
 import { PICTURE_NOTE } from '../base/pictures-in-text.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
-import { loadConversations, loadFavorites, saveConversations } from './conversations.ts';
+import { lastOpenConversation, loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 import { keepUnsent, unsentIn } from './unsent.ts';
+import { setCurrentConversation, showConversationList } from './view.ts';
 
 const KEYS = {
   conversations: 'ostrel_open_conversations',
@@ -154,6 +155,18 @@ test('the last open conversation comes back at the start, and no other device mo
   values.set('ostrel_open_current_conv', 'gone');
   loadConversations();
   expect(state.currentConversationId).toBe('b');
+});
+
+test('outside of any conversation, the user has the last open one in mind, else the newest with messages', () => {
+  expect(lastOpenConversation()).toBeNull();
+  const used = (id: string, day: number) => conversation(id, ['a'], { updatedAt: `2026-08-0${day}T12:00:00Z` });
+  state.conversations = [conversation('empty', [], { updatedAt: '2026-08-09T12:00:00Z' }), used('a', 1), used('b', 2)];
+  expect(lastOpenConversation()?.id).toBe('b');
+  setCurrentConversation('a');
+  showConversationList();
+  expect([state.currentConversationId, lastOpenConversation()?.id]).toEqual([null, 'a']);
+  state.conversations = state.conversations.filter(({ id }) => id !== 'a');
+  expect(lastOpenConversation()?.id).toBe('b');
 });
 
 test('a page forgets what was written in deleted conversations, but not in those that it can’t know yet', async () => {

@@ -6,9 +6,9 @@ import { asText, isRecord } from '../base/json.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
-import { findConversation, state } from './app-state.ts';
+import { findConversation, getCurrentConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { addEarlierMessages, withValidTypes, readConversations } from './conversation-records.ts';
+import { addEarlierMessages, historyEnd, withValidTypes, readConversations } from './conversation-records.ts';
 import type { Conversation, Favorite } from './records.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { readStored, writeStored } from './stored.ts';
@@ -48,6 +48,21 @@ export function loadConversations() {
   // The phone app's cache may lack the newest.
   if (!HAS_EMBEDDED_SERVER) void whenLoaded.then(forgetDeletedElsewhere);
   changes.conversations.call();
+}
+
+/**
+ * The conversation that the user has in mind where none shows: the one that was open last, else the newest. A narrow page
+ * closes it wherever else they go.
+ */
+export const lastOpenConversation = (): Conversation | null =>
+  getCurrentConversation() ?? findConversation(Store.getItem(OPEN_CONVERSATION_KEY)) ?? newestConversation();
+
+/** The conversation that was used last, if possible one with messages. */
+export function newestConversation(): Conversation | null {
+  const used = state.conversations.filter((conversation) => historyEnd(conversation, 1).length > 0);
+  const timeOf = ({ updatedAt = '' }: Conversation) => updatedAt;
+  const candidates = used.length > 0 ? used : state.conversations;
+  return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
 }
 
 /** Forgets what only this browser has of conversations that other devices have deleted while no page was open. */

@@ -17,7 +17,8 @@ function control<Args extends unknown[] = []>(name: string) {
 export const controls = {
   microphone: control('语音输入'),
   replay: control<[messageId: string]>('朗读'),
-  summariseMemory: control('整理记忆'),
+  /** Summarises the open conversation, unless another one is named. */
+  summariseMemory: control<[conversationId?: string]>('整理记忆'),
   memoryPage: control('记忆'),
   achievements: control('成就'),
   announcements: control('公告'),

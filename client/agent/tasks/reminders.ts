@@ -13,7 +13,7 @@ import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
-import { saveConversations } from '../../state/conversations.ts';
+import { newestConversation, saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
@@ -111,11 +111,7 @@ async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
 /** The conversation for a reminder: the open one, else the one that was used last. Null when there is none. */
 function placeForReminder(): Conversation | null {
   const open = view.chat === 'conversation' ? getCurrentConversation() : null;
-  if (open) return open;
-  const used = state.conversations.filter((conversation) => historyEnd(conversation, 1).length > 0);
-  const timeOf = ({ updatedAt = '' }: Conversation) => updatedAt;
-  const candidates = used.length > 0 ? used : state.conversations;
-  return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
+  return open ?? newestConversation();
 }
 
 /** When a task was due, such as "今天 15:00" or "12/20 09:00", if its reminder comes late; else empty. */

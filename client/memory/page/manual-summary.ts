@@ -22,8 +22,8 @@ const FAILURES = {
 let isRunning = false;
 
 export function startSummaryButtons() {
-  controls.summariseMemory.provide(() => {
-    const outcome = runManualMemorySummary();
+  controls.summariseMemory.provide((conversationId) => {
+    const outcome = runManualMemorySummary(conversationId);
     // A summary can take a minute, and on a narrow page no mark is in sight.
     if (isRunning) void outcome.finally(showToast('正在整理记忆，好了会告诉你'));
     return outcome;
