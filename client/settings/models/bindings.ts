@@ -55,14 +55,24 @@ export function removeModelFallback(key: string) {
   state.settings.fallbackChatModels = state.settings.fallbackChatModels.filter((pair) => chatModelKey(pair) !== key);
 }
 
+/**
+ * The fallback models as the user sees them. The default model is no fallback, but keeps its place in the record for when
+ * another becomes the default.
+ */
+export function shownFallbacks(): ChatModelPair[] {
+  const { defaultChatModel, fallbackChatModels } = state.settings;
+  return fallbackChatModels.filter((pair) => chatModelKey(pair) !== chatModelKey(defaultChatModel));
+}
+
+/** Has a model change places with the one that is shown before or after it. */
 export function moveModelFallback(key: string, by: 1 | -1) {
-  const chain = [...state.settings.fallbackChatModels];
-  const from = chain.findIndex((pair) => chatModelKey(pair) === key);
-  const neighbour = chain[from + by];
-  if (from < 0 || !neighbour) return;
-  chain[from + by] = chain[from]!;
-  chain[from] = neighbour;
-  state.settings.fallbackChatModels = chain;
+  const shown = shownFallbacks();
+  const from = shown.findIndex((pair) => chatModelKey(pair) === key);
+  const [moved, neighbour] = [shown[from], shown[from + by]];
+  if (!moved || !neighbour) return;
+  state.settings.fallbackChatModels = state.settings.fallbackChatModels.map((pair) =>
+    pair === moved ? neighbour : pair === neighbour ? moved : pair,
+  );
 }
 
 /** The models that aren't in the fallback chain yet. */

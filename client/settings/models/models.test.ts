@@ -17,6 +17,7 @@ import {
   memoryChoice,
   modelCurrentProvider,
   moveModelFallback,
+  shownFallbacks,
   recallChoice,
   recallChoices,
   repairReferences,
@@ -275,6 +276,18 @@ test('the fallback chain takes each model once and keeps the order that it is gi
   moveModelFallback('a|n', -1);
   moveModelFallback('b|m', 1);
   expect(state.settings.fallbackChatModels.map(chatModelKey)).toEqual(['a|n', 'b|m']);
+});
+
+test('the default model isn’t shown among the fallbacks, and has its place there again once another is the default', () => {
+  state.settings.defaultChatModel = pair('b', 'm');
+  state.settings.fallbackChatModels = [pair('a', 'm'), pair('b', 'm'), pair('a', 'n')];
+  const shown = () => shownFallbacks().map(chatModelKey);
+  expect(shown()).toEqual(['a|m', 'a|n']);
+  moveModelFallback('a|m', 1);
+  expect(shown()).toEqual(['a|n', 'a|m']);
+  moveModelFallback('a|m', 1);
+  state.settings.defaultChatModel = pair('a', 'm');
+  expect(shown()).toEqual(['a|n', 'b|m']);
 });
 
 test.each(['', 'a|m'])(

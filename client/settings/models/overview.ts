@@ -21,6 +21,7 @@ import {
   modelCurrentProvider,
   providerLabel,
   removeModelFallback,
+  shownFallbacks,
 } from './bindings.ts';
 import { openMissingField } from './detail-fields.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
@@ -119,13 +120,13 @@ const describeChat = (provider: ProviderProfile) =>
 
 /** The fallback models, in the order in which they are tried when the default one fails. */
 function fallbackRow(): TemplateResult {
-  const { fallbackChatModels } = state.settings;
+  const fallbacks = shownFallbacks();
   const candidates = fallbackCandidates();
   const picker = () =>
     modelPicker({ kind: 'fallback', label: '添加回退模型', choices: candidates, text: '＋ 添加回退', isSmall: true });
   return html`<div class="mo-fallback">
     <span class="mo-fb-label">失败回退</span>
-    ${repeat(fallbackChatModels, chatModelKey, (pair, index) => {
+    ${repeat(fallbacks, chatModelKey, (pair, index) => {
       const label = chatModelLabel(chatProviderById(pair.providerId), pair.model);
       const key = chatModelKey(pair);
       const remove = () => changeSettings(() => removeModelFallback(key));
@@ -142,11 +143,7 @@ function fallbackRow(): TemplateResult {
         </button>
       </span>`;
     })}
-    ${
-      fallbackChatModels.length === 0
-        ? html`<span class="mo-fb-empty">未设置，默认模型失败时不会自动切换</span>`
-        : nothing
-    }
+    ${fallbacks.length === 0 ? html`<span class="mo-fb-empty">未设置，默认模型失败时不会自动切换</span>` : nothing}
     ${candidates.length > 0 ? picker() : nothing}
   </div>`;
 }

@@ -15,6 +15,7 @@ import {
   isOffered,
   moveModelFallback,
   removeModelFallback,
+  shownFallbacks,
   visionChoice,
   visionChoices,
 } from './bindings.ts';
@@ -48,7 +49,7 @@ export function startModelPreferences() {
 }
 
 function drawFallbackChain() {
-  const chain = state.settings.fallbackChatModels.map((pair) => ({
+  const chain = shownFallbacks().map((pair) => ({
     key: chatModelKey(pair),
     label: chatModelLabel(chatProviderById(pair.providerId), pair.model),
   }));
