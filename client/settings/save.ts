@@ -1,6 +1,7 @@
 /**
  * Saves the settings without a save button: a choice at once, and typed text 300 ms after the last key. Pending edits
- * are also saved before any other change to the settings, when the panel closes, and when the page goes away.
+ * are also saved before any other change to the settings, when the panel closes, and when the page goes away. Half a URL
+ * isn't saved by any of that, since the key would go to the wrong host.
  *
  * A control that saves itself has a writer, which puts its value into the record. `show` does the opposite, and leaves
  * alone what the user is editing.
@@ -16,6 +17,8 @@ const SAVE_DELAY_MS = 300;
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 const writers = new WeakMap<Element, () => void>();
+/** Fields whose text means something else, or nothing, until it is complete. */
+const whole = new WeakSet<Element>();
 /** Controls whose edits aren't in the record yet. */
 const pending = new Set<Element>();
 /** The field in which the user is typing, and the value in the record after its last edit was written. */
@@ -29,9 +32,13 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let mayHaveChanged = false;
 let isPressed = false;
 
-/** Registers the writer of a control. `write` puts the control's value into the record, but doesn't save it. */
-export function autoSave(control: Control, write: () => void) {
+/**
+ * Registers the writer of a control. `write` puts the control's value into the record, but doesn't save it. With
+ * `isWhole`, it isn't called before the user has finished typing.
+ */
+export function autoSave(control: Control, write: () => void, isWhole = control.type === 'url') {
   writers.set(control, write);
+  if (isWhole) whole.add(control);
 }
 
 export const isEdited = (control: Element) => control === edited || pending.has(control);
@@ -94,16 +101,14 @@ function onLeave() {
 
 function scheduleSave() {
   clearTimeout(timer);
-  timer = setTimeout(() => (isPressed || isTypingUrl() ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
+  timer = setTimeout(() => (isPressed ? scheduleSave() : saveSettings()), SAVE_DELAY_MS);
 }
-
-/** Whether the user is typing a URL. A half-typed one isn't saved, since the key would go to the wrong host. */
-const isTypingUrl = () => edited !== null && pending.has(edited) && edited.matches('[type="url"]');
 
 /** Writes pending edits into the record, without saving it. */
 function writeEdits() {
   clearTimeout(timer);
   for (const control of [...pending]) {
+    if (control === edited && whole.has(control)) continue;
     pending.delete(control);
     try {
       writers.get(control)?.();
@@ -138,13 +143,14 @@ export function flushAutoSave() {
   if (pending.size > 0) saveSettings();
 }
 
-/** Saves all edits when the user leaves the settings or the page. */
-export function saveOnLeaving() {
+/** Saves all edits when the user leaves the settings or the page. From a hidden page, they may come back to go on typing. */
+export function saveOnLeaving(isForGood = true) {
+  if (isForGood) edited = null;
   if (pending.size > 0 || mayHaveChanged) saveSettings();
 }
 
-/** Saves pending edits, because the controls are about to show something else. */
+/** Saves all edits, because the user wants them used, or because the controls are about to show something else. */
 export function endEditing() {
-  flushAutoSave();
   edited = null;
+  flushAutoSave();
 }

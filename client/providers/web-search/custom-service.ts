@@ -10,22 +10,26 @@ import { type SearchResult, type SearchResultSet } from './results.ts';
 // Placeholders in the user's template. Behind one in single braces, a second closing brace ends the object around it.
 const PLACEHOLDER = /\{\{(query|count|key)\}\}?|\{(query|count|key)\}/g;
 
-/**
- * The body of a request: the user's template with the placeholders filled in. A template that gives no valid JSON is
- * ignored.
- */
-export function customBody(
-  template: string,
-  query: string,
-  { maxResults, key }: { maxResults: number; key: string },
-): unknown {
+interface TemplateValues {
+  maxResults: number;
+  key: string;
+}
+
+/** The body of a request: the user's template with the placeholders filled in, if that is valid JSON. */
+export const customBody = (template: string, query: string, values: TemplateValues): unknown =>
+  filledTemplate(template, query, values) ?? { query, count: values.maxResults };
+
+/** Whether requests can follow a template. */
+export const isBodyTemplate = (text: string) => filledTemplate(text, '', { maxResults: 1, key: '' }) !== null;
+
+function filledTemplate(template: string, query: string, { maxResults, key }: TemplateValues): unknown {
   const values: Record<string, string> = {
     query: insideJsonText(query),
     count: String(maxResults),
     key: insideJsonText(key),
   };
   const filled = template.replace(PLACEHOLDER, (_, double, single) => values[double ?? single]!);
-  return parseJson(filled) ?? { query, count: maxResults };
+  return parseJson(filled);
 }
 
 const insideJsonText = (text: string) => JSON.stringify(text).slice(1, -1);

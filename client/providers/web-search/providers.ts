@@ -21,6 +21,8 @@ export interface SearchOptions {
 export interface SearchProviderDef {
   label: string;
   maxResultsLimit: number;
+  /** Whether its requests say how thorough the search is. */
+  takesDepth: boolean;
   endpoint: string | (() => string);
   keyHint: string;
   /** The page on which users get a key. */
@@ -40,6 +42,7 @@ export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderD
   tavily: {
     label: 'Tavily',
     maxResultsLimit: 20,
+    takesDepth: true,
     endpoint: `${ADDRESSES.tavily}/search`,
     keyHint: 'tvly-...',
     keyUrl: TAVILY_SITE,
@@ -66,6 +69,7 @@ export const SEARCH_PROVIDERS: Readonly<Record<SearchProviderId, SearchProviderD
   custom: {
     label: '自定义',
     maxResultsLimit: 100,
+    takesDepth: false,
     endpoint: () => state.settings.searchCustomEndpoint,
     keyHint: '你的 Key',
     keyUrl: '',

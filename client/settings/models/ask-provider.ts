@@ -6,7 +6,7 @@ import type { ProviderProfile } from '../../state/records.ts';
 import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { alertWithAction, showClientApiError } from '../../ui/error-alert.ts';
-import { flushAutoSave } from '../save.ts';
+import { endEditing } from '../save.ts';
 import { findProvider, type ModelKind } from './kinds.ts';
 import { modelsPage } from './navigation.ts';
 
@@ -21,7 +21,7 @@ export async function askByButton(
   id: string,
   ask: (provider: ProviderProfile) => Promise<(() => void) | void>,
 ) {
-  flushAutoSave();
+  endEditing();
   const provider = findProvider(kind, id);
   if (!provider) return;
   await withSettingsTestButton(button, runningText, async () => {

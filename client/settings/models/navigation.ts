@@ -1,7 +1,7 @@
 /** The navigation state of the models page. */
 import { isNarrow } from '../../base/layout.ts';
 import { port } from '../../base/port.ts';
-import { flushAutoSave } from '../save.ts';
+import { endEditing } from '../save.ts';
 import { findProvider, type ModelKind, modelProviderList } from './kinds.ts';
 
 export type ModelView = 'overview' | 'providers' | 'prefs' | 'add';
@@ -24,7 +24,7 @@ export const modelsPage: Readonly<ModelsPage> = page;
 export const modelsPageMoved = port<[]>('[Settings] 模型页切换时出错:');
 
 function changePage(to: Partial<ModelsPage>) {
-  flushAutoSave();
+  endEditing();
   Object.assign(page, to);
   openFirst();
   modelsPageMoved.call();

@@ -10,42 +10,50 @@ import { alertWithAction } from '../../ui/error-alert.ts';
 import { forgetTyping } from '../../ui/field-history.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { autoSave, flushAutoSave, isEdited, show } from '../save.ts';
+import { autoSave, endEditing, isEdited, show } from '../save.ts';
 import {
   describeWebSearch,
   editResultCount,
-  editSearchAddress,
   editSearchKey,
   editSetting,
+  editStrictly,
   PLAIN_FIELDS,
   resultCount,
+  STRICT_FIELDS,
   testSearchConnection,
 } from './search-settings.ts';
+
+type StrictControl = (typeof STRICT_FIELDS)[string] & { control: HTMLInputElement };
+
 const input = (id: string) => byId<HTMLInputElement>(id);
 
 export function startWebSearchForm() {
   const plainFields = Object.entries(PLAIN_FIELDS).map(([id, setting]) => ({ control: input(id), setting }));
   const key = input('settingTavilyApiKey');
   const count = input('settingTavilyMaxResults');
-  const address = input('settingSearchCustomEndpoint');
+  const strictFields = Object.entries(STRICT_FIELDS).map(([id, field]) => ({ control: input(id), ...field }));
   const testButton = byId<HTMLButtonElement>('testTavilyBtn');
 
   /** The service whose key is in the field. Another device may choose another service while the user types. */
   let keyOwner = currentSearchProvider().id;
-  /** An address that wasn't accepted stays in its field, so that the user can correct it. */
-  let refusedAddress = '';
+  /** Texts that weren't accepted. They stay in their fields, so that the user can correct them. */
+  const refused = new Map<StrictControl, string>();
   let warning: Promise<unknown> | null = null;
 
   function drawForm() {
     const { settings } = state;
     for (const { control, setting } of plainFields) show(control, settings[setting]);
     show(count, String(resultCount()));
-    show(address, refusedAddress || settings.searchCustomEndpoint);
-    address.ariaInvalid = String(refusedAddress !== '');
+    for (const field of strictFields) {
+      show(field.control, refused.get(field) ?? settings[field.setting]);
+      field.control.ariaInvalid = String(refused.has(field));
+    }
     drawKey();
     byId('tavilyHint').textContent = describeWebSearch();
     byId('tavilyFields').classList.toggle('hidden', !settings.tavilySearchEnabled);
-    byId('searchCustomFields').classList.toggle('hidden', currentSearchProvider().id !== 'custom');
+    const { id, def } = currentSearchProvider();
+    byId('searchCustomFields').classList.toggle('hidden', id !== 'custom');
+    input('settingTavilySearchDepth').closest('.field')!.classList.toggle('hidden', !def.takesDepth);
     byId('searchCustomHeaderRow').classList.toggle('hidden', settings.searchCustomAuth !== 'raw');
   }
 
@@ -66,25 +74,27 @@ export function startWebSearchForm() {
     draw(byId('searchKeyHint'), [source, `${freeNote}Key 只存在本机。`]);
   }
 
-  function saveAddress() {
-    const text = address.value.trim();
-    refusedAddress = editSearchAddress(text) ? '' : text;
-    if (refusedAddress) warnOfAddress();
+  function saveStrictly(field: StrictControl) {
+    const text = field.control.value.trim();
+    if (editStrictly(field, text)) return void refused.delete(field);
+    refused.set(field, text);
+    warn(field);
   }
 
-  function warnOfAddress() {
-    warning ??= showCustomAlert(
-      '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。',
-      '地址不安全',
-    ).finally(() => (warning = null));
+  function warn({ refusal }: StrictControl) {
+    warning ??= showCustomAlert(refusal.text, refusal.title, { plain: true }).finally(() => (warning = null));
   }
 
   async function test() {
     // The test uses the saved settings.
-    flushAutoSave();
-    if (refusedAddress && currentSearchProvider().id === 'custom') return warnOfAddress();
+    endEditing();
+    const wrong = strictFields.find(({ control, fits }) => control.value.trim() && !fits(control.value.trim()));
+    if (wrong && currentSearchProvider().id === 'custom') return warn(wrong);
     const { title, text, gap } = await testSearchConnection();
-    if (gap) void alertWithAction(text, title, gapAction(gap), () => (gap === 'key' ? key : address).focus());
+    if (gap)
+      void alertWithAction(text, title, gapAction(gap), () =>
+        (gap === 'key' ? key : input('settingSearchCustomEndpoint')).focus(),
+      );
     else void showCustomAlert(text, title, { plain: true });
   }
 
@@ -98,11 +108,11 @@ export function startWebSearchForm() {
   }
   autoSave(key, () => editSearchKey(keyOwner, key.value.trim()));
   autoSave(count, () => editResultCount(count.value));
-  autoSave(address, saveAddress);
+  for (const field of strictFields) autoSave(field.control, () => saveStrictly(field), true);
   testButton.addEventListener('click', () => void withSettingsTestButton(testButton, '测试中…', test));
   changes.settings.add(drawForm);
   settingsSections.fill.add(() => {
-    refusedAddress = '';
+    refused.clear();
     drawForm();
   });
   drawForm();

@@ -1,4 +1,5 @@
 /** The settings of web search: what an edit changes, what is missing, and a test of the chosen service. */
+import { isBodyTemplate } from '../../providers/web-search/custom-service.ts';
 import {
   alternateSearchProviderId,
   currentSearchProvider,
@@ -20,7 +21,6 @@ export const PLAIN_FIELDS = {
   settingTavilySearchDepth: 'tavilySearchDepth',
   settingSearchCustomAuth: 'searchCustomAuth',
   settingSearchCustomAuthHeader: 'searchCustomAuthHeader',
-  settingSearchCustomBody: 'searchCustomBody',
   settingSearchCustomResultsPath: 'searchCustomResultsPath',
 } as const;
 
@@ -44,10 +44,37 @@ export function editResultCount(text: string) {
   state.settings.tavilyMaxResults = resultCount(Number.parseInt(text, 10) || DEFAULT_SETTINGS.tavilyMaxResults);
 }
 
-/** Changes the custom service's address. Returns false, and changes nothing, if the address isn't safe. */
-export function editSearchAddress(address: string): boolean {
-  const isTaken = !address || isSafeSearchEndpoint(address);
-  if (isTaken) state.settings.searchCustomEndpoint = address;
+interface StrictField {
+  setting: 'searchCustomEndpoint' | 'searchCustomBody';
+  fits(text: string): boolean;
+  /** What the user reads when their text doesn't fit. */
+  refusal: { title: string; text: string };
+}
+
+/** The controls by their id whose text is refused unless it fits. An empty text always does. */
+export const STRICT_FIELDS: Readonly<Record<string, StrictField>> = {
+  settingSearchCustomEndpoint: {
+    setting: 'searchCustomEndpoint',
+    fits: isSafeSearchEndpoint,
+    refusal: {
+      title: '地址不安全',
+      text: '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。',
+    },
+  },
+  settingSearchCustomBody: {
+    setting: 'searchCustomBody',
+    fits: isBodyTemplate,
+    refusal: {
+      title: '请求体模板有误',
+      text: '请求体模板不是有效的 JSON，没有保存。\n\n引号、冒号和逗号要用英文的，例如：\n{"query":"{{query}}","count":{{count}}}',
+    },
+  },
+};
+
+/** Changes the setting of a strict field. Returns false, and changes nothing, if the text doesn't fit. */
+export function editStrictly({ setting, fits }: StrictField, text: string): boolean {
+  const isTaken = !text || fits(text);
+  if (isTaken) state.settings[setting] = text;
   return isTaken;
 }
 

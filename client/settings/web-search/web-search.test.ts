@@ -10,7 +10,7 @@ import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { flushAutoSave, startAutoSave } from '../save.ts';
+import { changeSettings, flushAutoSave, saveOnLeaving, startAutoSave } from '../save.ts';
 import { startWebSearchForm } from './form.ts';
 import { testSearchConnection } from './search-settings.ts';
 
@@ -95,6 +95,49 @@ test('there is no warning of an unsafe address while the user types it', async (
   vi.useRealTimers();
   expect(showCustomAlert).not.toHaveBeenCalled();
   expect(state.settings).toMatchObject({ searchApiKey_tavily: 'k', searchCustomEndpoint: ADDRESSES.jina });
+});
+
+test('half an address is saved by nothing but the user, who leaves the field, the settings or the page, or tests it', () => {
+  const stored = () => state.settings.searchCustomEndpoint;
+  const half = () => {
+    have({ searchProvider: 'custom' });
+    type('settingSearchCustomEndpoint', 'https://search.exa');
+    changeSettings(() => (state.settings.thirdPerson = true));
+    flushAutoSave();
+    saveOnLeaving(false);
+    expect([stored(), control('settingSearchCustomEndpoint').value]).toEqual(['', 'https://search.exa']);
+  };
+  for (const finish of [saveOnLeaving, () => control('testTavilyBtn').click()]) {
+    half();
+    finish();
+    expect(stored()).toBe('https://search.exa');
+  }
+  half();
+  leaveField('settingSearchCustomEndpoint');
+  flushAutoSave();
+  expect(stored()).toBe('https://search.exa');
+});
+
+test('a template that is no JSON is refused, and stays to be corrected', () => {
+  const template = '{"q":"{{query}}","n":{{count}}}';
+  have({ searchProvider: 'custom', searchCustomBody: template });
+  const [quoted, others] = ['{“q”:“{{query}}”}', ['{"q": {query}', 'q']];
+  for (const text of [...others, quoted]) {
+    enter('settingSearchCustomBody', text);
+    flushAutoSave();
+  }
+  expect(vi.mocked(showCustomAlert).mock.calls.map(([, title]) => title)).toEqual(['请求体模板有误']);
+  expect([state.settings.searchCustomBody, control('settingSearchCustomBody').value]).toEqual([template, quoted]);
+  enter('settingSearchCustomBody', '');
+  flushAutoSave();
+  expect(state.settings.searchCustomBody).toBe('');
+});
+
+test('the depth of a search can be chosen where the service takes one', () => {
+  const isShown = () => !control('settingTavilySearchDepth').closest('.field')!.classList.contains('hidden');
+  expect(isShown()).toBe(true);
+  enter('settingSearchProvider', 'custom');
+  expect(isShown()).toBe(false);
 });
 
 test.each([
