@@ -158,8 +158,11 @@ function saveByEnter(event: KeyboardEvent) {
 }
 
 function saveName() {
-  state.userProfile.name = cutText(nameField().value.trim(), MAX_USER_NAME);
-  saveUserProfile();
+  // Another device may have changed the name meanwhile.
+  if (isNameEdited()) {
+    state.userProfile.name = cutText(nameField().value.trim(), MAX_USER_NAME);
+    saveUserProfile();
+  }
   panel!.close();
 }
 

@@ -161,6 +161,16 @@ test('a new name reaches its card although another device replaced the list mean
   await vi.waitFor(() => expect(names()).toEqual(['丁', '丙']));
 });
 
+test('a name that the user leaves as it is doesn’t take the place of a newer one', async () => {
+  vi.mocked(showCustomPrompt).mockImplementation(async (_, name) => {
+    receive([card('甲', { name: '丁' })], '甲');
+    return name!;
+  });
+  control('ccPresetRename').click();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(names()).toEqual(['丁']);
+});
+
 test('a card is deleted after a yes, but never the last one', async () => {
   vi.mocked(showCustomConfirm).mockResolvedValueOnce(false).mockResolvedValueOnce(true);
   const press = async () => {

@@ -10,6 +10,7 @@ import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dial
 import { byId } from '../ui/elements.ts';
 import { forgetTyping } from '../ui/field-history.ts';
 import { fillSelect } from '../ui/fill-select.ts';
+import { askForOtherName } from '../ui/other-name.ts';
 import { endEditing, isEdited, autoSave, show } from './save.ts';
 
 export function startPersonaForm() {
@@ -95,7 +96,7 @@ async function askForCopy() {
 async function askForName() {
   endEditing();
   const card = currentCard();
-  const name = card && (await showCustomPrompt('人设改名', card.name || UNNAMED))?.trim();
+  const name = card && (await askForOtherName('人设改名', card.name || UNNAMED));
   if (card && name) editCard(card.id, { name });
 }
 

@@ -3,6 +3,7 @@ import { findConversation } from '../../state/app-state.ts';
 import type { ConversationCategory } from '../../state/records.ts';
 import { showCustomConfirm, showCustomPrompt } from '../../ui/dialogs.ts';
 import { closeListDialog, openListDialog } from '../../ui/list-dialog.ts';
+import { askForOtherName } from '../../ui/other-name.ts';
 import { changeConversation, removeConversations } from './conversations.ts';
 import {
   createCategory,
@@ -13,12 +14,10 @@ import {
   renameCategory,
 } from './folders.ts';
 
-const ask = async (question: string, suggestion = '') => (await showCustomPrompt(question, suggestion))?.trim() ?? '';
-
 export async function renameConversation(id: string) {
   const conversation = findConversation(id);
   if (!conversation) return;
-  const title = await ask('重命名对话：', conversation.title);
+  const title = await askForOtherName('重命名对话：', conversation.title);
   if (title) changeConversation(id, (renamed) => (renamed.title = title));
 }
 
@@ -28,13 +27,13 @@ export async function deleteConversation(id: string) {
 
 /** Asks for a name and creates the folder; null when the user cancels. */
 export async function promptCreateCategory(question = '输入文件夹名称：'): Promise<ConversationCategory | null> {
-  const name = await ask(question);
+  const name = (await showCustomPrompt(question))?.trim();
   return name ? createCategory(name) : null;
 }
 
 export async function renameCategoryPrompt(id: string) {
   const folder = findFolder(id);
-  const name = folder && (await ask('重命名文件夹：', folder.name));
+  const name = folder && (await askForOtherName('重命名文件夹：', folder.name));
   if (name) renameCategory(id, name);
 }
 

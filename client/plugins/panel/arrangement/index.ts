@@ -1,6 +1,7 @@
 /** The plug-in list in the user's groups and order. The panel draws the cards, and this puts them into their places. */
 import { whenChangedElsewhere } from '../../../platform/multi-device-sync.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../../../ui/dialogs.ts';
+import { askForOtherName } from '../../../ui/other-name.ts';
 import { draw, html, icon, keepFocus } from '../../../ui/template.ts';
 import { bindDrags, watchDrags } from './drags.ts';
 import {
@@ -142,9 +143,8 @@ export async function addGroup() {
 }
 
 async function renameGroup(id: string) {
-  const before = groupOf(id)?.name ?? '';
-  const name = (await showCustomPrompt('分栏名称：', before))?.trim();
-  if (!name || name === before) return;
+  const name = await askForOtherName('分栏名称：', groupOf(id)?.name ?? '');
+  if (!name) return;
   changeGroup(id, { name });
   refresh();
 }
