@@ -55,6 +55,19 @@ describe.skipIf(!CHROMIUM)('on the models page', () => {
     await until(async () => (await shared.server.stored()).ostrel_open_settings!.includes('["b","c"]'));
   });
 
+  test('the wheel over a number scrolls the page, and the user goes on typing', async () => {
+    const page = await openModels('prefs');
+    await page.locator('#settingTavilyEnabled + *, #settingTavilyEnabled').first().click();
+    const count = page.locator('#settingTavilyMaxResults');
+    await count.click();
+    const content = page.locator('#settingsContent');
+    const before = await content.evaluate(({ scrollTop }) => scrollTop);
+    await page.mouse.wheel(0, -100);
+    await expect.poll(() => content.evaluate(({ scrollTop }) => scrollTop)).toBeLessThan(before);
+    await page.keyboard.type('0');
+    expect(await count.inputValue()).toBe('50');
+  });
+
   test('the focus moves on to what replaces a deleted element', async () => {
     const page = await openModels('overview');
     await page.focus('[data-mo-picker="chat"] .mo-picker-btn');

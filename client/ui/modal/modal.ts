@@ -5,7 +5,7 @@ import { elements } from '../elements.ts';
 import { forgetTyping } from '../field-history.ts';
 import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
-import { notePressedGone } from '../stray-presses.ts';
+import { notePressedGone } from '../stray-input.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
 import { literalText } from './literal.ts';
 

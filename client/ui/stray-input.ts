@@ -1,9 +1,9 @@
-/**
- * Ignores the second press of a double click when it was meant for what has gone meanwhile. After the first one something
- * else may lie there: the next row of a list, the button that confirms a deletion, or the page below a dialog.
- */
+/** Ignores what browsers take for the user's wish although it isn't: for all of the page, also for plug-ins. */
 import { UNSEEN } from './early-presses.ts';
 import { isTouching } from './keyboard.ts';
+
+// The second press of a double click, when it was meant for what has gone meanwhile. After the first one something else
+// may lie there: the next row of a list, the button that confirms a deletion, or the page below a dialog.
 
 /**
  * How soon after the last press, and how near to it, a finger taps twice. Phones don't count taps; with a mouse, the
@@ -57,3 +57,34 @@ function dropStray(event: MouseEvent) {
 
 // A press alone moves the focus, and opens some lists.
 for (const type of ['mousedown', 'click'] as const) addEventListener(type, dropStray, { capture: true });
+
+// A held Enter. It would press a button again and again, and answer each question that the button asks. In a text, it
+// makes lines.
+
+/** Where the key that is held was pressed. */
+let heldIn: EventTarget | null = null;
+
+function dropHeldEnter(event: KeyboardEvent) {
+  if (!event.repeat) heldIn = event.target;
+  else if (event.key === 'Enter' && !(event.target === heldIn && isLongText(event.target))) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+const isLongText = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('textarea'));
+
+addEventListener('keydown', dropHeldEnter, { capture: true });
+
+// The wheel over a number field that has the focus: Chromium and Safari would change the number in place of scrolling.
+
+function keepNumber() {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement) || field.type !== 'number' || field.readOnly) return;
+  // The browser handles the wheel right after this event. The field keeps its focus, and what was typed.
+  field.readOnly = true;
+  setTimeout(() => (field.readOnly = false));
+}
+
+addEventListener('wheel', keepNumber, { capture: true, passive: true });

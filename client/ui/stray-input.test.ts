@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import './stray-presses.ts';
+import './stray-input.ts';
 
 const box = document.createElement('main');
 document.body.append(box);
@@ -50,4 +50,22 @@ test.each<[string, 'same' | 'next', boolean, Press, boolean]>([
   vi.spyOn(document, 'elementFromPoint').mockImplementation(() => row(isGone ? 'next' : 'same'));
   expect(press(row('same'), { ...second, detail: 1, y: 0, time: start })).toBe(true);
   expect(press(row(target), { ...second, time: start + second.time })).toBe(counts);
+});
+
+const DIALOG = '<button id="ask"></button><input id="name" /><textarea id="text"></textarea>';
+test.each<[string, string, string, boolean]>([
+  ['on the same button', 'ask', 'ask', false],
+  ['in the question that the button has asked', 'ask', 'name', false],
+  ['in a text', 'text', 'text', true],
+  ['in the text that has the focus back', 'name', 'text', false],
+])('a held Enter goes on %s: %s, %s, %s', (_, pressed, held, counts) => {
+  box.innerHTML = DIALOG;
+  const heard = vi.fn<(event: Event) => void>();
+  box.addEventListener('keydown', heard);
+  const enter = (id: string, repeat: boolean) =>
+    row(id).dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true, repeat }));
+  expect(enter(pressed, false)).toBe(true);
+  expect(enter(held, true)).toBe(counts);
+  expect(heard).toHaveBeenCalledTimes(counts ? 2 : 1);
+  box.removeEventListener('keydown', heard);
 });
