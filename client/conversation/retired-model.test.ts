@@ -83,5 +83,5 @@ test.each<[string, Answer]>([
   provider.answer(answer);
   vi.mocked(showCustomAlert).mockResolvedValue(false);
   await send();
-  expect(vi.mocked(showCustomAlert).mock.lastCall![2]?.confirmText).not.toMatch(/换成/);
+  expect(vi.mocked(showCustomAlert).mock.lastCall![2]?.confirmText ?? '').not.toMatch(/换成/);
 });

@@ -8,7 +8,7 @@ import { adviseOnAddress, websiteNotice } from './right-address.ts';
 /** The base URL of chat requests. Throws an error for the user when it is missing or unusable. */
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
   const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
-  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
+  if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先在设置中填写 API Base URL');
   return checkedAddress(baseUrl);
 }
 
@@ -17,9 +17,9 @@ export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): 
  * own host, and send the key there.
  */
 export function checkedAddress(url: string): string {
-  if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', '接口地址不完整，应类似 https://api.example.com/v1');
+  if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
   if (!/^https?:$/.test(new URL(url).protocol))
-    throw new ClientApiError('APP_BAD_URL', '接口地址要以 https:// 或 http:// 开头');
+    throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
   const notice = websiteNotice(url);
   if (notice) throw new ClientApiError('APP_BAD_URL', notice);
   return url;

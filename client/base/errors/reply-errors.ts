@@ -205,9 +205,6 @@ export function retryDelayIn(text: string): number {
   return [...parts].reduce((total, [, amount, unit]) => total + Number(amount) * UNITS_MS[unit!]!, 0);
 }
 
-/** Whether a request can only succeed after a change in the user's account. */
-export const needsAccountSetting = ({ code }: { code: string }): boolean => code === 'ACCOUNT_BLOCKED';
-
 /** How services say that a model takes no pictures. */
 const NO_PICTURES =
   /not a (multimodal|vlm)|not multimodal|does not support (image|vision|multimodal model)|(not|that) support image input|(unknown variant|invalid value:) [`']image_url|content must be a string|content\.type 参数非法|(vision|image).*not supported|(不支持|无法).{0,4}图片/i;

@@ -58,7 +58,7 @@ test('what the list says of a model counts as much as its name', async () => {
 });
 
 test('an incomplete URL is rejected: the key would go to the page’s own host', async () => {
-  await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('接口地址不完整');
+  await expect(fetchModelList('a.test/v1', 'key', 'openai-compatible')).rejects.toThrow('API Base URL 格式不正确');
 });
 
 test('Anthropic’s whole list is requested as one page', async () => {

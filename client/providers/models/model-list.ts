@@ -15,7 +15,7 @@ const TIMEOUT_MS = 20_000;
 
 export function modelsEndpointFor(baseUrl: string, format: string): string {
   const base = stripChatFunctionSuffix(baseUrl);
-  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
+  if (!base) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
   if (/\/models$/i.test(base)) return base;
   return `${wireFormatOf(format).root(base)}/models`;
 }

@@ -43,7 +43,7 @@ test('URL, format and key come from the chosen provider', () => {
 test('a provider without a URL or key never gets another provider’s', () => {
   state.settings.defaultChatModel = pair('bare');
   expect(activeChatSettings()).toMatchObject({ apiFormat: 'openai-compatible', baseUrl: '', apiKey: '' });
-  expect(() => getChatBaseUrl(activeChatSettings())).toThrow('请先填写接口地址');
+  expect(() => getChatBaseUrl(activeChatSettings())).toThrow('请先在设置中填写 API Base URL');
 });
 
 test.each([pair('deleted'), pair('a', ' '), pair(''), null])(
@@ -106,8 +106,8 @@ test.each([
 });
 
 test.each([
-  ['a.test/v1', '接口地址不完整，应类似 https://api.example.com/v1'],
-  ['ftp://a.test', '接口地址要以 https:// 或 http:// 开头'],
+  ['a.test/v1', 'API Base URL 格式不正确'],
+  ['ftp://a.test', 'API Base URL 必须使用 HTTP 或 HTTPS'],
   ['https://platform.deepseek.com/api_keys', '请把接口地址改成：https://api.deepseek.com/v1'],
 ])('%s is no valid base URL', (baseUrl, message) => {
   expect(() => getChatBaseUrl({ baseUrl })).toThrow(message);

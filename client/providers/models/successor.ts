@@ -1,6 +1,5 @@
 /** Another model for one that is gone: which one, and where it takes its place. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { needsAccountSetting } from '../../base/errors/reply-errors.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { releaseConversations } from '../../state/conversations.ts';
@@ -13,7 +12,7 @@ import { chatModelKey, chatProviderById } from './pairs.ts';
 
 /** Whether a service has refused a request because it doesn't have the model. */
 export const isModelGone = (failure: unknown): failure is ClientApiError =>
-  failure instanceof ClientApiError && failure.code === 'MODEL_NOT_FOUND' && !needsAccountSetting(failure);
+  failure instanceof ClientApiError && failure.code === 'MODEL_NOT_FOUND';
 
 /** The chat model of the service that comes closest to the target's; empty if its list can't be had or holds no other. */
 export async function findSuccessor({ baseUrl, apiKey, apiFormat, model }: ChatTarget): Promise<string> {

@@ -1,6 +1,7 @@
 /** Requests that a button sends to a provider, and how the user learns what came of them. */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
+import { thrownMessage } from '../../base/errors/thrown.ts';
 import { type Gap, gapAction } from '../../base/gap.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { withSettingsTestButton } from '../../ui/busy.ts';
@@ -30,13 +31,20 @@ export async function askByButton(
   });
 }
 
+/** How browsers word a failed request that never reached the provider. */
+const NEVER_ARRIVED = /Failed to fetch|NetworkError|Load failed/i;
+
 /** Tells why there is no list of models, and that the name can be typed instead. `lead` focuses a field that is empty or was refused. */
 export function alertModelListFailure(
   error: unknown,
   lead: (field: Gap) => void,
   wayOut = '拉不到列表也可以手动输入模型名。',
 ) {
-  const text = `${getClientErrorPresentation(error).message}\n\n${wayOut}`;
+  const detail = thrownMessage(error);
+  const reason = NEVER_ARRIVED.test(detail)
+    ? `${detail}\n\n（浏览器直连被跨域拦截且本机中转不可用）`
+    : getClientErrorPresentation(error).message;
+  const text = `获取模型列表失败：${reason}\n\n${wayOut}`;
   const field = error instanceof ClientApiError && error.field;
   if (field) void alertWithAction(text, '获取模型', gapAction(field), () => lead(field));
   else void showCustomAlert(text, '获取模型', { plain: true });

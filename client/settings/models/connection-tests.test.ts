@@ -106,13 +106,7 @@ test.each<[string, string, Partial<ProviderProfile>, Answer, string]>([
   ],
   ['refuses without words', 'mimo', {}, json({}, 503), '❌ HTTP 503（HTTP 503）'],
   ['is a web page', 'aliyun', {}, page, '❌ 接口返回的不是有效 JSON（HTTP 200）'],
-  [
-    'has no whole address',
-    'mimo',
-    { baseUrl: 'api.test' },
-    speaks(),
-    '❌ 接口地址不完整，应类似 https://api.example.com/v1',
-  ],
+  ['has no whole address', 'mimo', { baseUrl: 'api.test' }, speaks(), '❌ API Base URL 格式不正确'],
 ])('speech input %s: %s', async (_, format, fields, answer, text) => {
   vendors.answer(answer);
   expect(await testSpeechInput(entry(format, fields))).toEqual({ ok: text.startsWith('✅'), text });

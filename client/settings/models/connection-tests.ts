@@ -82,7 +82,7 @@ const SHORT_TEST: RequestMessage[] = [
  * reply: its context may be too small. It then also has the first message's prompt in its memory.
  */
 export async function testChatModel(provider: ProviderProfile, model: string): Promise<TestResult> {
-  if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
+  if (!provider.baseUrl.trim()) throw new ClientApiError('APP_BAD_URL', '请先填写 API Base URL');
   const target = chatProviderToSettings(provider, model);
   const messages = isLocalAddress(target.baseUrl)
     ? buildRoleplayMessages(ASKS_FOR_OK, { model: target, conversation: null })
