@@ -29,7 +29,6 @@ import { countWordless, noteRefusal, noteThoughts, noteToolCall, type Terms } fr
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings, chatProviders } from './models/pairs.ts';
-import { isModelGone } from './models/successor.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
 /** Newcomers may have no key, and not know that they can do without. */
@@ -84,9 +83,9 @@ export async function callChatWriting(
     noteRefusal(target, false);
     return reply;
   } catch (error) {
-    if (isModelGone(error)) noteRefusal(target, true);
     // The error names the provider, since later nobody knows which of the user's models was asked.
     if (error instanceof ClientApiError) {
+      if (error.field === 'model') noteRefusal(target, true);
       if (target.providerId) error.provider ??= { kind: 'chat', id: target.providerId };
       error.isOwnMachine = isLocalAddress(target.baseUrl);
     }

@@ -47,10 +47,14 @@ const BEFORE_KEY = new RegExp(
   'iu',
 );
 
+/** The key in a command that users copy from a service's documentation. */
+const KEY_IN_HEADER = /(?:bearer\s|x-(?:goog-)?api-key:)\s*([^\s"'\\]+)/i;
+
 const AFTER_KEY = /[\s,;.。、\p{Script=Han}]/u;
 
 /** Removes what was pasted along with a key. */
 export function tidyKey(typed: string): string {
-  const text = withPlainCharacters(typed).replace(QUOTES, '').replace(BEFORE_KEY, '');
+  const plain = withPlainCharacters(typed);
+  const text = (KEY_IN_HEADER.exec(plain)?.[1] ?? plain).replace(QUOTES, '').replace(BEFORE_KEY, '');
   return withoutEnd(text, AFTER_KEY).replace(/\s/g, '');
 }

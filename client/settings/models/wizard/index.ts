@@ -1,5 +1,6 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
+import { serviceAt, SERVICES } from '../../../../common/services.ts';
 import { isNarrow } from '../../../base/layout.ts';
 import { offerToResend } from '../../../conversation/chat-notices.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
@@ -172,7 +173,7 @@ const serviceCopy = (logo: string, name: string, note: string) =>
 interface Field {
   label: string;
   placeholder: string;
-  hint?: string;
+  hint?: string | TemplateResult | typeof nothing;
   isDisabled?: boolean;
 }
 
@@ -231,7 +232,11 @@ function connectionStep(draft: Draft): TemplateResult {
       ${field(draft, 'name', { label: '名称', placeholder: '如：DeepSeek / 中转 A' })}
       ${field(draft, 'model', { label: '模型', placeholder: modelExample, hint: modelHint })}
       ${field(draft, 'url', { label: '接口地址', placeholder: 'https://api.example.com/v1', hint: urlHint, isDisabled })}
-      ${field(draft, 'key', { label: 'API Key', placeholder: draft.service?.program ? '不用填' : 'sk-…（只保存在本机）' })}
+      ${field(draft, 'key', {
+        label: 'API Key',
+        placeholder: draft.service?.program ? '不用填' : 'sk-…（只保存在本机）',
+        hint: keySource(draft),
+      })}
       ${
         draft.kind === 'chat'
           ? html`<div class="field model-add-field is-full">
@@ -275,6 +280,15 @@ function connectionStep(draft: Draft): TemplateResult {
       </button>
     </div>
   </div>`;
+}
+
+/** Leads who has no key yet to the page where the service gives them one. */
+function keySource({ url, key }: Draft): TemplateResult | typeof nothing {
+  const service = serviceAt(url);
+  const page = service && !key && SERVICES[service].keyUrl;
+  if (!page) return nothing;
+  return html`还没有 Key？在
+    <a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a> 注册后就能创建。`;
 }
 
 const fetchButton = (draft: Draft) =>
