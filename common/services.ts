@@ -41,6 +41,8 @@ export interface Service {
   /** By default "thinking". */
   thinking?: ThinkingSwitch;
   speech?: SpeechOffer;
+  /** Whether each customer has a host of their own below the service's. */
+  hasOwnHosts?: boolean;
   /** Its other addresses. */
   sites?: readonly Site[];
   /** Addresses that it no longer gives out, though users still have them. */
@@ -64,6 +66,13 @@ const services = {
     keyUrl: 'https://platform.openai.com/api-keys',
     thinking: 'reasoning_effort',
     speech: { ends: '2027-01-06' },
+  },
+  azure: {
+    name: 'Azure OpenAI',
+    address: 'https://openai.azure.com',
+    chat: '/openai/v1',
+    thinking: 'reasoning_effort',
+    hasOwnHosts: true,
   },
   anthropic: {
     name: 'Anthropic',
@@ -221,6 +230,20 @@ export const chatUrl = (id: ServiceId): string => SERVICES[id].address + (SERVIC
 
 /** A service's domain, without the part that only names its interface. */
 export const domainOf = (address: string) => new URL(address).hostname.replace(/^api\./, '');
+
+/** All base URLs at which a service takes chat requests. */
+export const chatUrls = (id: ServiceId): readonly string[] => [
+  chatUrl(id),
+  ...(SERVICES[id].sites ?? []).map(({ baseUrl }) => baseUrl),
+];
+
+const KEY_PREFIXES = Object.values<Service>(services).flatMap(({ keyPrefix, sites = [] }) =>
+  [keyPrefix, ...sites.map((site) => site.keyPrefix)].flatMap((prefix) => prefix ?? []),
+);
+
+/** Whether a text is certainly a service's key, and nothing else. */
+export const isServiceKey = (text: string): boolean =>
+  /^(?=.*\d)[\w-]{20,}$/.test(text) && ['sk-', ...KEY_PREFIXES].some((prefix) => text.startsWith(prefix));
 
 const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
   return { id: id as ServiceId, domains: [address, ...sites.map(({ baseUrl }) => baseUrl), ...formerly].map(domainOf) };

@@ -14,11 +14,16 @@ test.each([
   ['https://platform.moonshot.ai/console/api-keys', 'https://api.moonshot.ai/v1'],
   ['https://openrouter.ai/settings/keys', 'https://openrouter.ai/api/v1'],
   ['https://open.bigmodel.cn/usercenter/proj-mgmt/apikeys', 'https://open.bigmodel.cn/api/paas/v4'],
+  ['https://bigmodel.cn/usercenter/proj-mgmt/apikeys', 'https://open.bigmodel.cn/api/paas/v4'],
   ['https://relay.test/console/token', 'https://relay.test/v1'],
   ['http://localhost:3000/token', 'http://localhost:3000/v1'],
   // Paths that the service doesn't have
   ['https://ark.cn-beijing.volces.com', 'https://ark.cn-beijing.volces.com/api/v3'],
   ['https://dashscope.aliyuncs.com/v1', 'https://dashscope.aliyuncs.com/compatible-mode/v1'],
+  ['https://dashscope.aliyuncs.com/api/v1', 'https://dashscope.aliyuncs.com/compatible-mode/v1'],
+  ['https://openrouter.ai/v1', 'https://openrouter.ai/api/v1'],
+  ['https://relay.test/v1/v1', 'https://relay.test/v1'],
+  ['https://mine.openai.azure.com', 'https://mine.openai.azure.com/openai/v1'],
   ['https://api.groq.com/openai', 'https://api.groq.com/openai/v1'],
   [
     'https://generativelanguage.googleapis.com/v1beta/models/gemini-flash-latest:generateContent',

@@ -1,5 +1,5 @@
 /** Finds a service's interface where users have entered another of its addresses, such as the page with their keys. */
-import { domainOf, SERVICES } from '../../common/services.ts';
+import { domainOf, serviceAt, SERVICES } from '../../common/services.ts';
 import { withoutEnd } from '../base/text.ts';
 
 /** Where services take chat requests, and the hosts of their websites. */
@@ -13,21 +13,30 @@ const pathOf = (url: string) => withoutEnd(new URL(url).pathname, /\//);
 /** How the hosts of a service's websites differ from its domain. */
 const WEBSITE = /^(api-docs|chat|cloud|console|docs|platform|www)\./;
 
-const interfaceAt = (host: string) => INTERFACES.find(({ baseUrl }) => hostOf(baseUrl) === host)?.baseUrl;
+const interfaceAt = (host: string) =>
+  INTERFACES.find(({ baseUrl }) => hostOf(baseUrl) === host)?.baseUrl ?? interfaceOfCustomer(host);
+
+function interfaceOfCustomer(host: string): string | undefined {
+  const service = serviceAt(`https://${host}`);
+  if (!service || !SERVICES[service].hasOwnHosts) return undefined;
+  return `https://${host}${SERVICES[service].chat}`;
+}
 
 /** The interface of the service whose website is at a host. Some have both at the same one, which is none of these. */
 function interfaceOfWebsite(host: string): string | undefined {
   if (interfaceAt(host)) return undefined;
   const domain = host.replace(WEBSITE, '');
-  return INTERFACES.find(({ baseUrl, keyUrl }) => domainOf(baseUrl) === domain || hostOf(keyUrl) === host)?.baseUrl;
+  return INTERFACES.find(
+    ({ baseUrl, keyUrl }) => domainOf(baseUrl).replace(/^open\./, '') === domain || hostOf(keyUrl) === host,
+  )?.baseUrl;
 }
 
 /** Pages on which users of services and relays manage their account, at the interface's own host. */
 const ACCOUNT_PAGE =
   /^(?!.*\/v\d)(\/(console|dashboard|login|panel|settings|user-?center|workspaces)(\/|$)|.*\/(tokens?|keys|api[-_]?keys?)$)/i;
 
-/** A path that many services have, and Google's documentation of another format. */
-const VERSION_ALONE = /^\/v\d+(beta)?(\/models\/.*)?$/i;
+/** A path that many services have, and those of other formats in the documentation of Google and DashScope. */
+const VERSION_ALONE = /^(\/api)?\/v\d+(beta)?(\/models\/.*)?$/i;
 
 /**
  * The base URL of the interface that is meant by an address, as far as that is certain: the address itself, unless it is a
@@ -41,10 +50,10 @@ export function rightAddress(address: string): string {
   if (ofWebsite) return ofWebsite;
   const known = interfaceAt(host);
   if (ACCOUNT_PAGE.test(path)) return known ?? `${origin}/v1`;
-  // Ollama's own format is at the same host as OpenAI's.
-  if (!known) return address.replace(/\/api\/(chat|generate|tags)$/i, '/v1');
+  // Ollama's own format is at the same host as OpenAI's. And who is told to add the version may have it already.
+  if (!known) return address.replace(/\/api\/(chat|generate|tags)$/i, '/v1').replace(/(\/v\d+)\1$/i, '$1');
   const isUnfinished = pathOf(known).startsWith(`${path}/`);
-  if (isUnfinished || (VERSION_ALONE.test(path) && !VERSION_ALONE.test(pathOf(known)))) return known;
+  if (isUnfinished || (VERSION_ALONE.test(path) && !/^\/v\d+$/.test(pathOf(known)))) return known;
   // Some programs want "/v1" after every address.
   return address.replace(/(\/v\d+)\/v\d+$/i, '$1');
 }

@@ -45,6 +45,8 @@ test.each([
   '$env:ANTHROPIC_AUTH_TOKEN = "sk-1"',
   '"apiKey": "sk-1",',
   'sk-\n1',
+  'Sk-1',
+  'deepseek sk-1',
   'curl https://a.test/v1/models -H "Authorization: Bearer sk-1" -d \'{"stream": false}\'',
   'curl https://a.test --header "x-api-key: sk-1" --header "a: b"',
 ])('%j means a key', (typed) => {

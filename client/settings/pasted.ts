@@ -43,7 +43,7 @@ const KEY_NAME =
 
 /** All that may stand before a key. Right keys begin with none of it, though many have ":", "/", "+" or "=" in them. */
 const BEFORE_KEY = new RegExp(
-  `^(?:[\\s:,、\\p{Script=Han}]|(?:export|set|api)(?=[\\s\\p{Script=Han}])|\\$env:|${KEY_NAME.source})+`,
+  `^(?:[\\s:,、\\p{Script=Han}]|(?:export|set|api)(?=[\\s\\p{Script=Han}])|\\$env:|[a-z]+\\s+(?=sk-)|${KEY_NAME.source})+`,
   'iu',
 );
 
@@ -56,5 +56,7 @@ const AFTER_KEY = /[\s,;.。、\p{Script=Han}]/u;
 export function tidyKey(typed: string): string {
   const plain = withPlainCharacters(typed);
   const text = (KEY_IN_HEADER.exec(plain)?.[1] ?? plain).replace(QUOTES, '').replace(BEFORE_KEY, '');
-  return withoutEnd(text, AFTER_KEY).replace(/\s/g, '');
+  const key = withoutEnd(text, AFTER_KEY).replace(/\s/g, '');
+  // Phones begin a line with a capital.
+  return key.replace(/^Sk-/, 'sk-');
 }

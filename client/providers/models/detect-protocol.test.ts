@@ -8,7 +8,7 @@ import {
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { detectChatProtocolForCreate } from './detect-protocol.ts';
+import { detectChatProtocolForCreate, detectChatService } from './detect-protocol.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 
@@ -103,4 +103,17 @@ test('an unreachable service gives null, not an error', async () => {
   await provider.close();
   expect(await detectChatProtocolForCreate(url, 'sk')).toBeNull();
   provider = await startFakeProvider();
+});
+
+test.each([
+  ['https://api.siliconflow.cn/v1', 'sk', { keyOk: true, baseUrl: 'https://api.siliconflow.com/v1' }],
+  ['https://api.siliconflow.cn/v1', '', { reason: 'auth' }],
+  ['https://relay.test/v1', 'sk', { reason: 'auth' }],
+])('a key that only a service’s other site takes leads there: %s with “%s”', async (address, key, found) => {
+  const asked = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
+    const isRight = new URL(String(url)).host === 'api.siliconflow.com';
+    return Response.json(isRight ? { data: [{ id: 'm' }] } : { error: {} }, { status: isRight ? 200 : 401 });
+  });
+  expect(await detectChatService(address, key)).toMatchObject(found);
+  asked.mockRestore();
 });

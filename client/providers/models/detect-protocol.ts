@@ -1,4 +1,5 @@
 /** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
+import { chatUrls, serviceAt, SERVICES } from '../../../common/services.ts';
 import { getJsonFromDevice } from '../../platform/egress/index.ts';
 import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import { bearerHeaders, checkedAddress, stripChatFunctionSuffix, withVersion } from '../base-url.ts';
@@ -55,6 +56,21 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
       evidence = verdict({ ...found, reason });
   }
   return evidence;
+}
+
+/**
+ * Like `detectChatProtocolForCreate`. A key that a known service refuses is also tried at its other addresses, since
+ * those of a plan or of another part of the world take keys of their own.
+ */
+export async function detectChatService(baseUrl: string, apiKey: string): Promise<ProtocolVerdict | null> {
+  const found = await detectChatProtocolForCreate(baseUrl, apiKey);
+  const service = serviceAt(baseUrl);
+  if (found?.reason !== 'auth' || !apiKey || !service || !SERVICES[service].sites) return found;
+  for (const address of chatUrls(service)) {
+    const other = address === baseUrl ? null : await detectChatProtocolForCreate(address, apiKey);
+    if (other?.keyOk) return { baseUrl: address, ...other };
+  }
+  return found;
 }
 
 const verdict = (found: Omit<ProtocolVerdict, 'label' | 'keyOk'>): ProtocolVerdict => ({

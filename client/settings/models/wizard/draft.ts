@@ -3,12 +3,12 @@
  * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
  */
 import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
-import { serviceAt } from '../../../../common/services.ts';
+import { isServiceKey, serviceAt } from '../../../../common/services.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
-import { detectChatProtocolForCreate, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
+import { detectChatService, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
 import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
 import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
@@ -217,8 +217,18 @@ export function modelAddInput(field: DraftText, text: string, isPasted = false) 
   }, TYPING_PAUSE_MS);
 }
 
-/** Call this when the user has finished typing the address. The field then shows the URL that was made of it. */
+/** What stands in another's field, where that is certain. */
+function misplaced({ name, url, key, service }: Draft): Partial<Draft> {
+  if (!key && isServiceKey(name.trim())) return { key: name, name: service?.name ?? '' };
+  return isWebAddress(key.trim()) && isServiceKey(tidyKey(url)) ? { url: key, key: url } : {};
+}
+
+/**
+ * Call this when the user has finished typing the address. The field then shows the URL that was made of it, and what was
+ * entered in a wrong field is in its own.
+ */
 export function settleAddress(draft: Draft) {
+  changeDraft(misplaced(draft));
   const address = addressOf(draft);
   changeDraft({
     isAddressComplete: true,
@@ -249,7 +259,7 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
   const detection: Detection = { address, key, verdict: verdictOf(draft) ?? undefined, done: Promise.resolve() };
   draft.detection = detection;
   draftChanged.call();
-  detection.done = detectChatProtocolForCreate(address, key).then((verdict) => {
+  detection.done = detectChatService(address, key).then((verdict) => {
     if (draft.detection !== detection) return;
     detection.verdict = verdict;
     if (verdict?.baseUrl && addressOf(draft) === address) address = detection.address = draft.url = verdict.baseUrl;
@@ -278,6 +288,10 @@ export function protocolStatus(draft: Draft): string {
   if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
   return `识别为「${CHAT_API_FORMATS[format].label}」${doubtAbout(draft)}`;
 }
+
+/** Whether the service has refused the key that is in the form. */
+export const isKeyRefused = (draft: Draft): boolean =>
+  Boolean(draft.detection?.key) && draft.detection?.key === keyOf(draft) && verdictOf(draft)?.reason === 'auth';
 
 /** What the user has to look at again, as far as the service's answer shows; else empty. */
 export function doubtAbout(draft: Draft): string {
@@ -337,13 +351,22 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
 
 /** The first field that must be filled before the provider can be added. */
 export function findGap(draft: Draft): { field: DraftText; text: string } | null {
+  const gap = findEntryGap(draft);
+  if (gap || draft.model.trim()) return gap;
+  // The service would have told its models.
+  return isKeyRefused(draft)
+    ? { field: 'key', text: '服务商不认这个 Key，请重新复制完整的，或者新建一个' }
+    : { field: 'model', text: '请填写模型名' };
+}
+
+/** The first gap in what only the user can know. */
+function findEntryGap(draft: Draft): { field: DraftText; text: string } | null {
   const address = addressOf(draft);
   if (!draft.name.trim()) return { field: 'name', text: '请填写名称' };
   if (!draft.service?.fixed) {
     if (!address) return { field: 'url', text: '请填写接口地址' };
     if (!isWebAddress(address)) return { field: 'url', text: '接口地址不完整，应类似 https://api.example.com/v1' };
   }
-  if (!draft.model.trim()) return { field: 'model', text: '请填写模型名' };
   return null;
 }
 
@@ -357,7 +380,7 @@ export const isToBeUsed = (draft: Draft) => draft.setDefault || isOnlyChoice(dra
  * changed later. A model may come with that, too. A second press adds no second provider: by then the draft is gone.
  */
 export async function createModelFromAdd(draft: Draft): Promise<boolean> {
-  if ((findGap(draft)?.field ?? 'model') !== 'model') return false;
+  if (findEntryGap(draft)) return false;
   changeDraft({ isSaving: true });
   // If the format is certain, only the list of models is still missing.
   await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);

@@ -32,6 +32,7 @@ import {
   fetchModelAddModels,
   findGap,
   isDraftWritten,
+  isKeyRefused,
   isOnlyChoice,
   isToBeUsed,
   modelAddInput,
@@ -282,13 +283,16 @@ function connectionStep(draft: Draft): TemplateResult {
   </div>`;
 }
 
-/** Leads who has no key yet to the page where the service gives them one. */
-function keySource({ url, key }: Draft): TemplateResult | typeof nothing {
-  const service = serviceAt(url);
-  const page = service && !key && SERVICES[service].keyUrl;
+/** Leads who has no key yet, or a wrong one, to the page where the service gives them one. */
+function keySource(draft: Draft): TemplateResult | typeof nothing {
+  const service = serviceAt(draft.url);
+  const isRefused = isKeyRefused(draft);
+  const page = service && (!draft.key || isRefused) && SERVICES[service].keyUrl;
   if (!page) return nothing;
-  return html`还没有 Key？在
-    <a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a> 注册后就能创建。`;
+  const link = html`<a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a>`;
+  return isRefused
+    ? html`服务商不认这个 Key。在 ${link} 重新复制完整的，或者新建一个。`
+    : html`还没有 Key？在 ${link} 注册后就能创建。`;
 }
 
 const fetchButton = (draft: Draft) =>

@@ -395,6 +395,29 @@ test.each([
   expect(await createModelFromAdd(draft)).toBe(false);
 });
 
+const KEY = 'sk-0123456789abcdef0123';
+test.each<[string, typed: Partial<Record<'name' | 'url' | 'key', string>>]>([
+  ['key and address are mixed up', { url: KEY, key: 'https://api.deepseek.com' }],
+  ['the key is in the field of the name', { name: KEY, key: '' }],
+])('what was entered in the wrong field is put right: %s', async (_, typed) => {
+  service.answer(speaks({ key: KEY, models: ['m'] }));
+  const draft = begin('chat', 'deepseek');
+  changeDraft(typed);
+  settleAddress(draft);
+  expect(draft).toMatchObject({ name: 'DeepSeek', url: 'https://api.deepseek.com/v1', key: KEY });
+});
+
+test('where a refused key is why no model is known, the key is what is missing', async () => {
+  service.answer(refusal);
+  const draft = begin('chat');
+  changeDraft({ name: '甲', url: service.url, key: KEY });
+  expect(await createModelFromAdd(draft)).toBe(false);
+  expect(findGap(draft)?.field).toBe('key');
+  service.answer(speaks({ models: ['m'] }));
+  modelAddInput('key', `${KEY}4`);
+  expect(await createModelFromAdd(draft)).toBe(true);
+});
+
 test('the way back leads to where the wizard was opened', () => {
   const id = addProvider('tts', 'mimo', {});
   addProvider('tts', 'mimo', {});
