@@ -124,7 +124,7 @@ function sentence(code: string, host: string): string {
       return `连不上 ${host}。请检查网络和接口地址；要用代理才能打开的服务，请先打开代理软件的「系统代理」。`;
     case 'ECONNRESET':
     case 'EPIPE':
-      return `${host} 没有回复就断开了连接。请稍后再试；一直这样的话，请检查代理，以及接口地址开头是 http 还是 https。`;
+      return `${host} 没有回复就断开了连接。国外的服务（如 OpenAI、Google）在国内要用代理：请先打开代理软件的「系统代理」，或者换一家国内的服务商。别的服务请稍后再试，并检查接口地址开头是 http 还是 https。`;
   }
   if (isAboutCertificate(code)) {
     return `${host} 的安全证书无效，为了保护密钥没有发送请求。请检查接口地址和电脑的日期时间。`;

@@ -32,7 +32,20 @@ test.each<[string, code: string, address: string, key: string, advice: RegExp | 
   ['an empty account, or a plan’s key', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/paas/v4`, '1.a', /Coding Plan：\S+coding/],
   ['an empty plan', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/coding/paas/v4/chat/completions`, '1.a', null],
   ['an empty account', 'MINIMAX_QUOTA_EXHAUSTED', 'https://api.siliconflow.cn/v1', 'sk-1', null],
-  ['a service with one address', 'APP_KEY_INVALID', 'https://api.deepseek.com/v1', 'sk-1', null],
+  [
+    'a service with one address',
+    'APP_KEY_INVALID',
+    'https://api.deepseek.com/v1',
+    'sk-1',
+    /新建.*platform\.deepseek\.com\/api_keys$/,
+  ],
+  [
+    'a service whose keys show whose they are',
+    'APP_KEY_INVALID',
+    'https://api.openai.com/v1',
+    'sk-proj-1',
+    /新建.*platform\.openai\.com\/api-keys$/,
+  ],
   [
     'a key of another service',
     'APP_KEY_INVALID',

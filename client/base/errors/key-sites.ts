@@ -26,6 +26,12 @@ const SITES: readonly KeySite[] = Object.entries(SERVICES).flatMap(([id, entry])
 /** Several keys, as relays list them. A field for one line joins the lines that are pasted into it. */
 const SEVERAL_KEYS = /^\S{12,}[,，;；、|\s]+\S{12}|^sk-\S{12,}sk-\S{12}/;
 
+/** Where the service whose usual address was asked gives out its keys. */
+function keySource(service: ServiceId | null, address: string): { advice?: string } {
+  const { keyUrl = '', address: usual = '' } = service ? SERVICES[service] : {};
+  return keyUrl && address.startsWith(usual) ? { advice: `可以在这里新建一个，再完整地复制过来：${keyUrl}` } : {};
+}
+
 /**
  * What the user can do about a refused key, or an account that seems empty, if the key itself tells: it may be several
  * keys, or belong to another address. `field` is the one to change if that is certain.
@@ -40,7 +46,8 @@ export function adviseOnSite(code: string, { address, key }: Credentials): { adv
     ({ keyPrefix, isMain }) => keyPrefix && key.startsWith(keyPrefix) && (asked !== null || !isMain),
   );
   if (owner) {
-    if (code !== 'APP_KEY_INVALID' || !isElsewhere(owner)) return {};
+    if (code !== 'APP_KEY_INVALID') return {};
+    if (!isElsewhere(owner)) return owner.isMain ? keySource(asked, address) : {};
     const whose = owner.isMain ? owner.name : `${SERVICES[owner.service].name} ${owner.name}`;
     return { advice: `这是 ${whose} 的 Key，要用它自己的接口地址：${owner.baseUrl}`, field: 'baseUrl' };
   }
@@ -49,6 +56,8 @@ export function adviseOnSite(code: string, { address, key }: Credentials): { adv
     if (code === 'APP_KEY_INVALID') return isElsewhere(site);
     return code === 'MINIMAX_QUOTA_EXHAUSTED' && site.seemsUnpaid && !address.startsWith(site.baseUrl);
   }).map(({ name, baseUrl }) => `\n· ${name}：${baseUrl}`);
-  if (others.length === 0) return {};
-  return { advice: `这个 Key 也可能是这家服务另一个站点或套餐的。那样的话，把接口地址换成：${others.join('')}` };
+  const source = code === 'APP_KEY_INVALID' ? keySource(asked, address) : {};
+  if (others.length === 0) return source;
+  const hint = `这个 Key 也可能是这家服务另一个站点或套餐的。那样的话，把接口地址换成：${others.join('')}`;
+  return { advice: source.advice ? `${source.advice}\n\n${hint}` : hint };
 }

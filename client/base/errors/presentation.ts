@@ -57,7 +57,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     case 'KEY_FOR_CODING':
       return { title: 'Key 不能用来聊天', message: paragraphs(FOR_CODING, reason) };
     case 'ACCOUNT_BLOCKED':
-      return { title: '要先处理账号', message: paragraphs(BLOCKED, reason) };
+      return { title: '要先处理账号', message: paragraphs(whatIsBlocked(error.words), reason) };
     case 'MODEL_NOT_IN_PLAN':
       return { title: '套餐里没有这个模型', message: paragraphs(NOT_IN_PLAN, reason) };
     case 'MINIMAX_QUOTA_EXHAUSTED':
@@ -123,7 +123,8 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     case 'SERVER_MISCONFIGURED':
     case 'UPSTREAM_KEY_INVALID':
     case 'UPSTREAM_UNAVAILABLE':
-      if (error.isAdviceCertain) return { title: '服务暂时不可用', message: paragraphs(error.advice, reason) };
+      if (error.isAdviceCertain)
+        return { title: error.status ? '服务暂时不可用' : '连不上服务商', message: paragraphs(error.advice, reason) };
       if (reason && isOverloaded(error)) return { title: '服务商太忙', message: paragraphs(TOO_BUSY, reason) };
       return {
         title: '服务暂时不可用',
@@ -152,7 +153,18 @@ function badRequestHint({ imageHint }: ClientApiError, detail: string): string {
   return REQUEST_REFUSED;
 }
 
-const BLOCKED = '不用换 Key，是账号的事：照服务商下面这句话，到它的网站上处理好，再重新发送；或者换一个模型。';
+/** What the service wants done first, by what it says, which is mostly English. */
+const STEPS_OF_ACCOUNT: readonly [said: RegExp, step: string][] = [
+  [/real-name|实名/i, '到服务商的网站上做完实名认证'],
+  [/\bbind\b|绑定/i, '到服务商的网站上绑定它要的账号或手机号'],
+  [/activated? the model|未开通/i, '到服务商的控制台开通这个模型'],
+  [/free tier only/i, '免费额度用完了，要到服务商的控制台关掉「免费额度用完即停」（之后会收费）'],
+];
+
+function whatIsBlocked(words: string): string {
+  const step = STEPS_OF_ACCOUNT.find(([said]) => said.test(words))?.[1];
+  return `不用换 Key，是账号的事：${step ?? '照服务商下面这句话，到它的网站上处理好'}，再重新发送；或者换一个模型。`;
+}
 
 const FOR_CODING = '这是编程套餐的 Key，只能在编程工具里用。请换一个普通的 API Key。';
 

@@ -47,7 +47,7 @@ const MEANINGS: readonly [code: string, words: RegExp][] = [
   // Only the account's owner can change that, on the service's own page: a step of the registration, a switch, a ban.
   [
     'ACCOUNT_BLOCKED',
-    /(bind|verify|activate) your [\w ]{0,30}(account|phone|identity|organi[sz]ation)|must be verified|实名|(手机|账号|账户).{0,4}绑定|绑定.{0,4}(手机|账号|账户)/,
+    /(bind|verify|activate) your [\w ]{0,30}(account|phone|identity|organi[sz]ation)|must be verified|real-name|实名|(手机|账号|账户).{0,4}绑定|绑定.{0,4}(手机|账号|账户)/,
   ],
   [
     'ACCOUNT_BLOCKED',

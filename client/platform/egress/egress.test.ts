@@ -140,6 +140,15 @@ test.each([
   expect(await getJsonFromDevice(provider.url)).toMatchObject({ ok: false, status });
 });
 
+test.each([
+  ['https://relay.test/v1', 'baseUrl'],
+  ['https://api.openai.com/v1', null],
+  ['http://127.0.0.1:11434/v1', null],
+])('who can’t reach %s is led to the field: %s', async (url, field) => {
+  const { getJsonFromDevice } = await behindRelay(json({ relayError: true, message: '连不上' }, 502));
+  await expect(getJsonFromDevice(url)).rejects.toMatchObject({ field, advice: '连不上' });
+});
+
 const SERVER_GONE = { code: 'LOCAL_SERVER_UNREACHABLE', retryable: true };
 /** In a browser, this looks like a provider that hides its replies from other websites' pages. */
 const noProvider = 'http://127.0.0.1:1';

@@ -1,5 +1,7 @@
 import { RELAYED_HEADER, type RelayRequest } from '../../../common/protocol/relay.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import { serviceAt } from '../../../common/services.ts';
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
@@ -68,7 +70,7 @@ export async function fetchFromDevice(
     return fetchWithTimeout(url, request, timeoutMs, signal).catch(explainLoss);
   const response = await fetchOverRelay(url, request, timeoutMs, signal);
   if (!response.headers.has(RELAYED_HEADER) && !isEventStream(response))
-    raiseRelayFailure(await readResult(response.clone(), timeoutMs));
+    raiseRelayFailure(url, await readResult(response.clone(), timeoutMs));
   return response;
 }
 
@@ -90,11 +92,15 @@ export const isEventStream = ({ headers }: Response) => /text\/event-stream/i.te
  * Throws if the relay itself has failed. Other servers don't mark relayed replies, so only what is certainly the
  * relay's own failure counts.
  */
-function raiseRelayFailure({ ok, status, payload }: EgressResult): void {
+function raiseRelayFailure(url: string, { ok, status, payload }: EgressResult): void {
   const message = typeof payload?.message === 'string' ? payload.message : '';
   if (payload?.relayError) {
+    const isHere = payload.isHere === true;
+    const isAddressRight = isHere || isLocalAddress(url) || serviceAt(url) !== null;
     throw new ClientApiError('UPSTREAM_UNAVAILABLE', message || '本地中转请求失败', {
-      isHere: payload.isHere === true,
+      isHere,
+      advice: message,
+      field: isAddressRight ? null : 'baseUrl',
     });
   }
   if (payload?.needLogin === true) {
