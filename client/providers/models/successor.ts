@@ -20,7 +20,9 @@ export async function findSuccessor({ baseUrl, apiKey, apiFormat, model }: ChatT
     console.warn('[Chat] 没能取得模型列表，无法推荐别的模型：', error.message);
     return [];
   });
-  const others = offered.flatMap(({ name, use }) => (use === 'chat' && name !== model ? name : []));
+  const others = offered.flatMap(({ name, use }) =>
+    use === 'chat' && name !== model && !isRefused({ baseUrl, model: name }) ? name : [],
+  );
   return closestModel(model, others) ?? '';
 }
 
