@@ -89,3 +89,10 @@ test('the same text at once again is an accident, later it is meant', () => {
   vi.setSystemTime('2020-01-01');
   expect(claimMessageSubmission('嗯')).toBe(true);
 });
+
+test('a key is no message', async () => {
+  const messages = state.conversations.flatMap((conversation) => conversation.messages).length;
+  expect(submitText(' sk-0123456789abcdef0123 ')).toBe(false);
+  expect(state.conversations.flatMap((conversation) => conversation.messages)).toHaveLength(messages);
+  await expect.poll(() => document.body.textContent).toContain('没有发出去');
+});

@@ -1,4 +1,5 @@
 /** The two composers, one on the home view and one below the conversation, and how messages are sent from them. */
+import { isServiceKey } from '../../../common/services.ts';
 import { generateId } from '../../base/ids.ts';
 import { handleUserInput } from '../../chat/turn/answer.ts';
 import { showWaitingReplies } from '../../chat/turn/deliver.ts';
@@ -13,6 +14,7 @@ import { keepUnsent, openUnsent, type Unsent, unsentChanged } from '../../state/
 import { leavePage, view, switchConversation } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
+import { alertWithAction, gapField } from '../../ui/error-alert.ts';
 import { forgetTyping } from '../../ui/field-history.ts';
 import { isComposingKey, isTouching } from '../../ui/keyboard.ts';
 import { refreshAutoConversationTitle } from '../lifecycle/auto-title.ts';
@@ -161,6 +163,13 @@ function submit() {
   showUnsent();
 }
 
+/** A key that is sent as a message would stay in the conversation, and reach whichever service answers. */
+function explainKey(): false {
+  const message = '这是服务商的 Key，不是要对她说的话，所以没有发出去。请把它填到模型的设置里。';
+  void alertWithAction(message, 'Key 不填在这里', '去填 Key', () => gapField.call({ kind: 'chat', id: '' }));
+  return false;
+}
+
 /**
  * Sends what the user has said, if they still have that conversation before them. Otherwise, or when nothing can be sent
  * now, the words are added to what is unsent there: sending them would close what the user has opened meanwhile.
@@ -204,6 +213,7 @@ export function claimMessageSubmission(text: string, channel = 'text'): boolean 
 export function submitText(text: string, channel = 'text'): boolean {
   const picture = pendingComposerImage()?.dataUrls.at(-1) ?? '';
   if (isProcessingPicture() || !(text.trim() || picture)) return false;
+  if (isServiceKey(text.trim())) return explainKey();
   if (!claimMessageSubmission(text.trim() || picture.slice(-PICTURE_KEY_LENGTH), channel)) return false;
   sendMessage(text);
   return true;
