@@ -5,6 +5,7 @@
 import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
 import { isServiceKey, serviceAt } from '../../../../common/services.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
+import type { Credentials } from '../../../base/errors/key-sites.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
@@ -145,6 +146,8 @@ export function stepBack() {
 const addressOf = ({ url, kind }: Draft) => tidyAddress(url, kind);
 
 const keyOf = ({ key }: Draft) => tidyKey(key);
+
+export const credentialsOf = (draft: Draft): Credentials => ({ address: addressOf(draft), key: keyOf(draft) });
 
 /** The models to choose from. The vendor's models also stay when its address is replaced by a relay's. */
 export const candidatesOf = (draft: Draft): readonly string[] =>

@@ -1,6 +1,7 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
 import { serviceAt, SERVICES } from '../../../../common/services.ts';
+import { adviseOnSite } from '../../../base/errors/key-sites.ts';
 import { isNarrow } from '../../../base/layout.ts';
 import { offerToResend } from '../../../conversation/chat-notices.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
@@ -23,6 +24,7 @@ import {
   chooseService,
   closeModelAddPage,
   createModelFromAdd,
+  credentialsOf,
   currentDraft,
   doubtAbout,
   type Draft,
@@ -287,6 +289,9 @@ function connectionStep(draft: Draft): TemplateResult {
 function keySource(draft: Draft): TemplateResult | typeof nothing {
   const service = serviceAt(draft.url);
   const isRefused = isKeyRefused(draft);
+  // The key itself may tell what is wrong with it.
+  const { advice, field } = isRefused ? adviseOnSite('APP_KEY_INVALID', credentialsOf(draft)) : {};
+  if (advice && field) return html`${advice}`;
   const page = service && (!draft.key || isRefused) && SERVICES[service].keyUrl;
   if (!page) return nothing;
   const link = html`<a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a>`;
