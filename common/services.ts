@@ -243,7 +243,10 @@ const KEY_PREFIXES = Object.values<Service>(services).flatMap(({ keyPrefix, site
 
 /** Whether a text is certainly a service's key, and nothing else. */
 export const isServiceKey = (text: string): boolean =>
-  /^(?=.*\d)[\w-]{20,}$/.test(text) && ['sk-', ...KEY_PREFIXES].some((prefix) => text.startsWith(prefix));
+  /^[\w-]{20,200}$/.test(text) &&
+  /\w{16}/.test(text) &&
+  /\d/.test(text) &&
+  ['sk-', ...KEY_PREFIXES].some((prefix) => text.startsWith(prefix));
 
 const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
   return { id: id as ServiceId, domains: [address, ...sites.map(({ baseUrl }) => baseUrl), ...formerly].map(domainOf) };

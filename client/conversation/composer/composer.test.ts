@@ -4,9 +4,10 @@ import { showWaitingReplies } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import { openUnsent } from '../../state/unsent.ts';
+import { elements } from '../../ui/elements.ts';
 import { closeOverlay, openDraft, openOverlay, view } from '../../state/view.ts';
 import { UNTITLED } from '../lifecycle/auto-title.ts';
-import { claimMessageSubmission, processVoiceInput, submitText, takeSpokenWords } from './composer.ts';
+import { claimMessageSubmission, processVoiceInput, startComposer, submitText, takeSpokenWords } from './composer.ts';
 import { attachPicture } from './picture.ts';
 import { startPictureInput } from './picture-input.ts';
 
@@ -90,9 +91,16 @@ test('the same text at once again is an accident, later it is meant', () => {
   expect(claimMessageSubmission('嗯')).toBe(true);
 });
 
-test('a key is no message', async () => {
-  const messages = state.conversations.flatMap((conversation) => conversation.messages).length;
-  expect(submitText(' sk-0123456789abcdef0123 ')).toBe(false);
-  expect(state.conversations.flatMap((conversation) => conversation.messages)).toHaveLength(messages);
+test('a key is no message, and no part of the next one', async () => {
+  startComposer();
+  const input = (view.chat === 'home' ? elements.initialTextInput : elements.textInput) as HTMLTextAreaElement;
+  const sent = (text: string) => {
+    vi.mocked(handleUserInput).mockClear();
+    input.value = text;
+    input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+    return vi.mocked(handleUserInput).mock.calls.map(([message]) => message.text);
+  };
+  expect([sent(' sk-0123456789abcdef0123\n'), input.value]).toEqual([[], '']);
   await expect.poll(() => document.body.textContent).toContain('没有发出去');
+  expect(sent('tp-link-archer-ax3000-v2')).toEqual(['tp-link-archer-ax3000-v2']);
 });

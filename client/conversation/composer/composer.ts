@@ -158,16 +158,20 @@ function submit() {
   const { text } = written;
   written.text = '';
   fillFields();
-  if (!submitText(text)) written.text = text;
+  if (isServiceKey(text.trim())) explainKey();
+  else if (!submitText(text)) written.text = text;
   else if (isWriting) conversation.input.focus();
   showUnsent();
 }
 
-/** A key that is sent as a message would stay in the conversation, and reach whichever service answers. */
-function explainKey(): false {
-  const message = '这是服务商的 Key，不是要对她说的话，所以没有发出去。请把它填到模型的设置里。';
+/**
+ * A key that is sent as a message would stay in the conversation, and reach whichever service answers. In the field, it
+ * would become part of the next message.
+ */
+function explainKey() {
+  keepUnsent();
+  const message = '这是服务商的 Key，不是要对她说的话，所以没有发出去。请把它粘贴到模型的设置里。';
   void alertWithAction(message, 'Key 不填在这里', '去填 Key', () => gapField.call({ kind: 'chat', id: '' }));
-  return false;
 }
 
 /**
@@ -213,7 +217,6 @@ export function claimMessageSubmission(text: string, channel = 'text'): boolean 
 export function submitText(text: string, channel = 'text'): boolean {
   const picture = pendingComposerImage()?.dataUrls.at(-1) ?? '';
   if (isProcessingPicture() || !(text.trim() || picture)) return false;
-  if (isServiceKey(text.trim())) return explainKey();
   if (!claimMessageSubmission(text.trim() || picture.slice(-PICTURE_KEY_LENGTH), channel)) return false;
   sendMessage(text);
   return true;
