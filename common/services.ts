@@ -38,6 +38,8 @@ export interface Service {
   chat?: string;
   /** The page of its website where users get their key. */
   keyUrl?: string;
+  /** The membership for its own app, which many take for a way to pay for requests. */
+  membership?: string;
   /** By default "thinking". */
   thinking?: ThinkingSwitch;
   speech?: SpeechOffer;
@@ -64,6 +66,7 @@ const services = {
     keyPrefix: 'sk-proj-',
     chat: '/v1',
     keyUrl: 'https://platform.openai.com/api-keys',
+    membership: 'ChatGPT Plus',
     thinking: 'reasoning_effort',
     speech: { ends: '2027-01-06' },
   },
@@ -80,6 +83,7 @@ const services = {
     keyPrefix: 'sk-ant-',
     chat: '/v1',
     keyUrl: 'https://platform.claude.com/settings/keys',
+    membership: 'Claude Pro',
   },
   gemini: {
     name: 'Google Gemini',

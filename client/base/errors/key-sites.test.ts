@@ -30,6 +30,7 @@ test.each<[string, code: string, address: string, key: string, advice: RegExp | 
   ],
   ['the reverse', 'APP_KEY_INVALID', 'https://api.siliconflow.com/v1', 'sk-1', /硅基流动：https:\S+cn\/v1$/],
   ['an empty account, or a plan’s key', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/paas/v4`, '1.a', /Coding Plan：\S+coding/],
+  ['a member without credit', 'MINIMAX_QUOTA_EXHAUSTED', 'https://api.openai.com/v1', 'sk-proj-1', /Plus.*另外充值/],
   ['an empty plan', 'MINIMAX_QUOTA_EXHAUSTED', `${ZHIPU}/coding/paas/v4/chat/completions`, '1.a', null],
   ['an empty account', 'MINIMAX_QUOTA_EXHAUSTED', 'https://api.siliconflow.cn/v1', 'sk-1', null],
   [

@@ -41,6 +41,9 @@ export function adviseOnSite(code: string, { address, key }: Credentials): { adv
     return { advice: '这里填了好几个 Key，一个就够了。请留下一个，把别的删掉。', field: 'key' };
   const isElsewhere = ({ baseUrl }: Site) => !URL.canParse(address) || new URL(baseUrl).host !== new URL(address).host;
   const asked = serviceAt(address);
+  const membership = asked && SERVICES[asked].membership;
+  if (membership && code === 'MINIMAX_QUOTA_EXHAUSTED')
+    return { advice: `${membership} 会员不包含 API 的费用，要在服务商的网站上另外充值。` };
   // Relays of one's own may pass on any service's keys.
   const owner = SITES.find(
     ({ keyPrefix, isMain }) => keyPrefix && key.startsWith(keyPrefix) && (asked !== null || !isMain),
