@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ADDRESSES } from '../../common/services.ts';
-import { endpointForKey } from './base-url.ts';
+import { checkedAddress, endpointForKey, getChatBaseUrl } from './base-url.ts';
 
 test.each([
   [
@@ -35,4 +35,12 @@ test.each([
   ['a relay', 'https://relay.test/v1', 'tp-1', '', 'https://relay.test/v1'],
 ])('%s is asked where it is taken', (_, endpoint, key, named, asked) => {
   expect(endpointForKey(endpoint, key, named)).toBe(asked);
+});
+
+test('only who wants to chat is led from a website to the address for chats', () => {
+  const page = 'https://bailian.console.aliyun.com/?tab=model';
+  expect(() => getChatBaseUrl({ baseUrl: page })).toThrow(
+    '请把接口地址改成：https://dashscope.aliyuncs.com/compatible',
+  );
+  expect(checkedAddress(page)).toBe(page);
 });

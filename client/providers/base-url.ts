@@ -9,7 +9,9 @@ import { adviseOnAddress, websiteNotice } from './right-address.ts';
 export function getChatBaseUrl(settings: { baseUrl: string } = state.settings): string {
   const baseUrl = settings.baseUrl.trim().replace(/\/$/, '');
   if (!baseUrl) throw new ClientApiError('APP_BAD_URL', '请先在设置中填写 API Base URL');
-  return checkedAddress(baseUrl);
+  const notice = websiteNotice(checkedAddress(baseUrl));
+  if (notice) throw new ClientApiError('APP_BAD_URL', notice);
+  return baseUrl;
 }
 
 /**
@@ -20,8 +22,6 @@ export function checkedAddress(url: string): string {
   if (!URL.canParse(url)) throw new ClientApiError('APP_BAD_URL', 'API Base URL 格式不正确');
   if (!/^https?:$/.test(new URL(url).protocol))
     throw new ClientApiError('APP_BAD_URL', 'API Base URL 必须使用 HTTP 或 HTTPS');
-  const notice = websiteNotice(url);
-  if (notice) throw new ClientApiError('APP_BAD_URL', notice);
   return url;
 }
 

@@ -57,6 +57,7 @@ test.each([
 test.each([
   ['https://dashscope.aliyuncs.com/v1', '请把接口地址改成：https://dashscope.aliyuncs.com/compatible-mode/v1'],
   ['https://relay.test', '接口地址的末尾多半少了 /v1，请改成：https://relay.test/v1'],
+  ['https://help.test/zh/model-studio', '请检查接口地址，要和服务商文档里写的一样。'],
   ['https://relay.test/v4', '请检查接口地址，要和服务商文档里写的一样。'],
   ['https://api.deepseek.com/anthropic', '请检查接口地址，要和服务商文档里写的一样。'],
 ])('without an interface at %s, the user reads: %s', (address, advice) => {

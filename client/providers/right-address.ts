@@ -2,9 +2,9 @@
 import { domainOf, serviceAt, SERVICES } from '../../common/services.ts';
 import { withoutEnd } from '../base/text.ts';
 
-/** Where services take chat requests, and the hosts of their websites. */
-const INTERFACES = Object.values(SERVICES).flatMap(({ address, chat, keyUrl = address, sites = [] }) =>
-  chat ? [{ baseUrl: address + chat, keyUrl }, ...sites.map(({ baseUrl }) => ({ baseUrl, keyUrl: baseUrl }))] : [],
+/** Where services take chat requests, and the page of their website with the keys. */
+const INTERFACES: readonly { baseUrl: string; keyUrl?: string }[] = Object.values(SERVICES).flatMap(
+  ({ address, chat, keyUrl, sites = [] }) => (chat ? [{ baseUrl: address + chat, keyUrl }, ...sites] : []),
 );
 
 const hostOf = (url: string) => new URL(url).host;
@@ -27,7 +27,7 @@ function interfaceOfWebsite(host: string): string | undefined {
   if (interfaceAt(host)) return undefined;
   const domain = host.replace(WEBSITE, '');
   return INTERFACES.find(
-    ({ baseUrl, keyUrl }) => domainOf(baseUrl).replace(/^open\./, '') === domain || hostOf(keyUrl) === host,
+    ({ baseUrl, keyUrl }) => domainOf(baseUrl).replace(/^open\./, '') === domain || (keyUrl && hostOf(keyUrl) === host),
   )?.baseUrl;
 }
 
@@ -68,6 +68,6 @@ export function websiteNotice(address: string): string {
 export function adviseOnAddress(baseUrl: string): string {
   const right = rightAddress(baseUrl);
   if (right !== baseUrl) return `请把接口地址改成：${right}`;
-  if (/\/v\d/i.test(baseUrl) || interfaceAt(hostOf(baseUrl))) return '请检查接口地址，要和服务商文档里写的一样。';
+  if (pathOf(baseUrl) || interfaceAt(hostOf(baseUrl))) return '请检查接口地址，要和服务商文档里写的一样。';
   return `接口地址的末尾多半少了 /v1，请改成：${baseUrl}/v1`;
 }
