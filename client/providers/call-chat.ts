@@ -31,10 +31,6 @@ import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings, chatProviders } from './models/pairs.ts';
 import { freshReplyInfo, type ChatCallOptions, type ChatTarget, type RequestMessage } from './types.ts';
 
-/** Newcomers may have no key, and not know that they can do without. */
-const NO_SERVICE =
-  '还没有对话服务，先在「设置 → 模型」里添加一家。\n\nKey 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key。';
-
 /**
  * Asks a chat model, by default the default one, and returns its visible reply. All of the page's chat requests go
  * through here.
@@ -61,7 +57,9 @@ export async function callChatWriting(
   // Callers may reuse the record for several calls, and expect only what this one reports.
   if (options.replyInfo) Object.assign(options.replyInfo, freshReplyInfo());
   if (target.missing === 'provider')
-    throw new ClientApiError('APP_KEY_MISSING', NO_SERVICE, { provider: { kind: 'chat', id: '' } });
+    throw new ClientApiError('APP_KEY_MISSING', '还没有对话服务，先在「设置 → 模型」里添加一家。', {
+      provider: { kind: 'chat', id: '' },
+    });
   if (target.missing === 'model')
     throw new ClientApiError(
       'REQUEST_FAILED',

@@ -1,59 +1,34 @@
 import type { Gap, ProviderRef } from '../gap.ts';
-import { lookupTable } from '../json.ts';
+import { CAUSES } from './causes.ts';
 import { inferApiErrorCode } from './reply-errors.ts';
 
-interface ClientApiErrorDetails {
-  /** The HTTP status, 0 when there was none. */
-  status?: number;
-  retryable?: boolean;
-  /** Whether the failed request had an image, which may be the cause. */
-  imageHint?: boolean;
-  /** What the provider's configuration lacks. The request was then not sent. */
-  gap?: Gap | null;
-  /** The field that the user has to change, where the code doesn't say so. */
-  field?: Gap | null;
-  /** The provider that was to be asked, where the caller can't know. */
-  provider?: ProviderRef;
-  /** What the service said, in its own words. */
-  words?: string;
-  /** What else the user can do, where the code alone doesn't tell. With a `field`, also if that is null, it's certain. */
-  advice?: string;
-  retryAfterMs?: number;
-  /** What the user reads in place of this error, which callers tell apart by its code. */
-  cause?: ClientApiError;
-  /** Whether the server's own way to the web is to blame. The message then says what to do. */
-  isHere?: boolean;
-}
-
-/** What the user has to change after a refusal. */
-const REFUSED_FIELDS = lookupTable<Gap>({
-  APP_KEY_INVALID: 'key',
-  KEY_FOR_CODING: 'key',
-  BAD_HEADER: 'key',
-  APP_BAD_URL: 'baseUrl',
-  MODEL_NOT_FOUND: 'model',
-  MODEL_NOT_IN_PLAN: 'model',
-  ASR_STREAMING_UNSUPPORTED: 'model',
-});
+type Details = Partial<Omit<ClientApiError, 'name' | 'code' | 'message'>>;
 
 /** A failure of a provider or of the local server. `code` decides about alerts, retries and fallbacks. */
 export class ClientApiError extends Error {
   override readonly name = 'ClientApiError';
   readonly code: string;
-  readonly status: number;
-  readonly retryable: boolean;
-  imageHint: boolean;
-  readonly gap: Gap | null;
+  /** The HTTP status, 0 when there was none. */
+  readonly status: number = 0;
+  readonly retryable: boolean = false;
+  /** Whether the failed request had an image, which may be the cause. */
+  imageHint = false;
+  /** What the provider's configuration lacks. The request was then not sent. */
+  readonly gap: Gap | null = null;
   /** The field in which the user can mend it: the empty one, or the one that was refused. */
-  readonly field: Gap | null;
+  readonly field: Gap | null = null;
+  /** The provider that was to be asked, where the caller can't know. */
   provider: ProviderRef | undefined;
-  readonly words: string;
-  readonly advice: string;
-  /** Whether the advice stands in place of what the code would have the user do. */
-  readonly isAdviceCertain: boolean;
+  /** What the service said, in its own words. */
+  readonly words: string = '';
+  /** What the user has to do, in place of what the code tells. */
+  readonly advice: string = '';
+  /** What may help besides. */
+  readonly hint: string = '';
   /** How long the service wants to be left alone before the next request; 0 if it hasn't said. */
-  readonly retryAfterMs: number;
-  readonly isHere: boolean;
+  readonly retryAfterMs: number = 0;
+  /** Whether the server's own way to the web is to blame. The message then says what to do. */
+  readonly isHere: boolean = false;
   /** The model that the service has in place of one that it lacks. */
   successor = '';
   /** Whether the service runs on the user's own machines, where they decide how it is set up. */
@@ -61,33 +36,12 @@ export class ClientApiError extends Error {
   /** Whether the error has been logged in detail. Error handlers must not log it again. */
   providerLogged = false;
 
-  constructor(code = 'UNKNOWN_ERROR', message = '', details: ClientApiErrorDetails = {}) {
-    const {
-      status = 0,
-      retryable = false,
-      imageHint = false,
-      gap = code === 'APP_KEY_MISSING' ? 'key' : null,
-      field,
-      provider,
-      words = '',
-      advice = '',
-      retryAfterMs = 0,
-      isHere = false,
-      cause,
-    } = details;
-    super(message, cause && { cause });
+  constructor(code = 'UNKNOWN_ERROR', message = '', details: Details = {}) {
+    super(message);
+    Object.assign(this, details);
     this.code = code;
-    this.status = status;
-    this.retryable = retryable;
-    this.imageHint = imageHint;
-    this.gap = gap;
-    this.field = gap ?? (field === undefined ? (REFUSED_FIELDS[code] ?? null) : field);
-    this.provider = provider;
-    this.words = words;
-    this.advice = advice;
-    this.isAdviceCertain = advice !== '' && field !== undefined;
-    this.retryAfterMs = retryAfterMs;
-    this.isHere = isHere;
+    this.gap ??= code === 'APP_KEY_MISSING' ? 'key' : null;
+    this.field = this.gap ?? this.field ?? CAUSES[code]?.field ?? null;
   }
 }
 

@@ -67,6 +67,7 @@ test.each<[string, code: string, address: string, key: string, advice: RegExp | 
   ['another failure', 'BAD_REQUEST', 'https://api.xiaomimimo.com/v1', 'tp-1', null],
 ])('where a key may belong: %s', (_, code, address, key, advice, field) => {
   const found = adviseOnSite(code, { address, key });
-  expect(found).toEqual(advice ? { advice: expect.stringMatching(advice), ...(field && { field }) } : {});
-  expect(found.advice ?? '').not.toContain(key);
+  const text = expect.stringMatching(advice ?? '');
+  expect(found).toEqual(field ? { advice: text, field } : advice ? { hint: text } : {});
+  expect(JSON.stringify(found)).not.toContain(key);
 });

@@ -27,23 +27,26 @@ const SITES: readonly KeySite[] = Object.entries(SERVICES).flatMap(([id, entry])
 const SEVERAL_KEYS = /^\S{12,}[,，;；、|\s]+\S{12}|^sk-\S{12,}sk-\S{12}/;
 
 /** Where the service whose usual address was asked gives out its keys. */
-function keySource(service: ServiceId | null, address: string): { advice?: string } {
+function keySource(service: ServiceId | null, address: string): { hint?: string } {
   const { keyUrl = '', address: usual = '' } = service ? SERVICES[service] : {};
-  return keyUrl && address.startsWith(usual) ? { advice: `可以在这里新建一个，再完整地复制过来：${keyUrl}` } : {};
+  return keyUrl && address.startsWith(usual) ? { hint: `可以在这里新建一个，再完整地复制过来：${keyUrl}` } : {};
 }
 
 /**
  * What the user can do about a refused key, or an account that seems empty, if the key itself tells: it may be several
- * keys, or belong to another address. `field` is the one to change if that is certain.
+ * keys, or belong to another address. It's `advice` on the `field` to change if that is certain, else a `hint`.
  */
-export function adviseOnSite(code: string, { address, key }: Credentials): { advice?: string; field?: Gap } {
+export function adviseOnSite(
+  code: string,
+  { address, key }: Credentials,
+): { advice?: string; field?: Gap; hint?: string } {
   if (code === 'APP_KEY_INVALID' && SEVERAL_KEYS.test(key))
     return { advice: '这里填了好几个 Key，一个就够了。请留下一个，把别的删掉。', field: 'key' };
   const isElsewhere = ({ baseUrl }: Site) => !URL.canParse(address) || new URL(baseUrl).host !== new URL(address).host;
   const asked = serviceAt(address);
   const membership = asked && SERVICES[asked].membership;
   if (membership && code === 'MINIMAX_QUOTA_EXHAUSTED')
-    return { advice: `${membership} 会员不包含 API 的费用，要在服务商的网站上另外充值。` };
+    return { hint: `${membership} 会员不包含 API 的费用，要在服务商的网站上另外充值。` };
   // Relays of one's own may pass on any service's keys.
   const owner = SITES.find(
     ({ keyPrefix, isMain }) => keyPrefix && key.startsWith(keyPrefix) && (asked !== null || !isMain),
@@ -62,5 +65,5 @@ export function adviseOnSite(code: string, { address, key }: Credentials): { adv
   const source = code === 'APP_KEY_INVALID' ? keySource(asked, address) : {};
   if (others.length === 0) return source;
   const hint = `这个 Key 也可能是这家服务另一个站点或套餐的。那样的话，把接口地址换成：${others.join('')}`;
-  return { advice: source.advice ? `${source.advice}\n\n${hint}` : hint };
+  return { hint: source.hint ? `${source.hint}\n\n${hint}` : hint };
 }

@@ -60,10 +60,10 @@ test.each([
 
 test.each<[code: string, words: string, details: object, title: string, advice: RegExp]>([
   ['APP_KEY_INVALID', 'no', {}, 'Key 无效', /更换新的 Key。$/],
-  ['APP_KEY_INVALID', 'no', { advice: '这是别家的 Key', field: 'baseUrl' }, 'Key 无效', /^这是别家的 Key$/],
-  ['APP_KEY_INVALID', 'no', { advice: '也可能是别家的' }, 'Key 无效', /更换新的 Key。\n\n也可能是别家的$/],
+  ['APP_KEY_INVALID', 'no', { advice: '这是别家的 Key' }, 'Key 无效', /^这是别家的 Key$/],
+  ['APP_KEY_INVALID', 'no', { hint: '也可能是别家的' }, 'Key 无效', /更换新的 Key。\n\n也可能是别家的$/],
   ['InvalidParameter', 'no', {}, '请求失败', /照它下面这句话/],
-  ['MINIMAX_QUOTA_EXHAUSTED', 'no', { advice: '也可能是地址' }, '服务额度已耗尽', /额度不足[^]*也可能是地址$/],
+  ['MINIMAX_QUOTA_EXHAUSTED', 'no', { hint: '也可能是地址' }, '服务额度已耗尽', /额度不足[^]*也可能是地址$/],
   ['ACCOUNT_BLOCKED', 'disable the "use free tier only" mode', {}, '要先处理账号', /关掉「免费额度用完即停」/],
   ['ACCOUNT_BLOCKED', 'has not activated the model x', {}, '要先处理账号', /开通这个模型/],
   ['ACCOUNT_BLOCKED', 'Please bind your account', {}, '要先处理账号', /绑定/],
@@ -146,6 +146,11 @@ test.each(['BAD_REQUEST', 'APP_KEY_MISSING'])(
     expect(getClientErrorPresentation(error)).toEqual({ title: '需要填音色', message: '请先填音色' });
   },
 );
+
+test('who has no service for chats yet reads where keys come from', () => {
+  const error = new ClientApiError('APP_KEY_MISSING', '先添加一家', { provider: { kind: 'chat', id: '' } });
+  expect(getClientErrorPresentation(error).message).toMatch(/^先添加一家\n\nKey 在服务商的网站上申请/);
+});
 
 test('other errors are shown like a ClientApiError', () => {
   expect(getClientErrorPresentation(new Error('quota')).title).toBe('服务额度已耗尽');

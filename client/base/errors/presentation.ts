@@ -1,5 +1,6 @@
 import { gapNeed, type ProviderRef } from '../gap.ts';
 import { isOnServersComputer } from '../servers-computer.ts';
+import { CAUSES } from './causes.ts';
 import { ClientApiError, toClientApiError } from './client-api-error.ts';
 import { isBarred, isOverloaded, isPictureRefusal } from './reply-errors.ts';
 import { extractProviderErrorMessage, quoteOf } from './reply-words.ts';
@@ -12,81 +13,49 @@ interface ErrorPresentation {
 /** The alert for a failure: what went wrong, and what the user can do. `provider`: the one that was asked. */
 export function getClientErrorPresentation(failure: unknown, provider?: ProviderRef): ErrorPresentation {
   const error = toClientApiError(failure);
-  const { kind, id } = provider ?? error.provider ?? {};
-  const hearsSpeech = kind === 'asr';
-  const detail = quoteOf(error.message.trim());
-  /** Whether the service gave no reason, so that the message is our own. */
-  const hasNoWords = error.status > 0 && !error.words;
-  const reason = error.words && `服务商返回：${quoteOf(error.words)}`;
   if (error.cause instanceof ClientApiError) return getClientErrorPresentation(error.cause, provider);
+  const { code, message, status, words, advice, hint } = error;
+  const { kind } = provider ?? error.provider ?? {};
+  const hearsSpeech = kind === 'asr';
+  const detail = quoteOf(message.trim());
+  /** Whether the service gave no reason, so that the message is our own. */
+  const hasNoWords = status > 0 && !words;
+  const reason = words && `服务商返回：${quoteOf(words)}`;
   // `code` only tells of a missing key. For other fields, `gap` names the one that is empty.
-  if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message: error.message };
-  if (error.isHere) return { title: '网络连接失败', message: error.message };
+  if (error.gap && error.gap !== 'key') return { title: gapNeed(error.gap), message };
+  if (error.isHere) return { title: '网络连接失败', message };
   // Services say so with all kinds of statuses.
   if (error.imageHint && isPictureRefusal(error))
     return { title: '当前模型看不了图片', message: paragraphs(READS_ONLY_WORDS, reason) };
-  if (error.code === 'CONTEXT_TOO_LONG' && error.isOwnMachine)
-    return {
-      ...CONTEXT_TOO_SMALL,
-      message: paragraphs(CONTEXT_TOO_SMALL.message, reason),
-    };
-  if (error.code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine)
-    return error.words
+  if (code === 'CONTEXT_TOO_LONG' && error.isOwnMachine)
+    return { ...CONTEXT_TOO_SMALL, message: paragraphs(CONTEXT_TOO_SMALL.message, reason) };
+  if (code === 'UPSTREAM_UNAVAILABLE' && error.isOwnMachine)
+    return words
       ? { title: '模型没有运行起来', message: paragraphs(OWN_MODEL_FAILED, reason) }
       : { title: '模型没有回应', message: paragraphs(OWN_MODEL_SILENT, detail && `原因：${detail}`) };
-  switch (error.code) {
+
+  const { title = '请求失败', text } = CAUSES[code] ?? {};
+  switch (code) {
     case 'APP_KEY_MISSING':
       return {
         title: '需要填写 Key',
-        message: paragraphs(
-          error.message || '请先在设置中填写对应服务商的 API Key。',
-          kind === 'chat' && Boolean(id) && WHERE_KEYS_ARE,
-        ),
+        message: paragraphs(message || '请先在设置中填写对应服务商的 API Key。', kind === 'chat' && WHERE_KEYS_ARE),
       };
-    case 'APP_KEY_INVALID':
-      return {
-        title: 'Key 无效',
-        message: paragraphs(
-          // The key itself may be right.
-          !error.isAdviceCertain && '当前 Key 错误或已失效，请在设置中更换新的 Key。',
-          error.advice,
-          hearsSpeech && OTHER_SPEECH_FORMAT,
-          reason,
-        ),
-      };
-    case 'KEY_FOR_CODING':
-      return { title: 'Key 不能用来聊天', message: paragraphs(FOR_CODING, reason) };
     case 'ACCOUNT_BLOCKED':
-      return { title: '要先处理账号', message: paragraphs(whatIsBlocked(error.words), reason) };
-    case 'MODEL_NOT_IN_PLAN':
-      return { title: '套餐里没有这个模型', message: paragraphs(NOT_IN_PLAN, reason) };
-    case 'MINIMAX_QUOTA_EXHAUSTED':
-      return {
-        title: '服务额度已耗尽',
-        message: paragraphs('当前服务商账号余额或额度不足，请登录服务商控制台检查。', error.advice, reason),
-      };
-    case 'RATE_LIMITED':
-    case 'UPSTREAM_RATE_LIMITED':
-      return { title: '请求过于频繁', message: paragraphs('请求过于频繁，请稍后再试。', reason) };
+      return { title, message: paragraphs(whatIsBlocked(words), reason) };
     case 'CONTEXT_TOO_LONG':
-      return { title: '内容太长', message: paragraphs(error.imageHint ? PICTURE_TOO_LARGE : TOO_LONG, reason) };
-    case 'SERVICE_ENDED':
-      return { title: '服务已停止', message: paragraphs('这项服务已经停止提供，请换一个服务商。', reason) };
-    case 'NETWORK_ERROR':
-      return { title: '网络连接失败', message: UNREACHABLE };
+      return { title, message: paragraphs(error.imageHint ? PICTURE_TOO_LARGE : text, reason) };
     case 'PROVIDER_UNREACHABLE':
-      return { title: '网络连接失败', message: paragraphs(OFFLINE, detail && `手机给出的原因：${detail}`) };
+      return { title, message: paragraphs(OFFLINE, detail && `手机给出的原因：${detail}`) };
     case 'LOCAL_SERVER_UNREACHABLE':
       return describeSilence();
     case 'LOCAL_SERVER_UNAUTHORIZED':
       return { title: '本机服务需要重新登录', message: LOGIN_LAPSED };
     case 'MODEL_NOT_FOUND':
       return {
-        title: '模型名不可用',
+        title,
         message: paragraphs(
-          NO_ACCESS.test(detail)
-            ? '地址和 Key 都是通的，但这个 Key 用不了你要的模型。'
-            : '地址和 Key 都是通的，但这个服务商没有你要的模型。',
+          `地址和 Key 都是通的，但这个服务商没有你要的模型${NO_ACCESS.test(detail) ? '，或者这个 Key 用不了它' : ''}。`,
           detail && `接口返回：${detail}`,
           error.successor
             ? `它现在有「${error.successor}」，和你选的最接近。换成它，这条消息会自动重新发送。`
@@ -94,37 +63,31 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
         ),
       };
     case 'REQUEST_TIMEOUT':
-      return { title: '模型响应超时', message: paragraphs(error.message, WAITED_IN_VAIN) };
+      return { title, message: paragraphs(message, WAITED_IN_VAIN) };
     case 'BAD_REQUEST':
       return {
         title: '请求内容有误',
         message: paragraphs(
-          `本次请求内容有误（HTTP ${error.status || 400}）。`,
+          `本次请求内容有误（HTTP ${status || 400}）。`,
           hasNoWords ? UNEXPLAINED : detail && `服务商返回：${detail}`,
           hearsSpeech ? OTHER_SPEECH_FORMAT : !hasNoWords && badRequestHint(error, detail),
         ),
       };
     case 'EMPTY_MODEL_OUTPUT':
-      return { title: '模型未生成回复', message: error.message || '模型返回了空内容或仅返回思考内容，请重试。' };
+      return { title: '模型未生成回复', message: message || '模型返回了空内容或仅返回思考内容，请重试。' };
     case 'MODEL_DECLINED':
       return {
-        title: '模型拒绝回答',
+        title,
         // With a status, it was the provider's own check of the content, whose words say little.
         message: paragraphs(
-          error.status ? `服务商的内容审核没有通过${error.words ? `：${quoteOf(error.words)}` : '。'}` : error.message,
+          status ? `服务商的内容审核没有通过${words ? `：${quoteOf(words)}` : '。'}` : message,
           '换个说法再试一次，或者换一个模型。',
         ),
-      };
-    case 'REGION_EXCLUDED':
-      return {
-        title: '所在地区用不了',
-        message: paragraphs('这个服务商不向你所在的地区提供服务，请换一个服务商。', detail && `服务商返回：${detail}`),
       };
     case 'SERVER_MISCONFIGURED':
     case 'UPSTREAM_KEY_INVALID':
     case 'UPSTREAM_UNAVAILABLE':
-      if (error.isAdviceCertain)
-        return { title: error.status ? '服务暂时不可用' : '连不上服务商', message: paragraphs(error.advice, reason) };
+      if (advice) return { title: status ? '服务暂时不可用' : '连不上服务商', message: paragraphs(advice, reason) };
       if (reason && isOverloaded(error)) return { title: '服务商太忙', message: paragraphs(TOO_BUSY, reason) };
       return {
         title: '服务暂时不可用',
@@ -135,15 +98,18 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
       };
     default:
       return {
-        title: '请求失败',
-        message: reason
-          ? paragraphs(error.isAdviceCertain ? error.advice : REFUSED, reason)
-          : error.message || '请求服务商失败，请检查设置后重试。',
+        title,
+        message: paragraphs(
+          advice || text || (reason ? REFUSED : message || '请求服务商失败，请检查设置后重试。'),
+          hint,
+          code === 'APP_KEY_INVALID' && hearsSpeech && OTHER_SPEECH_FORMAT,
+          reason,
+        ),
       };
   }
 }
 
-function paragraphs(...texts: (string | false)[]): string {
+function paragraphs(...texts: (string | false | undefined)[]): string {
   return texts.filter(Boolean).join('\n\n');
 }
 
@@ -166,19 +132,12 @@ function whatIsBlocked(words: string): string {
   return `不用换 Key，是账号的事：${step ?? '照服务商下面这句话，到它的网站上处理好'}，再重新发送；或者换一个模型。`;
 }
 
-const FOR_CODING = '这是编程套餐的 Key，只能在编程工具里用。请换一个普通的 API Key。';
-
-const NOT_IN_PLAN = '你的套餐用不了这个模型。请换一个模型；免费套餐一般只有小一点的，例如 Gemini 的 Flash。';
-
 const TOO_BUSY = '服务商现在太忙，和你的设置无关。过几分钟再试，或者换一个模型。';
 
 const REFUSED = '服务商没有接受这次请求。照它下面这句话处理好再试，或者换一个模型。';
 
-/** How services say that they have a model, but not for this key. Some won't tell which of both it is. */
+/** How services say that a key can't use a model. Some won't tell whether they have it at all. */
 const NO_ACCESS = /access|permission|denied|\bplan\b|无权|渠道|channel/i;
-
-const TOO_LONG =
-  '这次发出去的内容，比这个模型或你的套餐一次能收的还长。长文字可以分几次发；如果平常的话也这样，就换一个能读更长内容的模型。';
 
 const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
 
@@ -208,12 +167,6 @@ export function guardNotice(status: number, rawText: string): string {
   const title = extractProviderErrorMessage(null, rawText);
   return `这家服务的网站防护拦下了请求${title && `（${title}）`}。请换一个网络再试，或者问问这家服务。`;
 }
-
-const UNREACHABLE = `请求没能发出去。Web 版最常见的原因是服务商没有返回 CORS 响应头 —— 浏览器会直接丢掉响应，报错就是一句 "Failed to fetch"，看不出真实原因。
-
-· 用 npm start 启动、再从它打出的地址打开（默认 http://127.0.0.1:3999）：会自动走本机中转，可绕开这个限制；
-· 直接双击 index.html 打开时不走中转；
-· 也请确认地址没写错、电脑能上网。`;
 
 const OFFLINE =
   '请求没能发出去：手机可能没联网，或者服务商的地址写错了。检查网络，再看看「设置 → 模型」里的地址，然后重新发送。';

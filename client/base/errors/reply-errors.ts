@@ -4,6 +4,7 @@
  */
 import { lookupTable } from '../json.ts';
 import { cutText } from '../text.ts';
+import { CAUSES } from './causes.ts';
 import { getApiErrorText, isWebPage } from './reply-words.ts';
 
 /** Whether a reply is an error, which may come with status 200 or as an event of a stream. */
@@ -165,22 +166,8 @@ const NOT_ABOUT_REQUEST: readonly number[] = [401, 402, 404, 405, 408, 410, 413,
 export const refusesRequest = (status: number): boolean =>
   status === 200 || status === 501 || (status >= 400 && status < 500 && !NOT_ABOUT_REQUEST.includes(status));
 
-const OTHER_CAUSES: readonly string[] = [
-  'ACCOUNT_BLOCKED',
-  'KEY_FOR_CODING',
-  'MODEL_NOT_IN_PLAN',
-  'APP_KEY_INVALID',
-  'MINIMAX_QUOTA_EXHAUSTED',
-  'RATE_LIMITED',
-  'REGION_EXCLUDED',
-  'MODEL_NOT_FOUND',
-  'SERVICE_ENDED',
-  'MODEL_DECLINED',
-  'CONTEXT_TOO_LONG',
-];
-
 /** Whether a failure's code names a cause that the form of the request has no part in. */
-export const hasOtherCause = (code: string): boolean => OTHER_CAUSES.includes(code);
+export const hasOtherCause = (code: string): boolean => CAUSES[code] !== undefined;
 
 /** A code that is a name; else empty. Many services have numbers there, Mistral as a text, and xAI whole sentences. */
 function codeName(payload: any): string {

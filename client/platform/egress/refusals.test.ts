@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
+import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import type { Gap } from '../../base/gap.ts';
-import { throwProviderResponseError, toResult } from './result.ts';
+import { providerResponseError, toResult } from './result.ts';
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
 
@@ -73,17 +73,21 @@ test.each<[status: number, body: object | string, title: string, field: Gap | nu
   expect(presentation.message).toContain(error.words);
 });
 
-test('where a key can’t be used for a model, the user doesn’t read that the service lacks it', () => {
-  const { message } = getClientErrorPresentation(refused(403, JSON.stringify(said('该令牌无权使用模型：gpt-6'))));
-  expect(message).toMatch(/^地址和 Key 都是通的，但这个 Key 用不了你要的模型。/);
+test.each([
+  [403, '该令牌无权使用模型：gpt-6'],
+  [404, 'The model `gpt-7` does not exist or you do not have access to it.'],
+])('where the key may be what bars the user from a model, they read of both: %i %s', (status, words) => {
+  const { message } = getClientErrorPresentation(refused(status, JSON.stringify(said(words))));
+  expect(message).toMatch(/^地址和 Key 都是通的，但这个服务商没有你要的模型，或者这个 Key 用不了它。\n/);
 });
 
-test.each(['<html><title>Just a moment...</title></html>', 'error code: 1010'])(
-  'a website’s guard isn’t quoted as the service: %s',
+test.each(['<html><title>Just a moment...</title></html>', '<title>Unauthorized</title>', 'error code: 1010'])(
+  'a website’s guard isn’t quoted as the service, nor is the key to blame: %s',
   (page) => {
-    expect(getClientErrorPresentation(refused(403, page)).message).toMatch(
-      /^这家服务的网站防护拦下了请求.*换一个网络[^\n]*$/,
-    );
+    const error = refused(403, page);
+    const { message } = getClientErrorPresentation(error);
+    expect(message).toMatch(/^这家服务的网站防护拦下了请求.*换一个网络[^\n]*$/);
+    expect(error.field).toBeNull();
   },
 );
 
@@ -96,10 +100,5 @@ test('who has pasted several keys reads that alone', () => {
 });
 
 function refused(status: number, text: string, key = 'sk-1'): ClientApiError {
-  try {
-    return throwProviderResponseError(toResult(false, status, text), '失败', { address: 'https://relay.test/v1', key });
-  } catch (error) {
-    if (error instanceof ClientApiError) return error;
-    throw error;
-  }
+  return providerResponseError(toResult(false, status, text), '失败', { address: 'https://relay.test/v1', key });
 }

@@ -78,7 +78,7 @@ export function providerResponseError(
   // Some gateways repeat the whole key. The reason may be kept in the conversation, which the user shares.
   const reason = hideKeys(extractProviderErrorMessage(payload, rawText), patternOfKeys([sentWith?.key ?? '']));
   const guard = guardNotice(status, rawText);
-  const code = inferApiErrorCode(status, payload, rawText);
+  const code = guard ? 'UPSTREAM_UNAVAILABLE' : inferApiErrorCode(status, payload, rawText);
   const isWrongAddress =
     code === 'REQUEST_FAILED' && [404, 405].includes(status) && (isWebPage(rawText) || NO_SUCH_ADDRESS.test(reason));
   // Such words don't help. The caller's may say what to change about the address.
@@ -91,14 +91,13 @@ export function providerResponseError(
   const raw = rawText && rawText !== message ? ` | raw: ${rawText.slice(0, 300)}` : '';
   console.error(`[Provider] HTTP ${status}: ${message}${raw}`);
 
-  const error = new ClientApiError(code, message, {
+  return new ClientApiError(code, message, {
     status,
     words,
     retryAfterMs: delay,
     ...(sentWith && adviseOnSite(code, sentWith)),
     ...(isWrongAddress && { field: 'baseUrl' }),
-    ...(guard && { advice: guard, field: null }),
+    ...(guard && { advice: guard }),
+    providerLogged: true,
   });
-  error.providerLogged = true;
-  return error;
 }

@@ -3,7 +3,7 @@ import { SERVICES, serviceAt } from '../../../common/services.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import type { Gap } from '../../base/gap.ts';
 import { lookupTable } from '../../base/json.ts';
-import { throwProviderResponseError, type EgressResult } from '../../platform/egress/index.ts';
+import { providerResponseError, type EgressResult } from '../../platform/egress/index.ts';
 import { TTS_PROTOCOL_PRESETS } from '../../state/config/presets.ts';
 import { hasSpeechEnded, speechEndNote } from './compatible.ts';
 
@@ -45,15 +45,11 @@ function adviceOn({ payload }: EgressResult): Advice | undefined {
 
 /** The error for a refused request. `failed` is its text when the service gives no reason. */
 export function speechRefusal(result: EgressResult, failed: string): ClientApiError {
+  const refusal = providerResponseError(result, failed);
   const { text, field } = adviceOn(result) ?? {};
-  try {
-    throwProviderResponseError(result, failed);
-  } catch (error) {
-    const refusal = error as ClientApiError;
-    if (!text) return refusal;
-    const { status, words } = refusal;
-    return new ClientApiError('SPEECH_REFUSED', text, { status, words, advice: text, field: field ?? null });
-  }
+  if (!text) return refusal;
+  const { status, words } = refusal;
+  return new ClientApiError('SPEECH_REFUSED', text, { status, words, advice: text, field });
 }
 
 /** The error for a refusal at an OpenAI-compatible address, where any kind of server may answer. */
@@ -63,10 +59,11 @@ export function compatibleRefusal(result: EgressResult, baseUrl: string): Client
     return new ClientApiError('SPEECH_REFUSED', speechEndNote(baseUrl), { status, field: 'baseUrl' });
   const refusal = speechRefusal(result, likelyCause(status, baseUrl));
   if (refusal.code === 'SPEECH_REFUSED') return refusal;
-  const reason = refusal.message && `：${refusal.message}`;
-  const text = `通用 OpenAI TTS 失败（HTTP ${status}）${reason}`;
-  const explanation = refusal.words ? { cause: refusal } : { advice: text };
-  return new ClientApiError('UPSTREAM_UNAVAILABLE', text, { status, field: refusal.field, ...explanation });
+  const { message, words, field } = refusal;
+  const text = `通用 OpenAI TTS 失败（HTTP ${status}）${message && `：${message}`}`;
+  // The alert has room for what the service's words mean.
+  const explanation = words ? { cause: refusal } : { advice: text };
+  return new ClientApiError('UPSTREAM_UNAVAILABLE', text, { status, field, ...explanation });
 }
 
 /** What is mostly wrong when a server gives no reason. */

@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { silence, type Answer } from '../../../test/fake-provider.ts';
+import { json, silence, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
@@ -312,6 +312,13 @@ test.each<[string, Partial<Settings>, string, string, Partial<Settings>]>([
   Object.assign(state.settings, remedy);
   changes.settings.call();
   expect(messageVoiceError('a').text).toBe('');
+});
+
+test('who reads of a refusal below the message also reads in Chinese what it means', async () => {
+  const said = 'Quota exceeded for metric: free_tier_requests, limit: 0';
+  vendors.answer(json({ message: said }, 400));
+  await replayAIMessage('a');
+  expect(messageVoiceError('a').text).toBe(`语音生成失败：你的套餐用不了这个模型。服务商返回：${said}`);
 });
 
 test('what a plug-in says at a volume of 0 ends at once, as if it had been spoken', async () => {

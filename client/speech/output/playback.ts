@@ -2,9 +2,9 @@
  * Messages in the persona's voice. One voice is heard at a time; stopping it ends all that it waits for: a translation,
  * the provider, or its own end.
  */
+import { causeInShort } from '../../base/errors/causes.ts';
 import { type ClientApiError, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { quoteOf } from '../../base/errors/reply-words.ts';
-import { lookupTable } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { inOneLine } from '../../base/text.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
@@ -53,21 +53,9 @@ export async function speakMessage(message: ChatMessage, conversationId: string,
 
 const NO_SCRIPT = '未能生成日语朗读稿，本次不会回退播放中文，请稍后重试。';
 
-const REASONS = lookupTable<string>({
-  APP_KEY_INVALID: 'Key 无效或已失效，请在设置中更换',
-  MINIMAX_QUOTA_EXHAUSTED: '服务额度或余额不足，请检查服务商账号',
-  ACCOUNT_BLOCKED: '要先到服务商的网站上处理账号',
-  KEY_FOR_CODING: '这个 Key 只能在编程工具里用，请换一个',
-  RATE_LIMITED: '请求过于频繁，请稍后再试',
-  UPSTREAM_RATE_LIMITED: '请求过于频繁，请稍后再试',
-  REQUEST_TIMEOUT: '请求超时，请稍后重试',
-  NETWORK_ERROR: '请求没能发出去（网络或跨域问题）',
-  PROVIDER_UNREACHABLE: '请求没能发出去（手机可能没联网）',
-});
-
 /** The reason of a failure, short enough for the line under a message. */
 function voiceErrorSummary({ code, message, words }: ClientApiError): string {
-  const reason = REASONS[code];
+  const reason = causeInShort(code);
   if (!reason) return quoteOf(inOneLine(message)) || '请稍后重试';
   return words ? `${reason}。服务商返回：${quoteOf(inOneLine(words))}` : reason;
 }
