@@ -79,11 +79,11 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await page.click('.cpc-test-model');
     await told(page, 'Key 无效').getByText('去填 Key').click();
     await isLed();
-    await page.fill('.cpc-key', 'sk');
-    await leaveSettings(page);
-    expect(await isReady()).toBe(1);
-    await page.getByText('重新发送').click();
+    // What is typed takes the place of the old key.
+    await page.keyboard.type('sk');
+    await told(page, '「DeepSeek」可以用了').getByText('重新发送', { exact: true }).click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
+    expect(await isReady()).toBe(1);
   });
 });
 
@@ -97,7 +97,11 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without a service, on a %s page', (_, v
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: '去添加' }).click();
     await page.click('[data-ma-preset="anthropic"]');
-    await page.fill('[data-ma-key]', 'sk');
+    await page.fill('[data-ma-key]', 'sk-');
+    await page.click('[data-ma-submit]');
+    await page.getByText('服务商不认这个 Key').first().waitFor();
+    await page.locator('[data-ma-submit]:enabled').waitFor();
+    await page.keyboard.type('sk');
     await page.click('[data-ma-submit]');
     await told(page, '已添加「Anthropic」').getByText('重新发送', { exact: true }).click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
@@ -301,6 +305,8 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.fill('[data-ma-url]', provider.url);
     await page.fill('[data-ma-key]', 'wrong');
     await page.press('[data-ma-key]', 'Enter');
+    await page.getByText('再点一次').waitFor();
+    await page.press('[data-ma-key]', 'Enter');
     await page.getByText('已添加「星轨」（地址连通但 Key 被拒').waitFor();
     expect(await page.inputValue('.cpc-baseurl')).toBe(`${provider.url}/v1`);
     await page.fill('.cpc-baseurl', provider.url);
@@ -382,6 +388,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.click('[data-model-view="providers"]');
     await page.click('[data-model-add="chat"]');
     await page.click('[data-ma-preset="anthropic"]');
+    await page.fill('[data-ma-key]', 'sk');
     await page.getByText('已改用').waitFor();
     await page.click('[data-ma-submit]');
 

@@ -8,7 +8,7 @@ import { handleUserInput } from '../chat/turn/answer.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
 import { tickModel } from '../providers/models/successor.ts';
 import { findConversation, getCurrentConversation } from '../state/app-state.ts';
-import type { Conversation } from '../state/records.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
 import { persistSettings } from '../state/settings/index.ts';
 import { switchConversation } from '../state/view.ts';
 import { showCustomAlert, showToast } from '../ui/dialogs.ts';
@@ -54,17 +54,25 @@ function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: 
 
 const lastOfUser = ({ messages }: Conversation) => messages.findLast(({ role }) => role === 'user');
 
+/** The user's last message in the open conversation, if it waits for a reply that no running turn will bring. */
+function waitingMessage(): { message: ChatMessage; conversation: Conversation } | null {
+  const conversation = getCurrentConversation();
+  const message = conversation && lastOfUser(conversation);
+  return message && isUnanswered(message.id) ? { message, conversation } : null;
+}
+
+export const isMessageWaiting = () => waitingMessage() !== null;
+
 /**
  * Tells the user that something is set up now. If a message of theirs has waited for it, one press leads back to the
  * conversation and sends it again.
  */
 export function offerToResend(news: string) {
-  const conversation = getCurrentConversation();
-  const last = conversation && lastOfUser(conversation);
-  if (!last || !isUnanswered(last.id)) return showToast(news, { kind: 'ok' });
+  const waiting = waitingMessage();
+  if (!waiting) return showToast(news, { kind: 'ok' });
   void alertWithAction('刚才的消息还没有收到回复，现在可以重新发送。', news, '重新发送', () => {
-    switchConversation(conversation.id);
-    void handleUserInput(last, conversation);
+    switchConversation(waiting.conversation.id);
+    void handleUserInput(waiting.message, waiting.conversation);
   });
 }
 

@@ -13,8 +13,8 @@ const withPlainCharacters = (typed: string) => typed.normalize('NFKC').replace(/
 
 const QUOTES = /["'`“”‘’「」]/g;
 
-/** Makes a base URL of what was typed or pasted, as far as that is possible. */
-export function tidyAddress(typed: string, kind: ProviderRef['kind'] = 'chat'): string {
+/** Makes a URL of what was typed or pasted, as far as that is possible. */
+export function tidyUrl(typed: string): string {
   const text = withPlainCharacters(typed).replaceAll('。', '.');
   const address =
     WEB_ADDRESS.exec(text)?.[1] ??
@@ -24,7 +24,12 @@ export function tidyAddress(typed: string, kind: ProviderRef['kind'] = 'chat'): 
         .replace(/\s/g, '')
         .replace(/^(https?)(:\/*|\/\/)/i, '$1://'),
     );
-  const baseUrl = withoutOperation(withoutEnd(address, /\./));
+  return withoutEnd(address, /\./);
+}
+
+/** Makes a base URL of what was typed or pasted, as far as that is possible. */
+export function tidyAddress(typed: string, kind: ProviderRef['kind'] = 'chat'): string {
+  const baseUrl = withoutOperation(tidyUrl(typed));
   // Speech has addresses of its own.
   return kind === 'asr' || kind === 'tts' ? baseUrl : rightAddress(baseUrl);
 }

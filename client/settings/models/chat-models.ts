@@ -112,11 +112,7 @@ function availableModels(
 ): unknown {
   const candidates = models.filter((model) => !selectedModels.includes(model));
   if (candidates.length === 0)
-    return note(
-      selectedModels.length + models.length > 0
-        ? '所有模型都已加入。'
-        : '还没有候选模型：点「获取模型」拉取，或手动输入添加。',
-    );
+    return note(models.length > 0 ? '所有模型都已加入。' : '还没有候选模型：点「获取模型」拉取，或手动输入添加。');
   const query = filter.trim().toLowerCase();
   const matches = candidates.filter((model) => model.toLowerCase().includes(query));
   if (matches.length === 0) return note('没有匹配的模型');

@@ -103,8 +103,10 @@ function openModelsTab(openPlace: () => void) {
   });
 }
 
+/** What is pasted there takes the place of the old text, which may be shown as dots. */
 function focusInSight(selector: string) {
   const control = document.querySelector<HTMLElement>(selector)!;
   control.focus({ preventScroll: true });
+  if (control instanceof HTMLInputElement) control.select();
   control.scrollIntoView({ block: 'center' });
 }

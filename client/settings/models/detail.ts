@@ -2,10 +2,12 @@
  * The detail of the open provider. Each kind has one form in the page's markup, which shows one
  * provider after the other. An edit is saved in the provider that was shown when it was typed.
  */
-import { fetchOfferedModels } from '../../providers/models/model-list.ts';
-import { providerName } from '../../providers/models/pairs.ts';
+import { isMessageWaiting, offerToResend } from '../../conversation/chat-notices.ts';
+import { fetchModelList, fetchOfferedModels } from '../../providers/models/model-list.ts';
+import { chatSettingsOf, providerName } from '../../providers/models/pairs.ts';
 import { speechEndNote } from '../../providers/speech/compatible.ts';
 import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
@@ -19,7 +21,7 @@ import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
 import { DETAIL_FIELDS, openMissingField } from './detail-fields.ts';
-import { findProvider, KINDS, type ModelKind, templateOf } from './kinds.ts';
+import { findProvider, kindRow, KINDS, type ModelKind, templateOf } from './kinds.ts';
 import { backFromModelDetail, modelsPage } from './navigation.ts';
 import { askToDelete, isInUse, providerHead } from './provider-list.ts';
 import { editMember, memberText, takeOfferedModel } from './providers.ts';
@@ -37,7 +39,10 @@ export function startProviderDetails() {
     const form = formOf(kind);
     for (const { control, member } of DETAIL_FIELDS[kind]) {
       const field = form.querySelector<Control>(control)!;
-      autoSave(field, () => editMember(kind, shownId, member, field.value.trim()));
+      autoSave(field, () => {
+        editMember(kind, shownId, member, field.value.trim());
+        if (kind === 'chat' && member !== 'name') void offerOnceMended(shownId);
+      });
     }
     form.querySelector('[data-model-back]')!.addEventListener('click', backFromModelDetail);
     const [testButton, fetchButton] = ['[data-model-test]', '[data-model-fetch]'].map((name) =>
@@ -125,6 +130,25 @@ function updateMimoTtsModelUI(model: string) {
   for (const id of ['mimoTtsVoiceFields', 'mimoTtsVoiceDesignFields', 'mimoTtsVoiceCloneFields'])
     byId(id).classList.toggle('hidden', id !== (fields ?? 'mimoTtsVoiceFields'));
   if (model === MIMO_VOICE_CLONE) void cloneSample.current?.ensureBuiltinMimoCloneSample();
+}
+
+/**
+ * Call this when the address or the key of a chat provider has changed. If a message waits for an answer from there, and
+ * the service now takes the key, the user can send it again.
+ */
+async function offerOnceMended(id: string) {
+  const provider = findProvider('chat', id);
+  if (!provider || kindRow('chat').gap(provider) || !isMessageWaiting()) return;
+  if (chatSettingsOf(getCurrentConversation()).providerId !== id) return;
+  const { baseUrl, apiFormat } = provider;
+  const key = getProviderSecret(id);
+  const isTaken = await fetchModelList(baseUrl, key, apiFormat).then(
+    () => true,
+    () => false,
+  );
+  const isCurrent = findProvider('chat', id)?.baseUrl === baseUrl && getProviderSecret(id) === key;
+  const isInSight = modelsPage.openId === id && formOf('chat').checkVisibility();
+  if (isTaken && isCurrent && isInSight && isMessageWaiting()) offerToResend(`「${providerName(provider)}」可以用了`);
 }
 
 const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'chat'>, id: string) =>

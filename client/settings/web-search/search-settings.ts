@@ -12,7 +12,7 @@ import { requestSearch, type SearchFailure } from '../../providers/web-search/re
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { DEFAULT_SETTINGS } from '../../state/settings/defaults.ts';
-import { tidyKey } from '../pasted.ts';
+import { isWebAddress, tidyKey, tidyUrl } from '../pasted.ts';
 
 /** The controls by their id, each with the setting that it shows. An emptied text becomes the default. */
 export const PLAIN_FIELDS = {
@@ -47,6 +47,8 @@ export function editResultCount(text: string) {
 interface StrictField {
   setting: 'searchCustomEndpoint' | 'searchCustomBody';
   fits(text: string): boolean;
+  /** Puts right what can be, in a text that doesn't fit. */
+  tidy?(text: string): string;
   /** What the user reads when their text doesn't fit. */
   refusal: { title: string; text: string };
 }
@@ -56,6 +58,7 @@ export const STRICT_FIELDS: Readonly<Record<string, StrictField>> = {
   settingSearchCustomEndpoint: {
     setting: 'searchCustomEndpoint',
     fits: isSafeSearchEndpoint,
+    tidy: (text) => (isWebAddress(tidyUrl(text)) ? tidyUrl(text) : text),
     refusal: {
       title: '地址不安全',
       text: '自定义搜索源的地址必须以 https:// 开头。\n\nKey 会随请求发出去，明文 http 不安全。',
@@ -72,7 +75,8 @@ export const STRICT_FIELDS: Readonly<Record<string, StrictField>> = {
 };
 
 /** Changes the setting of a strict field. Returns false, and changes nothing, if the text doesn't fit. */
-export function editStrictly({ setting, fits }: StrictField, text: string): boolean {
+export function editStrictly({ setting, fits, tidy }: StrictField, typed: string): boolean {
+  const text = !typed || fits(typed) || !tidy ? typed : tidy(typed);
   const isTaken = !text || fits(text);
   if (isTaken) state.settings[setting] = text;
   return isTaken;

@@ -84,6 +84,15 @@ test('an address without https is refused once, stays to be corrected, and holds
   expect(state.settings.searchCustomEndpoint).toBe('');
 });
 
+test('an address that was typed without https is put right', () => {
+  have({ searchProvider: 'custom' });
+  enter('settingSearchCustomEndpoint', 'search.test/v1/models?q=1');
+  flushAutoSave();
+  expect(showCustomAlert).not.toHaveBeenCalled();
+  expect(control('settingSearchCustomEndpoint').value).toBe('https://search.test/v1/models?q=1');
+  expect(state.settings.searchCustomEndpoint).toBe('https://search.test/v1/models?q=1');
+});
+
 test('there is no warning of an unsafe address while the user types it', async () => {
   vi.useFakeTimers();
   type('settingTavilyApiKey', 'k');

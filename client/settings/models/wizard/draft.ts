@@ -2,8 +2,13 @@
  * The provider that the user is about to add: what they enter, its wire format, and how it is saved. There is one
  * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
  */
-import { ASR_TEMPLATES, type SpeechTemplate, TTS_TEMPLATES } from '../../../../common/service-settings.ts';
-import { isServiceKey, serviceAt } from '../../../../common/services.ts';
+import {
+  ASR_TEMPLATES,
+  type SpeechTemplate,
+  TTS_TEMPLATES,
+  ttsTemplateOf,
+} from '../../../../common/service-settings.ts';
+import { isServiceKey, serviceAt, type ServiceId } from '../../../../common/services.ts';
 import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import type { Credentials } from '../../../base/errors/key-sites.ts';
 import { pause } from '../../../base/pause.ts';
@@ -15,7 +20,7 @@ import { chatModelKey } from '../../../providers/models/pairs.ts';
 import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
 import { isWebAddress, tidyAddress, tidyKey } from '../../pasted.ts';
 import { changeSettings } from '../../save.ts';
-import { applyModelBinding } from '../bindings.ts';
+import { applyModelBinding, currentGap, modelCurrentProvider } from '../bindings.ts';
 import { kindRow, type ModelKind, modelProviderList, type ServicePreset, templateOf } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider, offeredModelFor } from '../providers.ts';
@@ -46,7 +51,9 @@ export interface Draft extends Record<DraftText, string> {
   isAddressComplete: boolean;
   /** What is certain of the service at an address: its wire format and its models. */
   known: Map<string, { format: string; models: readonly OfferedModel[] }>;
-  detection?: Detection;
+  detection?: Detection | undefined;
+  /** The key, perhaps an empty one, of which the user was told that it won't do. */
+  doubtedKey?: string | undefined;
   isFetching: boolean;
   isSaving: boolean;
 }
@@ -132,6 +139,7 @@ export function chooseService(id = '') {
     isAddressComplete: true,
     known: new Map(service && [[url, { format: protocol, models: modelsNamed(models) }]]),
     detection: undefined,
+    doubtedKey: undefined,
   });
 }
 
@@ -148,6 +156,10 @@ const addressOf = ({ url, kind }: Draft) => tidyAddress(url, kind);
 const keyOf = ({ key }: Draft) => tidyKey(key);
 
 export const credentialsOf = (draft: Draft): Credentials => ({ address: addressOf(draft), key: keyOf(draft) });
+
+/** The known service that gets the key; null for any other. */
+export const serviceOf = ({ url, service }: Draft): ServiceId | null =>
+  serviceAt(service?.fixed ? TTS_TEMPLATES[ttsTemplateOf(service.protocol)].url : url);
 
 /** The models to choose from. The vendor's models also stay when its address is replaced by a relay's. */
 export const candidatesOf = (draft: Draft): readonly string[] =>
@@ -320,7 +332,11 @@ export function programGap(draft: Draft): string {
 const LIST_TIMEOUT_MS = 2_000;
 const FORMAT_TIMEOUT_MS = 20_000;
 
-const detectWithin = (draft: Draft, timeoutMs: number) => Promise.race([runModelAddDetect(draft), pause(timeoutMs)]);
+function detectWithin(draft: Draft, timeoutMs: number): Promise<void> {
+  // Meanwhile the user may have started the program, or downloaded a model.
+  if (programGap(draft)) delete draft.detection;
+  return Promise.race([runModelAddDetect(draft), pause(timeoutMs)]);
+}
 
 export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
   !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
@@ -333,8 +349,6 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
   changeDraft({ isFetching: true });
   try {
     if (!address) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
-    // Meanwhile the user may have started the program, or downloaded a model.
-    if (programGap(draft)) delete draft.detection;
     await detectWithin(draft, FORMAT_TIMEOUT_MS);
     address = verdictOf(draft)?.baseUrl ?? address;
     if (programGap(draft)) throw new ClientApiError('REQUEST_FAILED', programGap(draft));
@@ -352,18 +366,39 @@ export async function fetchModelAddModels(draft: Draft): Promise<number> {
   }
 }
 
-/** The first field that must be filled before the provider can be added. */
-export function findGap(draft: Draft): { field: DraftText; text: string } | null {
-  const gap = findEntryGap(draft);
-  if (gap || draft.model.trim()) return gap;
-  // The service would have told its models.
-  return isKeyRefused(draft)
-    ? { field: 'key', text: '服务商不认这个 Key，请重新复制完整的，或者新建一个' }
-    : { field: 'model', text: '请填写模型名' };
+interface DraftGap {
+  field: DraftText;
+  text: string;
 }
 
+/** The first field that the user has to fill or to correct before the provider can be added. */
+export function findGap(draft: Draft): DraftGap | null {
+  // With a right key, the service would tell its models.
+  const gap = findEntryGap(draft) ?? findKeyGap(draft);
+  if (gap || draft.model.trim()) return gap;
+  return { field: 'model', text: programGap(draft) || `请填写模型名${doubtAbout(draft)}` };
+}
+
+/** What is wrong with the key, in short: below its field stands what to do. */
+function findKeyGap(draft: Draft): DraftGap | null {
+  const wayOut = draft.model.trim() && '。想先这样保存，就再点一次';
+  if (lacksKey(draft)) return { field: 'key', text: `还没有填 Key${wayOut}` };
+  if (!isKeyRefused(draft)) return null;
+  return { field: 'key', text: `服务商不认这个 Key${wayOut}` };
+}
+
+/** Whether the provider couldn't be asked for want of a key. */
+export function lacksKey(draft: Draft): boolean {
+  const { kind, name, model } = draft;
+  const provider = { id: '', name, model, apiFormat: protocolOf(draft), baseUrl: addressOf(draft) };
+  return !keyOf(draft) && kindRow(kind).gap(provider) === 'key';
+}
+
+/** Whether the user saves a key of which they were told that it won't do. Some services refuse their list to good ones. */
+const insistsOnKey = (draft: Draft) => draft.doubtedKey === keyOf(draft) && draft.model.trim() !== '';
+
 /** The first gap in what only the user can know. */
-function findEntryGap(draft: Draft): { field: DraftText; text: string } | null {
+function findEntryGap(draft: Draft): DraftGap | null {
   const address = addressOf(draft);
   if (!draft.name.trim()) return { field: 'name', text: '请填写名称' };
   if (!draft.service?.fixed) {
@@ -389,13 +424,16 @@ export async function createModelFromAdd(draft: Draft): Promise<boolean> {
   await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
   if (currentDraft() !== draft) return false;
   chooseOfferedModel(draft);
-  if (findGap(draft)) {
-    changeDraft({ isSaving: false });
+  const gap = findGap(draft);
+  if (gap && !(gap.field === 'key' && insistsOnKey(draft))) {
+    changeDraft({ isSaving: false, ...(gap.field === 'key' && { doubtedKey: keyOf(draft) }) });
     return false;
   }
   const { kind, name } = draft;
   const model = draft.model.trim();
-  const isUsed = isToBeUsed(draft);
+  const current = modelCurrentProvider(kind);
+  const isWorse = lacksKey(draft) && current !== null && !currentGap(current);
+  const isUsed = isToBeUsed(draft) && !isWorse;
   const id = changeSettings(() => {
     const newId = addProvider(kind, protocolOf(draft), {
       name,

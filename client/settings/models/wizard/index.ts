@@ -1,6 +1,6 @@
 /** The page on which the user adds a provider, in three steps: its kind, its service, and how to connect to it. */
 import { live } from 'lit-html/directives/live.js';
-import { serviceAt, SERVICES } from '../../../../common/services.ts';
+import { SERVICES } from '../../../../common/services.ts';
 import { adviseOnSite } from '../../../base/errors/key-sites.ts';
 import { isNarrow } from '../../../base/layout.ts';
 import { offerToResend } from '../../../conversation/chat-notices.ts';
@@ -37,11 +37,13 @@ import {
   isKeyRefused,
   isOnlyChoice,
   isToBeUsed,
+  lacksKey,
   modelAddInput,
   modelAddSupportsFetch,
   programGap,
   protocolStatus,
   runModelAddDetect,
+  serviceOf,
   settleAddress,
   stepBack,
 } from './draft.ts';
@@ -61,6 +63,12 @@ const CHIP_LIMIT = 60;
 
 const body = () => document.getElementById('modelAddBody')!;
 const inputOf = (text: DraftText) => body().querySelector<HTMLInputElement>(INPUTS[text]);
+
+/** Leads to a field that is empty or wrong. What is pasted there takes the place of the old text. */
+function leadTo(text: DraftText) {
+  inputOf(text)?.focus();
+  inputOf(text)?.select();
+}
 
 /** Does what ends the wizard, if it is open. What the user has entered there would be lost, so they are asked first. */
 export const leaveWizard = (leave: () => void) => leaveForm(isDraftWritten(), leave);
@@ -190,7 +198,7 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
   };
   // The key comes last. On a phone, the keyboard lies over the button that saves.
   const onKey = (event: KeyboardEvent) => {
-    if (text === 'key' && event.key === 'Enter' && !isComposingKey(event)) void submit(draft);
+    if (text === 'key' && event.key === 'Enter' && !event.repeat && !isComposingKey(event)) void submit(draft);
   };
   return html`<label class="field model-add-field ${text === 'url' || text === 'key' ? 'is-full' : ''}">
     <span class="field-label">${label}</span>
@@ -224,11 +232,13 @@ function field(draft: Draft, text: DraftText, { label, placeholder, hint, isDisa
 
 function connectionStep(draft: Draft): TemplateResult {
   const isDisabled = Boolean(draft.service?.fixed);
-  const { services, ownAddressNote = '带版本段（如 /v1）' } = kindRow(draft.kind);
+  const { services, ownAddressNote = takesVersion(draft) ? '带版本段（如 /v1）' : '' } = kindRow(draft.kind);
   const endNote = draft.kind === 'tts' ? speechEndNote(draft.url) : '';
-  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : endNote || `${ownAddressNote}。`;
+  const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : endNote || (ownAddressNote && `${ownAddressNote}。`);
   const modelExample = draft.service?.program ? '点「获取模型」来选' : `如：${services[0]!.model}`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
+  // Another press saves what was doubted, but a double click is no second thought.
+  const onSubmit = ({ detail }: MouseEvent) => detail < 2 && submit(draft);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
   return html`<div tabindex="-1" role="group" aria-label="连接" class="model-add-card" ?inert=${draft.isSaving}>
     <div class="model-add-form-grid">
@@ -277,7 +287,7 @@ function connectionStep(draft: Draft): TemplateResult {
         class="btn btn-primary"
         data-ma-submit
         ?disabled=${draft.isSaving}
-        @click=${() => submit(draft)}
+        @click=${onSubmit}
       >
         ${draft.isSaving ? '正在保存…' : '保存并打开'}
       </button>
@@ -285,15 +295,18 @@ function connectionStep(draft: Draft): TemplateResult {
   </div>`;
 }
 
+/** Whether the address needs a version. A few services have none in theirs. */
+const takesVersion = ({ url, service }: Draft) => url !== service?.url || /\/v\d/.test(url);
+
 /** Leads who has no key yet, or a wrong one, to the page where the service gives them one. */
-function keySource(draft: Draft): TemplateResult | typeof nothing {
-  const service = serviceAt(draft.url);
+function keySource(draft: Draft): string | TemplateResult | typeof nothing {
+  const service = serviceOf(draft);
   const isRefused = isKeyRefused(draft);
   // The key itself may tell what is wrong with it.
   const { advice, field } = isRefused ? adviseOnSite('APP_KEY_INVALID', credentialsOf(draft)) : {};
   if (advice && field) return html`${advice}`;
   const page = service && (!draft.key || isRefused) && SERVICES[service].keyUrl;
-  if (!page) return nothing;
+  if (!page) return isRefused ? '服务商不认这个 Key。请重新复制完整的，或者新建一个。' : nothing;
   const link = html`<a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a>`;
   return isRefused
     ? html`服务商不认这个 Key。在 ${link} 重新复制完整的，或者新建一个。`
@@ -348,7 +361,7 @@ async function submit(draft: Draft) {
   settleAddress(draft);
   if (await createModelFromAdd(draft)) {
     const added = `已添加「${draft.name.trim()}」`;
-    const doubt = doubtAbout(draft);
+    const doubt = lacksKey(draft) ? '，填了 Key 才能用' : doubtAbout(draft);
     const answersNow = chatSettingsOf(getCurrentConversation()).providerId === modelsPage.openId;
     if (answersNow && !doubt) offerToResend(added);
     else showToast(added + doubt, { kind: doubt ? 'warn' : 'ok' });
@@ -356,7 +369,7 @@ async function submit(draft: Draft) {
     const gap = currentDraft() === draft && findGap(draft);
     if (!gap) return;
     showToast(gap.text, { kind: 'warn' });
-    inputOf(gap.field)?.focus();
+    leadTo(gap.field);
   }
 }
 
@@ -366,6 +379,6 @@ async function fetchModels(draft: Draft) {
     const count = await fetchModelAddModels(draft);
     if (count > 0) showToast(`已获取 ${count} 个模型`, { kind: 'ok' });
   } catch (error) {
-    alertModelListFailure(error, (field) => inputOf(field === 'baseUrl' ? 'url' : 'key')?.focus());
+    alertModelListFailure(error, (field) => leadTo(field === 'baseUrl' ? 'url' : 'key'));
   }
 }

@@ -154,7 +154,8 @@ test.each<[string, string | undefined, string, string, Answer, string, string]>(
   const draft = begin('chat', preset);
   if (path) modelAddInput('url', service.url + path);
   modelAddInput('key', key);
-  changeDraft({ name: '甲' });
+  // The user was told what is wrong with the key, and saves nevertheless.
+  changeDraft({ name: '甲', doubtedKey: key });
   modelAddInput('model', 'm');
   // The detection has no answer yet.
   const saving = createModelFromAdd(draft);
@@ -198,6 +199,7 @@ test.each<[string, () => void, number]>([
   const answer = hesitant(speaks({ models: ['m'] }));
   service.answer(answer.late);
   const draft = begin('chat', 'deepseek');
+  draft.key = 'sk';
   const saving = createModelFromAdd(draft);
   await asked(1);
   expect(draft.isSaving).toBe(true);
@@ -288,8 +290,8 @@ test('a program on the user’s own computer says which models it has, or else w
   const draft = begin('chat', 'ollama');
   // Nobody listens there.
   draft.url = 'http://127.0.0.1:1/v1';
-  await runModelAddDetect(draft);
-  expect(programGap(draft)).toMatch(/^Ollama 没有回应，请先启动它/);
+  expect(await createModelFromAdd(draft)).toBe(false);
+  expect(findGap(draft)).toEqual({ field: 'model', text: expect.stringMatching(/^Ollama 没有回应，请先启动它/) });
 
   draft.url = `${service.url}/v1`;
   service.answer(ollama(4096, null));
@@ -327,7 +329,7 @@ test.each<[ModelKind, string | undefined, string, string]>([
 ])('%s, %s at %j is added as %s', async (kind, preset, url, protocol) => {
   addProvider(kind, protocol, {});
   const draft = begin(kind, preset);
-  changeDraft({ name: ' 甲 ', model: 'm', ...(url && { url }) });
+  changeDraft({ name: ' 甲 ', model: 'm', key: 'sk', ...(url && { url }) });
   expect(await createModelFromAdd(draft)).toBe(true);
   const added = modelProviderList(kind)[1]!;
   expect(added).toMatchObject({ name: '甲', apiFormat: protocol, model: 'm', baseUrl: tidyAddress(url, kind) });
@@ -343,6 +345,7 @@ test.each([
   ['openai-tts', 'fnlp/MOSS-TTSD-v0.5', 'fnlp/MOSS-TTSD-v0.5'],
 ])('speech of %s, led to SiliconFlow with %j typed, asks for what is there', async (preset, typed, model) => {
   const draft = begin('tts', preset);
+  modelAddInput('key', 'sk');
   modelAddInput('url', 'https://api.siliconflow.cn/v1');
   if (typed) modelAddInput('model', typed);
   settleAddress(draft);
@@ -361,7 +364,7 @@ test.each<[ModelKind, isUsed: boolean]>([
   async (kind, isUsed) => {
     for (const name of ['甲', '乙']) {
       const draft = begin(kind, kindRow(kind).services[0]!.id);
-      changeDraft({ name, setDefault: false });
+      changeDraft({ name, key: 'sk', setDefault: false });
       expect(isOnlyChoice(draft)).toBe(isUsed && name === '甲');
       await createModelFromAdd(draft);
     }
@@ -387,7 +390,9 @@ test.each([
   [{}, 'name', '请填写名称'],
   [{ name: '甲' }, 'url', '请填写接口地址'],
   [{ name: '甲', url: 'deepseek' }, 'url', '接口地址不完整，应类似 https://api.example.com/v1'],
-  [{ name: '甲', url: 'a.test' }, 'model', '请填写模型名'],
+  [{ name: '甲', url: 'a.test' }, 'key', '还没有填 Key'],
+  [{ name: '甲', url: 'a.test', key: 'sk' }, 'model', '请填写模型名'],
+  [{ name: '甲', url: '127.0.0.1:1' }, 'model', '请填写模型名'],
 ])('%j lacks something', async (texts, field, text) => {
   const draft = begin('chat');
   changeDraft(texts);
@@ -416,6 +421,33 @@ test('where a refused key is why no model is known, the key is what is missing',
   service.answer(speaks({ models: ['m'] }));
   modelAddInput('key', `${KEY}4`);
   expect(await createModelFromAdd(draft)).toBe(true);
+});
+
+test.each([
+  ['that is refused', KEY],
+  ['that is missing', ''],
+])('a key %s is saved only by another press, unless it was changed', async (_, key) => {
+  service.answer(speaks({ key: 'sk', models: ['m'] }));
+  const draft = begin('chat', 'deepseek');
+  changeDraft({ key });
+  expect(await createModelFromAdd(draft)).toBe(false);
+  expect(findGap(draft)?.field).toBe('key');
+  modelAddInput('key', `${KEY}4`);
+  expect(await createModelFromAdd(draft)).toBe(false);
+  modelAddInput('key', key);
+  expect([await createModelFromAdd(draft), await createModelFromAdd(draft)]).toEqual([false, true]);
+});
+
+test.each([
+  ['k', false],
+  ['', true],
+])('a provider without a key takes the place of one with the key "%s": %s', async (apiKey, isUsed) => {
+  const first = addProvider('embedding', 'openai-compatible', { apiKey, model: 'm' });
+  state.settings.defaultEmbeddingProviderId = first;
+  const draft = begin('embedding', 'openai-compatible');
+  changeDraft({ doubtedKey: '' });
+  expect(await createModelFromAdd(draft)).toBe(true);
+  expect(state.settings.defaultEmbeddingProviderId !== first).toBe(isUsed);
 });
 
 test('the way back leads to where the wizard was opened', () => {
