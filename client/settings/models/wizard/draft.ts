@@ -1,6 +1,6 @@
 /**
- * The provider that the user is about to add: what they enter, its wire format, and how it is saved. There is one
- * draft at a time, and it lives as long as its form is shown. Answers of the service that come later are ignored.
+ * The provider that the user is about to add: what they enter, and its wire format. There is one draft at a time, and it
+ * lives as long as its form is shown. Answers of the service that come later are ignored.
  */
 import {
   ASR_TEMPLATES,
@@ -9,21 +9,16 @@ import {
   ttsTemplateOf,
 } from '../../../../common/service-settings.ts';
 import { isServiceKey, serviceAt, type ServiceId } from '../../../../common/services.ts';
-import { ClientApiError } from '../../../base/errors/client-api-error.ts';
 import type { Credentials } from '../../../base/errors/key-sites.ts';
-import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { unsavedKey } from '../../../platform/log-forwarding/text.ts';
 import { detectChatService, type ProtocolVerdict } from '../../../providers/models/detect-protocol.ts';
-import { fetchOfferedModels, modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
-import { chatModelKey } from '../../../providers/models/pairs.ts';
-import { CHAT_API_FORMATS, DEFAULT_CHAT_FORMAT, isChatFormat } from '../../../state/config/formats.ts';
+import { modelsNamed, type OfferedModel } from '../../../providers/models/model-list.ts';
+import { DEFAULT_CHAT_FORMAT } from '../../../state/config/formats.ts';
 import { isWebAddress, tidyAddress, tidyKey } from '../../pasted.ts';
-import { changeSettings } from '../../save.ts';
-import { applyModelBinding, currentGap, modelCurrentProvider } from '../bindings.ts';
-import { kindRow, type ModelKind, modelProviderList, type ServicePreset, templateOf } from '../kinds.ts';
-import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
-import { addProvider, offeredModelFor } from '../providers.ts';
+import { kindRow, type ModelKind, type ServicePreset, templateOf } from '../kinds.ts';
+import { modelsPage, setModelSectionView } from '../navigation.ts';
+import { offeredModelFor } from '../providers.ts';
 
 export type DraftText = 'name' | 'url' | 'key' | 'model';
 
@@ -151,9 +146,9 @@ export function stepBack() {
   else if (step) changeDraft({ step: step === 3 ? 2 : 1 });
 }
 
-const addressOf = ({ url, kind }: Draft) => tidyAddress(url, kind);
+export const addressOf = ({ url, kind }: Draft) => tidyAddress(url, kind);
 
-const keyOf = ({ key }: Draft) => tidyKey(key);
+export const keyOf = ({ key }: Draft) => tidyKey(key);
 
 export const credentialsOf = (draft: Draft): Credentials => ({ address: addressOf(draft), key: keyOf(draft) });
 
@@ -171,7 +166,7 @@ export const chooseModel = (model: string) => changeDraft({ model, isModelTyped:
  * Chooses one of the service's models, as soon as they are known, unless the user has typed a name or the service has the
  * chosen one. Nobody has to know what the models at an address of their own are called.
  */
-function chooseOfferedModel(draft: Draft) {
+export function chooseOfferedModel(draft: Draft) {
   const { kind, isModelTyped, service } = draft;
   const offered = draft.known.get(addressOf(draft))?.models;
   if (!offered || isModelTyped) return;
@@ -192,7 +187,7 @@ const TYPING_PAUSE_MS = 420;
 const templateAt = (templates: Readonly<Record<string, SpeechTemplate>>, address: string) =>
   Object.keys(templates).find((id) => serviceAt(templates[id]!.url) === serviceAt(address));
 
-function protocolOf(draft: Draft): string {
+export function protocolOf(draft: Draft): string {
   const { kind, service } = draft;
   if (service?.fixed) return service.protocol;
   if (kind === 'chat') return formatOf(draft) || DEFAULT_CHAT_FORMAT;
@@ -205,11 +200,11 @@ function protocolOf(draft: Draft): string {
  * The wire format. One that is known for the address comes before the last detection, since a refused key says nothing
  * about the format.
  */
-function formatOf(draft: Draft): string {
+export function formatOf(draft: Draft): string {
   return draft.known.get(addressOf(draft))?.format ?? verdictOf(draft)?.id ?? draft.service?.protocol ?? '';
 }
 
-const verdictOf = (draft: Draft) =>
+export const verdictOf = (draft: Draft) =>
   draft.detection?.address === addressOf(draft) ? draft.detection.verdict : undefined;
 
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -287,164 +282,5 @@ export function runModelAddDetect(draft: Draft): Promise<void> {
   return detection.done;
 }
 
-const REASONS = {
-  auth: '（地址连通但 Key 被拒，保存后请检查 Key）',
-  empty: '（地址连通但没返回模型列表，可能是 Key 权限或地址不全）',
-  rejected: '（端点连通但请求被拒，请核对地址）',
-};
-
-export function protocolStatus(draft: Draft): string {
-  const address = addressOf(draft);
-  const verdict = verdictOf(draft);
-  if (verdict === undefined && !draft.known.has(address)) {
-    return address && draft.detection?.address === address ? '正在识别…' : '填写接口地址后自动识别';
-  }
-  const format = formatOf(draft);
-  if (!isChatFormat(format)) return '未能识别，将按「OpenAI 兼容」保存';
-  return `识别为「${CHAT_API_FORMATS[format].label}」${doubtAbout(draft)}`;
-}
-
-/** Whether the service has refused the key that is in the form. */
-export const isKeyRefused = (draft: Draft): boolean =>
-  Boolean(draft.detection?.key) && draft.detection?.key === keyOf(draft) && verdictOf(draft)?.reason === 'auth';
-
-/** What the user has to look at again, as far as the service's answer shows; else empty. */
-export function doubtAbout(draft: Draft): string {
-  const reason = programGap(draft) ? undefined : verdictOf(draft)?.reason;
-  // Without a key, there was nothing to refuse.
-  return reason && (reason !== 'auth' || draft.detection?.key) ? REASONS[reason] : '';
-}
-
-/**
- * What the user has to do before a program on their own computer offers any models. Empty if it does, and for all other
- * services.
- */
-export function programGap(draft: Draft): string {
-  const program = draft.service?.program;
-  const verdict = verdictOf(draft);
-  if (!program || verdict === undefined || candidatesOf(draft).length > 0) return '';
-  return verdict
-    ? `${program} 里还没有模型，请先在它那里下载一个，再点「获取模型」。`
-    : `${program} 没有回应，请先启动它，再点「获取模型」。`;
-}
-
-/** How long to wait for the list of models, and for the wire format, which can't be changed later. */
-const LIST_TIMEOUT_MS = 2_000;
-const FORMAT_TIMEOUT_MS = 20_000;
-
-function detectWithin(draft: Draft, timeoutMs: number): Promise<void> {
-  // Meanwhile the user may have started the program, or downloaded a model.
-  if (programGap(draft)) delete draft.detection;
-  return Promise.race([runModelAddDetect(draft), pause(timeoutMs)]);
-}
-
 export const modelAddSupportsFetch = ({ kind, service }: Draft) =>
   !service?.fixed && ['chat', 'embedding', 'rerank'].includes(kind);
-
-/** Fetches the models. Returns their number, or 0 if the user has left the draft or changed the address. */
-export async function fetchModelAddModels(draft: Draft): Promise<number> {
-  if (draft.isFetching) return 0;
-  let address = addressOf(draft);
-  const isCurrent = () => currentDraft() === draft && addressOf(draft) === address;
-  changeDraft({ isFetching: true });
-  try {
-    if (!address) throw new ClientApiError('APP_BAD_URL', '请先填写接口地址');
-    await detectWithin(draft, FORMAT_TIMEOUT_MS);
-    address = verdictOf(draft)?.baseUrl ?? address;
-    if (programGap(draft)) throw new ClientApiError('REQUEST_FAILED', programGap(draft));
-    const format = draft.kind === 'chat' ? protocolOf(draft) : DEFAULT_CHAT_FORMAT;
-    const models = await fetchOfferedModels(address, keyOf(draft), format);
-    if (!isCurrent()) return 0;
-    draft.known.set(address, { format, models });
-    chooseOfferedModel(draft);
-    return models.length;
-  } catch (error) {
-    if (!isCurrent()) return 0;
-    throw error;
-  } finally {
-    if (currentDraft() === draft) changeDraft({ isFetching: false });
-  }
-}
-
-interface DraftGap {
-  field: DraftText;
-  text: string;
-}
-
-/** The first field that the user has to fill or to correct before the provider can be added. */
-export function findGap(draft: Draft): DraftGap | null {
-  // With a right key, the service would tell its models.
-  const gap = findEntryGap(draft) ?? findKeyGap(draft);
-  if (gap || draft.model.trim()) return gap;
-  return { field: 'model', text: programGap(draft) || `请填写模型名${doubtAbout(draft)}` };
-}
-
-/** What is wrong with the key, in short: below its field stands what to do. */
-function findKeyGap(draft: Draft): DraftGap | null {
-  const wayOut = draft.model.trim() && '。想先这样保存，就再点一次';
-  if (lacksKey(draft)) return { field: 'key', text: `还没有填 Key${wayOut}` };
-  if (!isKeyRefused(draft)) return null;
-  return { field: 'key', text: `服务商不认这个 Key${wayOut}` };
-}
-
-/** Whether the provider couldn't be asked for want of a key. */
-export function lacksKey(draft: Draft): boolean {
-  const { kind, name, model } = draft;
-  const provider = { id: '', name, model, apiFormat: protocolOf(draft), baseUrl: addressOf(draft) };
-  return !keyOf(draft) && kindRow(kind).gap(provider) === 'key';
-}
-
-/** Whether the user saves a key of which they were told that it won't do. Some services refuse their list to good ones. */
-const insistsOnKey = (draft: Draft) => draft.doubtedKey === keyOf(draft) && draft.model.trim() !== '';
-
-/** The first gap in what only the user can know. */
-function findEntryGap(draft: Draft): DraftGap | null {
-  const address = addressOf(draft);
-  if (!draft.name.trim()) return { field: 'name', text: '请填写名称' };
-  if (!draft.service?.fixed) {
-    if (!address) return { field: 'url', text: '请填写接口地址' };
-    if (!isWebAddress(address)) return { field: 'url', text: '接口地址不完整，应类似 https://api.example.com/v1' };
-  }
-  return null;
-}
-
-/** Whether the provider will be in use anyway: there is no other, and its kind can't do without. */
-export const isOnlyChoice = ({ kind }: Draft) => !kindRow(kind).noneLabel && modelProviderList(kind).length === 0;
-
-export const isToBeUsed = (draft: Draft) => draft.setDefault || isOnlyChoice(draft);
-
-/**
- * Adds the provider, and returns whether that was done. First, the wire format must be detected, since it can't be
- * changed later. A model may come with that, too. A second press adds no second provider: by then the draft is gone.
- */
-export async function createModelFromAdd(draft: Draft): Promise<boolean> {
-  if (findEntryGap(draft)) return false;
-  changeDraft({ isSaving: true });
-  // If the format is certain, only the list of models is still missing.
-  await detectWithin(draft, draft.known.has(addressOf(draft)) ? LIST_TIMEOUT_MS : FORMAT_TIMEOUT_MS);
-  if (currentDraft() !== draft) return false;
-  chooseOfferedModel(draft);
-  const gap = findGap(draft);
-  if (gap && !(gap.field === 'key' && insistsOnKey(draft))) {
-    changeDraft({ isSaving: false, ...(gap.field === 'key' && { doubtedKey: keyOf(draft) }) });
-    return false;
-  }
-  const { kind, name } = draft;
-  const model = draft.model.trim();
-  const current = modelCurrentProvider(kind);
-  const isWorse = lacksKey(draft) && current !== null && !currentGap(current);
-  const isUsed = isToBeUsed(draft) && !isWorse;
-  const id = changeSettings(() => {
-    const newId = addProvider(kind, protocolOf(draft), {
-      name,
-      baseUrl: addressOf(draft),
-      apiKey: keyOf(draft),
-      model,
-      models: candidatesOf(draft),
-    });
-    if (isUsed) applyModelBinding(kind, kind === 'chat' ? chatModelKey({ providerId: newId, model }) : newId);
-    return newId;
-  });
-  openProviderDetail(kind, id);
-  return true;
-}

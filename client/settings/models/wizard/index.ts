@@ -16,6 +16,8 @@ import { alertModelListFailure } from '../ask-provider.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, modelsPageMoved } from '../navigation.ts';
 import { replacementNote } from '../providers.ts';
+import { createModelFromAdd, fetchModelAddModels, isOnlyChoice, isToBeUsed } from './add.ts';
+import { doubtAbout, findGap, isKeyRefused, lacksKey, programGap, protocolStatus } from './doubts.ts';
 import {
   candidatesOf,
   changeDraft,
@@ -23,25 +25,15 @@ import {
   chooseKind,
   chooseService,
   closeModelAddPage,
-  createModelFromAdd,
   credentialsOf,
   currentDraft,
-  doubtAbout,
   type Draft,
   draftChanged,
   type DraftText,
   dropDraft,
-  fetchModelAddModels,
-  findGap,
   isDraftWritten,
-  isKeyRefused,
-  isOnlyChoice,
-  isToBeUsed,
-  lacksKey,
   modelAddInput,
   modelAddSupportsFetch,
-  programGap,
-  protocolStatus,
   runModelAddDetect,
   serviceOf,
   settleAddress,

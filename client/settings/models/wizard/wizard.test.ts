@@ -12,6 +12,8 @@ import { kindRow, type ModelKind, modelProviderList } from '../kinds.ts';
 import { modelsPage, openProviderDetail, setModelSectionView } from '../navigation.ts';
 import { addProvider } from '../providers.ts';
 import { tidyAddress } from '../../pasted.ts';
+import { createModelFromAdd, fetchModelAddModels, isOnlyChoice } from './add.ts';
+import { doubtAbout, findGap, programGap, protocolStatus } from './doubts.ts';
 import {
   candidatesOf,
   changeDraft,
@@ -19,17 +21,10 @@ import {
   chooseModel,
   chooseService,
   closeModelAddPage,
-  createModelFromAdd,
   currentDraft,
-  doubtAbout,
   dropDraft,
-  fetchModelAddModels,
-  findGap,
-  isOnlyChoice,
   modelAddInput,
   openModelAddPage,
-  programGap,
-  protocolStatus,
   runModelAddDetect,
   settleAddress,
   stepBack,
