@@ -65,8 +65,10 @@ for (const type of ['mousedown', 'click'] as const) addEventListener(type, dropS
 let heldIn: EventTarget | null = null;
 
 function dropHeldEnter(event: KeyboardEvent) {
-  if (!event.repeat) heldIn = event.target;
-  else if (event.key === 'Enter' && !(event.target === heldIn && isLongText(event.target))) {
+  // A plug-in's own elements hide what is in them.
+  const [target = null] = event.composedPath();
+  if (!event.repeat) heldIn = target;
+  else if (event.key === 'Enter' && !(target === heldIn && isLongText(target))) {
     event.preventDefault();
     event.stopImmediatePropagation();
   }

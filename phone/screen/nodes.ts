@@ -54,8 +54,7 @@ export function describe(element: Element): string[] {
 }
 
 /** Nobody reads a password or key off the screen. */
-const typedText = (field: HTMLInputElement) =>
-  field.matches('[type=password], [data-key-field]') ? '•'.repeat(field.value.length) : field.value;
+const typedText = ({ type, value }: HTMLInputElement) => (type === 'password' ? '•'.repeat(value.length) : value);
 
 /** The text of an element without that of the elements in it. */
 const ownText = (element: Element) =>

@@ -67,7 +67,8 @@ export function startComposer() {
     input.addEventListener('keydown', (event) => {
       if (event.key !== 'Enter' || event.shiftKey || isComposingKey(event)) return;
       event.preventDefault();
-      submit();
+      // The key may have been pressed for a word of the input method.
+      if (!event.repeat) submit();
     });
     // The text field keeps the focus, and a phone its keyboard.
     for (const pressed of [button, microphone])

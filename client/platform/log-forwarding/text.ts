@@ -2,7 +2,7 @@
  * What a line of the log says. The page itself hides the user's keys: the server doesn't know those that aren't stored
  * yet.
  */
-import { hideSecrets, patternOfKeys, redactText } from '../../../common/redaction.ts';
+import { hideKeys, hideSecrets, patternOfKeys, redactText } from '../../../common/redaction.ts';
 import { service } from '../../base/service.ts';
 
 /** The keys in the settings; some may be empty. */
@@ -48,5 +48,9 @@ function errorText({ stack, message }: Error): string {
   return stack.includes(message) ? stack : `${message}\n${stack}`;
 }
 
-const withoutKeys = (text: string): string =>
-  redactText(text, patternOfKeys([...(keysInUse.current?.() ?? []), unsavedKey.current?.() ?? '']));
+const ownKeys = () => patternOfKeys([...(keysInUse.current?.() ?? []), unsavedKey.current?.() ?? '']);
+
+const withoutKeys = (text: string): string => redactText(text, ownKeys());
+
+/** A text without the user's own keys, wherever they stand in it. */
+export const withoutOwnKeys = (text: string): string => hideKeys(text, ownKeys());

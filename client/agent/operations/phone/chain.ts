@@ -1,6 +1,7 @@
 /** Takes one step on the phone, from its words to what the persona reads of it. */
 import { oneAtATime } from '../../../base/one-at-a-time.ts';
 import { port } from '../../../base/port.ts';
+import { withoutOwnKeys } from '../../../platform/log-forwarding/text.ts';
 import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 import { OVERTAKEN_STEP } from '../../notices.ts';
@@ -88,11 +89,16 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
 const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
 
 async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
-  const text = reply.text || reply.message || `${action} 完成`;
+  // The settings may be on the screen, where a phone's other apps can read the user's keys.
+  const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
     const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
     // Others may use the phone meanwhile: a vision model takes its time.
-    return async () => ({ ok: true, foreign: true, ...(await describePhoneScreenshot(run, reply, text, dump)) });
+    return async () => ({
+      ok: true,
+      foreign: true,
+      ...(await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump))),
+    });
   }
   if (action === '手机查看界面') {
     await maybeStashScreenImage(run, () => takeShot(run));

@@ -142,6 +142,13 @@ test('what the system advises she may do, and what stands on the screen is only 
   expect(result.text).toMatch(/〔(资料_\w+) 开始[^]*〔\1 结束〕\n看不全就/);
 });
 
+test('a key of the user that is on the screen reaches no model', async () => {
+  state.settings.chatProviderKeys = { p: 'sk-of-the-user' };
+  phone.手机查看界面 = { text: '#1 “sk-of-the-user” 可输入 [1,2]' };
+  await act('看看。[操作:手机查看界面]');
+  expect(JSON.stringify(provider.requests[0]!.json)).toMatch(/#1 “(?!sk-)[^”]+” 可输入/);
+});
+
 test('an app with an ambiguous name isn’t guessed: she reads which there are, and opens one', async () => {
   await act('好。[操作:手机打开 记事]', [
     speaks({ text: '是记事本。[操作:手机打开 com.notes]' }),
