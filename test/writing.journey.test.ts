@@ -54,6 +54,29 @@ describe.skipIf(!CHROMIUM)('whoever writes', () => {
     await expect.poll(takenBack).toBeGreaterThan(1);
   });
 
+  test('writes for one persona alone, though another is chosen while the text has the focus', async () => {
+    const empty = { title: '', worldSetting: '', characterPrompt: '', greeting: '' };
+    const cards = ['甲', '乙'].map((name) => ({ id: name, name, ...empty }));
+    await shared.server.write({ ostrel_open_character_cards: JSON.stringify(cards) });
+    const page = await open();
+    await page.click('#headerSettingsBtn');
+    await page.click('[data-settings-tab="tab-character"]');
+    await page.click('#ccCharacterPrompt');
+    await page.keyboard.type('of the first');
+    await page.evaluate(() => {
+      const select = document.querySelector<HTMLSelectElement>('#ccPresetSelect')!;
+      select.value = '乙';
+      for (const type of ['input', 'change']) select.dispatchEvent(new Event(type, { bubbles: true }));
+    });
+    expect(await page.inputValue('#ccCharacterPrompt')).toBe('');
+    await page.click('#closeSettings');
+    const prompts = async () =>
+      JSON.parse((await shared.server.stored()).ostrel_open_character_cards!).map((card: any) => card.characterPrompt);
+    await expect.poll(prompts).toEqual(['of the first', '']);
+    await page.waitForTimeout(500);
+    expect(await prompts()).toEqual(['of the first', '']);
+  });
+
   test('keeps the whole of a text that is too long for the settings of a conversation, and reads why it isn’t saved', async () => {
     const page = await open();
     await page.click('#rdModelPill');

@@ -16,7 +16,7 @@ import { resetModelSectionPage } from './models/navigation.ts';
 import { leaveWizard } from './models/wizard/index.ts';
 import { startPersonaForm } from './persona-form.ts';
 import { startPlainSettings } from './plain.ts';
-import { saveOnLeaving, saveSettings, startAutoSave } from './save.ts';
+import { endEditing, saveSettings, startAutoSave } from './save.ts';
 import { startWebSearchForm } from './web-search/form.ts';
 
 export const startSettings = () =>
@@ -47,7 +47,7 @@ function startSettingsPanel() {
   // Sections on a page of their own stay there until the closed panel has faded out.
   fill.add(closeSettingsSubpage);
   opened.add(() => document.getElementById('settingsContent')!.scrollTo(0, 0));
-  for (const end of [closeCselect, saveOnLeaving, () => toggleExtBranch(false)]) closing.add(end);
+  for (const end of [closeCselect, endEditing, () => toggleExtBranch(false)]) closing.add(end);
 
   const panel = closablePanel(elements.settingsOverlay!, elements.closeSettings!, stepBackOrClose);
   whenOverlay(

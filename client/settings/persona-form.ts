@@ -8,10 +8,9 @@ import { changes } from '../state/changes.ts';
 import type { CharacterCard } from '../state/records.ts';
 import { showCustomAlert, showCustomConfirm, showCustomPrompt } from '../ui/dialogs.ts';
 import { byId } from '../ui/elements.ts';
-import { forgetTyping } from '../ui/field-history.ts';
 import { fillSelect } from '../ui/fill-select.ts';
 import { askForOtherName } from '../ui/other-name.ts';
-import { endEditing, isEdited, autoSave, show } from './save.ts';
+import { autoSave, endEditing, isEdited, leaveRecord, show } from './save.ts';
 
 export function startPersonaForm() {
   const select = byId<HTMLSelectElement>('ccPresetSelect');
@@ -36,8 +35,8 @@ export function startPersonaForm() {
     fillSelect(select, choices, state.currentCardId);
     byId('ccPresetHint').textContent = `共 ${cards.length} 套。切换立即生效，正在编辑的内容会自动存回原人设。`;
     if (shownId !== state.currentCardId && !members.some((member) => isEdited(fields[member]))) {
+      leaveRecord(...Object.values(fields));
       shownId = state.currentCardId;
-      forgetTyping(...Object.values(fields));
     }
     const card = cards.find(({ id }) => id === shownId);
     if (card) for (const member of members) show(fields[member], card[member]);

@@ -10,6 +10,7 @@ import { leaving } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
 import { persistSettings, saveApiSecrets } from '../state/settings/index.ts';
 import { isComposedIn } from '../ui/composition.ts';
+import { forgetTyping, type TextField } from '../ui/field-history.ts';
 import { repairReferences } from './models/bindings.ts';
 
 const SAVE_DELAY_MS = 300;
@@ -69,7 +70,8 @@ export function startAutoSave(panel: HTMLElement) {
   addEventListener('pointerdown', ({ button }) => (isPressed = button === 0), { capture: true });
   for (const end of ['pointerup', 'pointercancel'])
     addEventListener(end, () => setTimeout(() => (isPressed = false)), { capture: true });
-  leaving.add(saveOnLeaving);
+  // From a hidden page, the user may come back to go on typing.
+  leaving.add((isClosing) => (isClosing ? endEditing() : flushAutoSave()));
 }
 
 /** Saves the record soon, because a plug-in may have changed it. */
@@ -140,17 +142,25 @@ export function changeSettings<Result>(change: () => Result): Result {
 
 /** Saves pending edits now. */
 export function flushAutoSave() {
-  if (pending.size > 0) saveSettings();
-}
-
-/** Saves all edits when the user leaves the settings or the page. From a hidden page, they may come back to go on typing. */
-export function saveOnLeaving(isForGood = true) {
-  if (isForGood) edited = null;
   if (pending.size > 0 || mayHaveChanged) saveSettings();
 }
 
-/** Saves all edits, because the user wants them used, or because the controls are about to show something else. */
+/** Saves all edits, because the user wants them used, or leaves them. */
 export function endEditing() {
   edited = null;
   flushAutoSave();
+}
+
+/**
+ * To be called before text fields show another record: saves what was typed for the one before, and has the fields forget
+ * it.
+ */
+export function leaveRecord(...fields: readonly TextField[]) {
+  // The browser may tell of a `change` in the field that has the focus.
+  forgetTyping(...fields);
+  // Forms call this while they are drawn, which each save has them do.
+  if (!fields.some(isEdited)) return;
+  // In a field elsewhere, the user goes on typing.
+  if (fields.some((field) => field === edited)) edited = null;
+  saveSettings();
 }

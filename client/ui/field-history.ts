@@ -1,4 +1,4 @@
-type TextField = HTMLInputElement | HTMLTextAreaElement;
+export type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 /** Safari has one history for all fields of the page, and drops it when a frame leaves the page. */
 const SHARES_HISTORY = navigator.vendor.startsWith('Apple');

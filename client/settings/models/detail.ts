@@ -14,9 +14,8 @@ import { getProviderSecret } from '../../state/settings/index.ts';
 import { freeTestButton } from '../../ui/busy.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
-import { forgetTyping } from '../../ui/field-history.ts';
 import { draw } from '../../ui/template.ts';
-import { autoSave, changeSettings, endEditing, flushAutoSave, show } from '../save.ts';
+import { autoSave, changeSettings, flushAutoSave, leaveRecord, show } from '../save.ts';
 import { alertModelListFailure, askByButton } from './ask-provider.ts';
 import { startChatModels } from './chat-models.ts';
 import { TEST_CONNECTION } from './connection-tests.ts';
@@ -57,8 +56,7 @@ export function startProviderDetails() {
     const isDeleted = modelsPage.openId === shownId;
     if (isDeleted && pane.querySelector(':is(input, select, textarea):focus'))
       showToast('这个提供商已在别处删除', { kind: 'warn' });
-    forgetTyping(...pane.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('.input:not(select)'));
-    endEditing();
+    leaveRecord(...pane.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('.input:not(select)'));
     shownId = id;
     byId('asrProviderTestStatus').textContent = '';
     for (const button of pane.querySelectorAll('[data-busy]')) freeTestButton(button);

@@ -7,10 +7,9 @@ import { withSettingsTestButton } from '../../ui/busy.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { byId } from '../../ui/elements.ts';
 import { alertWithAction } from '../../ui/error-alert.ts';
-import { forgetTyping } from '../../ui/field-history.ts';
 import { draw, html } from '../../ui/template.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { autoSave, endEditing, isEdited, show } from '../save.ts';
+import { autoSave, endEditing, isEdited, leaveRecord, show } from '../save.ts';
 import {
   describeWebSearch,
   editResultCount,
@@ -60,8 +59,8 @@ export function startWebSearchForm() {
   function drawKey() {
     const { id } = currentSearchProvider();
     if (id !== keyOwner && !isEdited(key)) {
+      leaveRecord(key);
       keyOwner = id;
-      forgetTyping(key);
     }
     const { label, keyHint, keyUrl, freeNote } = SEARCH_PROVIDERS[keyOwner];
     show(key, state.settings[`searchApiKey_${keyOwner}`]);
@@ -88,7 +87,7 @@ export function startWebSearchForm() {
   async function test() {
     // The test uses the saved settings.
     endEditing();
-    const wrong = strictFields.find(({ control, fits }) => control.value.trim() && !fits(control.value.trim()));
+    const [wrong] = refused.keys();
     if (wrong && currentSearchProvider().id === 'custom') return warn(wrong);
     const { title, text, gap } = await testSearchConnection();
     if (gap)

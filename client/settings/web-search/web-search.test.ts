@@ -10,7 +10,7 @@ import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
 import { settingsSections } from '../frame/sections.ts';
-import { changeSettings, flushAutoSave, saveOnLeaving, startAutoSave } from '../save.ts';
+import { changeSettings, endEditing, flushAutoSave, startAutoSave } from '../save.ts';
 import { startWebSearchForm } from './form.ts';
 import { testSearchConnection } from './search-settings.ts';
 
@@ -113,10 +113,9 @@ test('half an address is saved by nothing but the user, who leaves the field, th
     type('settingSearchCustomEndpoint', 'https://search.exa');
     changeSettings(() => (state.settings.thirdPerson = true));
     flushAutoSave();
-    saveOnLeaving(false);
     expect([stored(), control('settingSearchCustomEndpoint').value]).toEqual(['', 'https://search.exa']);
   };
-  for (const finish of [saveOnLeaving, () => control('testTavilyBtn').click()]) {
+  for (const finish of [endEditing, () => control('testTavilyBtn').click()]) {
     half();
     finish();
     expect(stored()).toBe('https://search.exa');
