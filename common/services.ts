@@ -241,16 +241,23 @@ export const chatUrls = (id: ServiceId): readonly string[] => [
   ...(SERVICES[id].sites ?? []).map(({ baseUrl }) => baseUrl),
 ];
 
-const KEY_PREFIXES = Object.values<Service>(services).flatMap(({ keyPrefix, sites = [] }) =>
-  [keyPrefix, ...sites.map((site) => site.keyPrefix)].flatMap((prefix) => prefix ?? []),
-);
+/** How keys begin, where that tells them from other words. */
+export const KEY_PREFIXES: readonly string[] = [
+  'sk-',
+  ...Object.values<Service>(services).flatMap(({ keyPrefix, sites = [] }) =>
+    [keyPrefix, ...sites.map((site) => site.keyPrefix)].flatMap((prefix) => prefix ?? []),
+  ),
+];
 
 /** Whether a text is certainly a service's key, and nothing else. */
 export const isServiceKey = (text: string): boolean =>
   /^[\w-]{20,200}$/.test(text) &&
   /\w{16}/.test(text) &&
   /\d/.test(text) &&
-  ['sk-', ...KEY_PREFIXES].some((prefix) => text.startsWith(prefix));
+  KEY_PREFIXES.some((prefix) => text.startsWith(prefix));
+
+/** Whether a text has dots in place of a key, or of a part of it, as websites show the keys that they have given out. */
+export const isMaskedKey = (text: string): boolean => /^\s*[•●*]+\s*$|[•●*]{3}/.test(text);
 
 const domains = Object.entries<Service>(services).map(([id, { address, sites = [], formerly = [] }]) => {
   return { id: id as ServiceId, domains: [address, ...sites.map(({ baseUrl }) => baseUrl), ...formerly].map(domainOf) };

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import puppeteer, { type Page } from 'puppeteer-core';
+import puppeteer, { type KeyInput, type Page } from 'puppeteer-core';
 import { until } from './browser.ts';
 import { VOICE_FILE, writeVoice } from './voice-file.ts';
 import { startWebKit, type WebKit } from './webkit.ts';
@@ -29,6 +29,8 @@ interface Hands {
   wheel(deltaY: number): Promise<void>;
   type(text: string): Promise<void>;
   key(name: keyof typeof KEYS): Promise<void>;
+  /** Presses letters one after another while the control key is held. */
+  control(letters: string): Promise<void>;
   /** Presses the browser's back button. */
   back(): Promise<void>;
   close(): Promise<void>;
@@ -95,6 +97,11 @@ const byPuppeteer = (page: Page): Hands => ({
   wheel: (deltaY) => page.mouse.wheel({ deltaY }),
   type: (text) => page.keyboard.type(text),
   key: (name) => page.keyboard.press(name),
+  async control(letters) {
+    await page.keyboard.down('Control');
+    for (const letter of letters) await page.keyboard.press(letter as KeyInput);
+    await page.keyboard.up('Control');
+  },
   back: async () => void (await page.goBack()),
   close: () => page.browserContext().close(),
 });
@@ -104,12 +111,9 @@ function byWebDriver({ command, end }: WebKit): Hands {
   let wheels = 0;
   const act = (type: string, id: string, ...actions: object[]) =>
     command('POST', '/actions', { actions: [{ type, id, actions }] });
-  const type = (text: string) =>
-    act(
-      'key',
-      'keyboard',
-      ...[...text].flatMap((value) => ['keyDown', 'keyUp'].map((stroke) => ({ type: stroke, value }))),
-    );
+  const strokes = (text: string) =>
+    [...text].flatMap((value) => ['keyDown', 'keyUp'].map((stroke) => ({ type: stroke, value })));
+  const type = (text: string) => act('key', 'keyboard', ...strokes(text));
   return {
     goto: (url) => command('POST', '/url', { url }),
     evaluate: (run, ...args) => command('POST', '/execute/sync', { script: `return (${run})(...arguments)`, args }),
@@ -139,6 +143,10 @@ function byWebDriver({ command, end }: WebKit): Hands {
       act('wheel', `wheel ${(wheels += 1)}`, { type: 'scroll', ...mouse, deltaX: 0, deltaY, duration: 0 }),
     type,
     key: (name) => type(KEYS[name]),
+    control(letters) {
+      const [down, up] = strokes('\uE009');
+      return act('key', 'keyboard', down!, ...strokes(letters), up!);
+    },
     back: () => command('POST', '/back', {}),
     close: end,
   };

@@ -351,6 +351,29 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(undone).toEqual(['', '', '']);
     });
 
+    test('copies and cuts a key as it is, not the dots that it shows', async () => {
+      const page = await open();
+      await page.click('#headerSettingsBtn');
+      await page.click('[data-settings-tab="tab-model"]');
+      await page.click('[data-model-view="providers"]');
+      await page.click('.cpc-key');
+      const value = () => page.evaluate(() => (document.activeElement as HTMLInputElement).value);
+      await page.control('ax');
+      expect(await value()).toBe('');
+      // WebKit's browser for tests has no Ctrl+Z.
+      await page.evaluate(() => document.execCommand('undo'));
+      expect(await value()).toBe('sk');
+      await page.control('acvv');
+      expect(await value()).toBe('sksk');
+      const isDragged = () =>
+        document.activeElement!.dispatchEvent(new DragEvent('dragstart', { bubbles: true, cancelable: true }));
+      expect(await page.evaluate(isDragged)).toBe(false);
+      // Websites show keys like this.
+      await page.type('***');
+      await page.control('acv');
+      await shows(page, '[role="status"]', '请复制完整的 Key');
+    });
+
     test('leaves the input method its Enter', async () => {
       const page = await open();
       provider.answer(speaks({ text: '走吧。' }));

@@ -4,6 +4,7 @@ import { startAll } from '../base/start.ts';
 import { closeOverlay, openOverlay, view, whenOverlay } from '../state/view.ts';
 import { elements } from '../ui/elements.ts';
 import { gapField, playbackField, visionField } from '../ui/error-alert.ts';
+import { startKeyFields } from '../ui/key-fields.ts';
 import { closeCselect, initSettingsDropdowns } from '../ui/option-list.ts';
 import { closablePanel } from '../ui/overlay.ts';
 import { startAccessSection } from './access/section.ts';
@@ -26,6 +27,7 @@ export const startSettings = () =>
     ['常规设置', startPlainSettings],
     ['联网搜索设置', startWebSearchForm],
     ['访问密码设置', startAccessSection],
+    ['Key 的输入框', startKeyFields],
     ['自动保存', () => startAutoSave(elements.settingsPanel!)],
     ['设置下拉列表', initSettingsDropdowns],
     ['设置分类', startSettingsTabs],

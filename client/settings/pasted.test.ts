@@ -47,6 +47,13 @@ test.each([
   'sk-\n1',
   'Sk-1',
   'deepseek sk-1',
+  'DeepSeek: sk-1',
+  'DeepSeek:sk-1',
+  'sk-1（备用）',
+  '<sk-1>',
+  'OpenAI(api_key="sk-1", base_url="https://a.test/v1")',
+  'https://a.test/v1 sk-1',
+  'sk-1 https://a.test/v1',
   'curl https://a.test/v1/models -H "Authorization: Bearer sk-1" -d \'{"stream": false}\'',
   'curl https://a.test --header "x-api-key: sk-1" --header "a: b"',
 ])('%j means a key', (typed) => {
@@ -54,7 +61,28 @@ test.each([
 });
 
 test.each([
+  'c0ffee.Token,',
+  'Bearer c0ffee.Token',
+  'API Key：c0ffee.Token',
+  '你的Key是c0ffee.Token，请保存好',
+  '"Authorization": "Bearer c0ffee.Token"',
+  'export ZHIPU_API_KEY="c0ffee.Token"',
+  'curl https://a.test -H "Authorization: Bearer c0ffee.Token" -d \'{"stream": false}\'',
+])('%j means a key with a beginning of its own', (typed) => {
+  expect(tidyKey(typed)).toBe('c0ffee.Token');
+});
+
+test.each(['•', '●●●●', ' ******* ', 'sk-12••••89', 'Bearer sk-***'])(
+  '%j is no key, so the one before stays',
+  (typed) => {
+    expect([tidyKey(typed), tidyKey(typed, 'sk-1')]).toEqual(['', 'sk-1']);
+  },
+);
+
+test.each([
   'sk-proj-A_b-c.D',
+  'disk-1*2',
+  'AIzaSy-1_2',
   'token-abc123',
   'key_1:2/3+4==',
   'bce-v3/ALTAK-1/2',

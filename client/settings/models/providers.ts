@@ -78,7 +78,7 @@ export function memberText(kind: ModelKind, provider: ProviderProfile, member: P
 export function editMember(kind: ModelKind, id: string, member: ProviderMember, text: string) {
   const provider = findProvider(kind, id);
   if (!provider) return;
-  if (member === 'key') return setProviderSecret(id, tidyKey(text));
+  if (member === 'key') return setProviderSecret(id, tidyKey(text, getProviderSecret(id)));
   const whenEmpty =
     (kindRow(kind).refills && templateText(kind, provider, member)) || (member === 'name' ? UNNAMED_PROVIDER : '');
   const before = templateOf(kind, provider);

@@ -33,7 +33,8 @@ export function editSetting(name: PlainSetting, value: string | boolean) {
 export function editSearchKey(id: SearchProviderId, key: string) {
   // With a service of one's own, "Bearer" and the like may belong to the value of its header.
   const isRaw = id === 'custom' && state.settings.searchCustomAuth === 'raw';
-  state.settings[`searchApiKey_${id}`] = isRaw ? key : tidyKey(key);
+  const name = `searchApiKey_${id}` as const;
+  state.settings[name] = isRaw ? key : tidyKey(key, state.settings[name]);
 }
 
 /** The number of results within the limit of the chosen service. */
