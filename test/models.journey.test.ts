@@ -87,7 +87,9 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
   });
 });
 
-describe.skipIf(!CHROMIUM).each(SHAPES)('without a service, on a %s page', (_, viewport) => {
+const WAYS = [...SHAPES.map((shape) => [...shape, false] as const), [...SHAPES[1], true] as const];
+
+describe.skipIf(!CHROMIUM).each(WAYS)('without a service, on a %s page', (_, viewport, goesAlone) => {
   const { open, server } = newcomer();
 
   test('whoever writes is led to the choice of a service, and sends again with one press', async () => {
@@ -95,7 +97,14 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without a service, on a %s page', (_, v
     await page.click('#initialTextInput');
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');
-    await page.getByRole('button', { name: '去添加' }).click();
+    const add = page.getByRole('button', { name: '去添加' });
+    await add.waitFor();
+    if (goesAlone) {
+      await page.getByRole('dialog').getByText('关闭', { exact: true }).click();
+      await page.click('#mobileBackBtn');
+      await openModels(page);
+    }
+    await add.click();
     await page.click('[data-ma-preset="anthropic"]');
     await page.fill('[data-ma-key]', 'sk-');
     await page.click('[data-ma-submit]');

@@ -3,11 +3,15 @@ import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { VisionFailure } from '../chat/roleplay/vision.ts';
 import { chatNotice } from '../chat/services.ts';
 import { turnEvents, type TurnOutcome } from '../chat/turn/turn.ts';
-import { showCustomAlert } from '../ui/dialogs.ts';
+import { state } from '../state/app-state.ts';
+import type { ChatMessage } from '../state/records.ts';
+import { showCustomAlert, showToast } from '../ui/dialogs.ts';
 import { visionField } from '../ui/error-alert.ts';
-import { startChatNotices } from './chat-notices.ts';
+import { offerToResend, startChatNotices } from './chat-notices.ts';
+import { isAnsweredElsewhere, watchForAnswer } from './turns/elsewhere.ts';
+import { markUnanswered } from './turns/live-turns.ts';
 
-vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn().mockResolvedValue(true) }));
+vi.mock('../ui/dialogs.ts', () => ({ showCustomAlert: vi.fn().mockResolvedValue(true), showToast: vi.fn() }));
 
 const end = (outcome: TurnOutcome, failure?: unknown) => () =>
   turnEvents.call({ conversationId: 'c', messageId: 'm', type: 'end', outcome, tools: false, failure });
@@ -61,4 +65,26 @@ test('a failure takes the place of the notice that came before the picture was s
   expect(signals().at(-1)).toBe(false);
   end('failed', new ClientApiError('BAD_REQUEST', 'no', { imageHint: true }))();
   expect(signals()).toEqual([true, undefined]);
+});
+
+test('a message that waits for a service can be sent again with its news, unless another page has it answered', () => {
+  vi.mocked(showCustomAlert).mockResolvedValue(false);
+  const message = (id: string, role: ChatMessage['role']): ChatMessage => ({ id, role, text: id, timestamp: '' });
+  // A narrow page has closed the conversation.
+  const messages = [message('u', 'user')];
+  Object.assign(state, { conversations: [{ id: 'c', messages }], currentConversationId: null });
+  const isOffered = () => {
+    vi.mocked(showCustomAlert).mockClear();
+    vi.mocked(showToast).mockClear();
+    offerToResend('已添加');
+    expect(vi.mocked(showToast).mock.calls.length + vi.mocked(showCustomAlert).mock.calls.length).toBe(1);
+    return vi.mocked(showCustomAlert).mock.lastCall?.[2]?.confirmText === '重新发送';
+  };
+  watchForAnswer('u', true);
+  markUnanswered('u');
+  expect([isAnsweredElsewhere('u'), isOffered()]).toEqual([true, false]);
+  watchForAnswer(null);
+  expect(isOffered()).toBe(true);
+  messages.push(message('a', 'ai'));
+  expect(isOffered()).toBe(false);
 });

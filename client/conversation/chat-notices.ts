@@ -7,12 +7,14 @@ import { chatNotice, type ChatNotice, type TurnKey } from '../chat/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
 import { tickModel } from '../providers/models/successor.ts';
-import { findConversation, getCurrentConversation } from '../state/app-state.ts';
-import type { ChatMessage, Conversation } from '../state/records.ts';
+import { findConversation } from '../state/app-state.ts';
+import { lastOpenConversation } from '../state/conversations.ts';
+import type { Conversation } from '../state/records.ts';
 import { persistSettings } from '../state/settings/index.ts';
 import { switchConversation } from '../state/view.ts';
 import { showCustomAlert, showToast } from '../ui/dialogs.ts';
 import { alertWithAction, showClientApiError, visionField } from '../ui/error-alert.ts';
+import { isAnsweredElsewhere } from './turns/elsewhere.ts';
 import { isUnanswered } from './turns/live-turns.ts';
 
 /** Withdraws what was said about a picture before it was sent: its failure says more, and leads to the same place. */
@@ -42,37 +44,39 @@ function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: 
   // A button has no room for a long name, which the message has anyway.
   const action = model.length > 24 ? '换成它' : `换成 ${model}`;
   void alertWithAction(message, title, action, () => {
-    const conversation = findConversation(conversationId);
-    if (!conversation || !provider) return;
+    if (!findConversation(conversationId) || !provider) return;
     tickModel(provider.id, model);
     persistSettings();
-    const last = lastOfUser(conversation);
-    // The user may have written again meanwhile.
-    if (last?.id === messageId) void handleUserInput(last, conversation);
+    resend(conversationId, messageId);
   });
 }
 
-const lastOfUser = ({ messages }: Conversation) => messages.findLast(({ role }) => role === 'user');
-
-/** The user's last message in the open conversation, if it waits for a reply that no running turn will bring. */
-function waitingMessage(): { message: ChatMessage; conversation: Conversation } | null {
-  const conversation = getCurrentConversation();
-  const message = conversation && lastOfUser(conversation);
-  return message && isUnanswered(message.id) ? { message, conversation } : null;
+/** The message at the end of a conversation, if it waits for a reply that nobody is about to give. */
+function waitingMessage(conversation: Conversation | null) {
+  const last = conversation?.messages.at(-1);
+  return last?.role === 'user' && isUnanswered(last.id) && !isAnsweredElsewhere(last.id) ? last : null;
 }
 
-export const isMessageWaiting = () => waitingMessage() !== null;
+/** Sends a message again, unless it was answered meanwhile, or the user has written another. */
+function resend(conversationId: string, messageId: string) {
+  const conversation = findConversation(conversationId);
+  const message = waitingMessage(conversation);
+  if (message?.id === messageId) void handleUserInput(message, conversation);
+}
+
+export const isMessageWaiting = () => waitingMessage(lastOpenConversation()) !== null;
 
 /**
  * Tells the user that something is set up now. If a message of theirs has waited for it, one press leads back to the
  * conversation and sends it again.
  */
 export function offerToResend(news: string) {
-  const waiting = waitingMessage();
-  if (!waiting) return showToast(news, { kind: 'ok' });
+  const conversation = lastOpenConversation();
+  const message = waitingMessage(conversation);
+  if (!conversation || !message) return showToast(news, { kind: 'ok' });
   void alertWithAction('刚才的消息还没有收到回复，现在可以重新发送。', news, '重新发送', () => {
-    switchConversation(waiting.conversation.id);
-    void handleUserInput(waiting.message, waiting.conversation);
+    switchConversation(conversation.id);
+    resend(conversation.id, message.id);
   });
 }
 

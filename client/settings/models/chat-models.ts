@@ -4,7 +4,7 @@ import { offerToResend } from '../../conversation/chat-notices.ts';
 import { fetchModelList } from '../../providers/models/model-list.ts';
 import { chatModelKey, chatSettingsOf } from '../../providers/models/pairs.ts';
 import { tickModel } from '../../providers/models/successor.ts';
-import { getCurrentConversation } from '../../state/app-state.ts';
+import { lastOpenConversation } from '../../state/conversations.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { showCustomAlert, showToast } from '../../ui/dialogs.ts';
@@ -143,7 +143,7 @@ function availableRow(id: string, model: string): TemplateResult {
 }
 
 function addModel(id: string, model: string) {
-  const answering = () => chatSettingsOf(getCurrentConversation()).model;
+  const answering = () => chatSettingsOf(lastOpenConversation()).model;
   const before = answering();
   changeSettings(() => tickModel(id, model));
   if (before && answering() !== before) offerToResend(`「${before}」用不了，已换成「${model}」`);

@@ -7,8 +7,8 @@ import { fetchModelList, fetchOfferedModels } from '../../providers/models/model
 import { chatSettingsOf, providerName } from '../../providers/models/pairs.ts';
 import { speechEndNote } from '../../providers/speech/compatible.ts';
 import { cloneSample, MIMO_VOICE_CLONE, MIMO_VOICE_DESIGN } from '../../providers/speech/output-settings.ts';
-import { getCurrentConversation } from '../../state/app-state.ts';
 import { CHAT_API_FORMATS, chatFormatOf, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
+import { lastOpenConversation } from '../../state/conversations.ts';
 import type { ProviderProfile } from '../../state/records.ts';
 import { getProviderSecret } from '../../state/settings/index.ts';
 import { freeTestButton } from '../../ui/busy.ts';
@@ -137,7 +137,7 @@ function updateMimoTtsModelUI(model: string) {
 async function offerOnceMended(id: string) {
   const provider = findProvider('chat', id);
   if (!provider || kindRow('chat').gap(provider) || !isMessageWaiting()) return;
-  if (chatSettingsOf(getCurrentConversation()).providerId !== id) return;
+  if (chatSettingsOf(lastOpenConversation()).providerId !== id) return;
   const { baseUrl, apiFormat } = provider;
   const key = getProviderSecret(id);
   const isTaken = await fetchModelList(baseUrl, key, apiFormat).then(

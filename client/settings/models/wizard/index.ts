@@ -6,7 +6,7 @@ import { isNarrow } from '../../../base/layout.ts';
 import { offerToResend } from '../../../conversation/chat-notices.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
 import { speechEndNote } from '../../../providers/speech/compatible.ts';
-import { getCurrentConversation } from '../../../state/app-state.ts';
+import { lastOpenConversation } from '../../../state/conversations.ts';
 import { leaveForm, showToast } from '../../../ui/dialogs.ts';
 import { isComposingKey } from '../../../ui/keyboard.ts';
 import { closeLayer, openLayer } from '../../../ui/layers.ts';
@@ -354,7 +354,7 @@ async function submit(draft: Draft) {
   if (await createModelFromAdd(draft)) {
     const added = `已添加「${draft.name.trim()}」`;
     const doubt = lacksKey(draft) ? '，填了 Key 才能用' : doubtAbout(draft);
-    const answersNow = chatSettingsOf(getCurrentConversation()).providerId === modelsPage.openId;
+    const answersNow = chatSettingsOf(lastOpenConversation()).providerId === modelsPage.openId;
     if (answersNow && !doubt) offerToResend(added);
     else showToast(added + doubt, { kind: doubt ? 'warn' : 'ok' });
   } else {
