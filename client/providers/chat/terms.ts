@@ -78,12 +78,16 @@ const thinkingAnyway = new Set<string>();
 export const thinksAnyway = (model: Model) => thinkingAnyway.has(keyOf(model));
 export const noteThoughts = (model: Model) => void thinkingAnyway.add(keyOf(model));
 
-const refused = new Set<string>();
+/** A relay says the same of a model that only has a bad moment. */
+const REFUSED_FOR_MS = 10 * 60_000;
 
-/** Whether the model's service has said that it doesn't have it, and hasn't answered with it since. */
-export const isRefused = (model: Model) => refused.has(keyOf(model));
+/** When each model was refused. */
+const refused = new Map<string, number>();
+
+/** Whether the model's service has just said that it doesn't have it, and hasn't answered with it since. */
+export const isRefused = (model: Model) => Date.now() - (refused.get(keyOf(model)) ?? -Infinity) < REFUSED_FOR_MS;
 export const noteRefusal = (model: Model, isGone: boolean) =>
-  void (isGone ? refused.add(keyOf(model)) : refused.delete(keyOf(model)));
+  void (isGone ? refused.set(keyOf(model), Date.now()) : refused.delete(keyOf(model)));
 
 const wordless = new Map<string, number>();
 
