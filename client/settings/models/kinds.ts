@@ -62,8 +62,9 @@ interface KindRow {
   gap(provider: ProviderProfile): Gap | null;
   /** Whether an emptied field gets the template's value back. */
   refills: boolean;
-  /** A text below the question whether to delete a provider. */
+  /** A text below the question whether to delete a provider, and another one for the provider in use. */
   deletionNote: string;
+  deletionNoteInUse?: string;
   /** Whether another provider takes over when the one in use is deleted. */
   replaces: boolean;
   /** The option of using no provider. Kinds without it always use one. */
@@ -173,7 +174,8 @@ const MODEL_KINDS = {
     protocolName: nameOf(ASR_PROTOCOL_PRESETS, 'ASR'),
     gap: (provider) => (asrTarget(provider).key ? null : 'key'),
     refills: true,
-    deletionNote: '它的 API Key 也会一并清掉；删除后云端语音转文字随之关闭。',
+    deletionNote: KEY_DELETED_NOTE,
+    deletionNoteInUse: '它的 API Key 也会一并清掉；删除后云端语音转文字随之关闭。',
     replaces: false,
     noneLabel: '不使用云端识别',
   },

@@ -29,7 +29,7 @@ import { openLayers } from '../../ui/layers.ts';
 import { draw } from '../../ui/template.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
 import { openMissingField } from './detail-fields.ts';
-import { providerList } from './provider-list.ts';
+import { askToDelete, providerList } from './provider-list.ts';
 import {
   addOfferedModels,
   addProvider,
@@ -373,4 +373,19 @@ test('the whole state in one line', () => {
   expect(describeModelOverview()).toBe('2 个提供商 · 0 / 5 类已配置');
   have();
   expect(describeModelOverview()).toBe('还没有添加模型');
+});
+
+test('only the deletion of the speech recogniser in use is said to end speech recognition', async () => {
+  const asrProviders = ['used', 'other'].map((id) => ({ ...chat(id), apiFormat: 'aliyun' }));
+  have({ asrProviders, defaultAsrProviderId: 'used' });
+  const isToldOf = async (id: string) => {
+    const asked = askToDelete('asr', id);
+    const text = () => document.getElementById('customModal')!.textContent;
+    await expect.poll(text).toContain(`删除「${id}」？`);
+    const isSaid = text().includes('删除后云端语音转文字随之关闭');
+    elements.customModalCancelBtn!.click();
+    await asked;
+    return isSaid;
+  };
+  expect([await isToldOf('used'), await isToldOf('other')]).toEqual([true, false]);
 });

@@ -22,7 +22,7 @@ function provIcon({ id, name }: ProviderProfile): TemplateResult {
   return html`<span class="prov-icon ${PROV_TONES[hash % PROV_TONES.length]}">${letter}</span>`;
 }
 
-export const isInUse = (kind: ModelKind, { id }: ProviderProfile) =>
+export const isInUse = (kind: ModelKind, { id }: Pick<ProviderProfile, 'id'>) =>
   id === (kind === 'chat' ? state.settings.defaultChatModel.providerId : modelBindingCurrentId(kind));
 
 function describe(kind: ModelKind, provider: ProviderProfile): string {
@@ -90,6 +90,8 @@ export function providerHead(kind: ModelKind, provider: ProviderProfile): Templa
 
 export async function askToDelete(kind: ModelKind, id: string) {
   const name = providerName(findProvider(kind, id));
-  const question = `删除${kind === 'chat' ? '提供商' : ''}「${name}」？\n\n${kindRow(kind).deletionNote}`;
+  const { deletionNote, deletionNoteInUse = deletionNote } = kindRow(kind);
+  const note = isInUse(kind, { id }) ? deletionNoteInUse : deletionNote;
+  const question = `删除${kind === 'chat' ? '提供商' : ''}「${name}」？\n\n${note}`;
   if (await showCustomConfirm(question, '确认', { plain: true })) changeSettings(() => removeProvider(kind, id));
 }
