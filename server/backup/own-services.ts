@@ -55,6 +55,8 @@ export function watchEmptyProviders(values: Values, backup: Pick<Values, 'texts'
   return () => {
     const settings = settingsOf(values);
     const { ofProviders } = keysOf(values, fromPhone);
+    // The page, which only hides such a provider, knows whether it has ever had a key, and asks less of the address
+    // (`client/providers/models/pairs.ts`).
     const isEmpty = (provider: Record<string, unknown>) => {
       const [id, url] = [idOf(provider), URL.parse(asText(provider.baseUrl).trim())];
       const isNew = !(ours!.has(id) && theirs!.has(id));

@@ -16,7 +16,8 @@ export const chatProviders = (): ProviderProfile[] =>
 
 /**
  * Whether a provider is the one that a new page makes, and has never had a key. Nobody has chosen its service, so the key
- * that the user has may be for another.
+ * that the user has may be for another. A merge, which deletes such a provider, is stricter
+ * (`server/backup/own-services.ts`).
  */
 const isPlaceholder = ({ id, name, baseUrl }: ProviderProfile) =>
   name === FIRST_PROVIDER_NAME && state.settings.chatProviderKeys[id] === '' && serviceAt(baseUrl) !== null;
