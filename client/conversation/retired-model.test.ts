@@ -3,6 +3,8 @@ import { json, startFakeProvider, type Answer, type FakeProvider } from '../../t
 import { emptyStore } from '../../test/memory-store.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
+import { chatProviderToSettings } from '../providers/models/pairs.ts';
+import { noteRefusal } from '../providers/models/successor.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, ChatModelPair } from '../state/records.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
@@ -35,6 +37,8 @@ beforeEach(async () => {
     chatProviders: [{ ...entry, selectedModels: ['mimo-v2.5'] }],
     defaultChatModel: pair('mimo-v2.5'),
   };
+  // The test before may have had it refused.
+  noteRefusal(chatProviderToSettings(state.settings.chatProviders[0]!, 'mimo-v2.5'), false);
 });
 
 afterEach(async () => {

@@ -25,7 +25,7 @@ import { onAgreedTerms } from './chat/negotiation.ts';
 import { hasFailed } from './chat/refusals.ts';
 import { normalizeChatReply, reachedOutputLimit, replyText, withoutPictureLetters } from './chat/reply.ts';
 import { writeRequest } from './chat/request.ts';
-import { countWordless, noteRefusal, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
+import { countWordless, noteThoughts, noteToolCall, type Terms } from './chat/terms.ts';
 import { streamWithOpeningTag, withOpeningTag } from './chat/thoughts.ts';
 import type { ModelReply, WireFormat } from './chat/wire-format.ts';
 import { activeChatSettings, chatProviders } from './models/pairs.ts';
@@ -77,13 +77,10 @@ export async function callChatWriting(
     return merged;
   };
   try {
-    const reply = await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
-    noteRefusal(target, false);
-    return reply;
+    return await requestChat(wire, writeMerged, { ...options, maxTokens, timeoutMs }, target);
   } catch (error) {
     // The error names the provider, since later nobody knows which of the user's models was asked.
     if (error instanceof ClientApiError) {
-      if (error.field === 'model') noteRefusal(target, true);
       if (target.providerId) error.provider ??= { kind: 'chat', id: target.providerId };
       error.isOwnMachine = isLocalAddress(target.baseUrl);
     }

@@ -6,7 +6,7 @@ import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
-import { findSuccessor, isModelGone } from '../../providers/models/successor.ts';
+import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { loadHistory } from '../../state/conversation-records.ts';
@@ -124,12 +124,14 @@ function pictureToSend({ id, imageDataUrl }: ChatMessage, conversation: Conversa
 async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
+  const own = chatSettingsOf(options.conversation ?? null);
   let first: unknown;
   for (let failures = 0; ;) {
     try {
       // The first attempt goes to the conversation's own model, and so does the second where there is no fallback.
       const settings = fallbacks[failures - 1] ?? null;
       const text = await askWithinReach(turn, () => attempt(turn, options, settings));
+      noteRefusal(settings ?? own, false);
       console.log(`[TIMING] 文字模型完成: ${Math.round(performance.now() - start)}ms`);
       return text;
     } catch (error) {
@@ -139,10 +141,12 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
       first ??= error;
       const next = planNextAttempt(error, failures, fallbacks.length);
       if (!next) {
-        // Other failures may pass, while a model that is gone stays gone.
-        const told = (isModelGone(first) ? first : error) as Error;
+        // Other failures may pass, while a model that is refused mostly stays so.
+        const isRefused = toClientApiError(first).field === 'model';
+        const told = (isRefused ? first : error) as Error;
+        if (isRefused) noteRefusal(own, true);
         // The single configuration of older versions has no provider whose model could be replaced.
-        if (isModelGone(first) && first.provider) first.successor = await lookForSuccessor(turn, options);
+        if (isModelGone(first) && first.provider) first.successor = await lookForSuccessor(turn, own);
         throw Object.assign(told, { message: finalMessage(told, failures, fallbacks.length) });
       }
 
@@ -155,9 +159,9 @@ async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
 }
 
 /** Asks the service of the conversation's model what it has in its place, which costs nothing. */
-function lookForSuccessor(turn: Turn, { conversation = null }: TurnOptions): Promise<string> {
+function lookForSuccessor(turn: Turn, target: ChatTarget): Promise<string> {
   turn.emit({ type: 'notice', text: '这个模型用不了了，正在看这家服务还有哪些模型…' });
-  return unlessStopped(turn.signal, () => findSuccessor(chatSettingsOf(conversation)));
+  return unlessStopped(turn.signal, () => findSuccessor(target));
 }
 
 /** The part of a stopped reply that the user has read. It stays in the conversation, but its tool calls are dropped. */

@@ -78,17 +78,6 @@ const thinkingAnyway = new Set<string>();
 export const thinksAnyway = (model: Model) => thinkingAnyway.has(keyOf(model));
 export const noteThoughts = (model: Model) => void thinkingAnyway.add(keyOf(model));
 
-/** A relay says the same of a model that only has a bad moment. */
-const REFUSED_FOR_MS = 10 * 60_000;
-
-/** When each model was refused. */
-const refused = new Map<string, number>();
-
-/** Whether the model's service has just said that it doesn't have it, and hasn't answered with it since. */
-export const isRefused = (model: Model) => Date.now() - (refused.get(keyOf(model)) ?? -Infinity) < REFUSED_FOR_MS;
-export const noteRefusal = (model: Model, isGone: boolean) =>
-  void (isGone ? refused.set(keyOf(model), Date.now()) : refused.delete(keyOf(model)));
-
 const wordless = new Map<string, number>();
 
 /** Counts the replies of a model that seemed to consist of thoughts alone, though it shouldn't think. */

@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startFakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { noteRefusal } from '../chat/terms.ts';
-import { findSuccessor } from './successor.ts';
+import { findSuccessor, noteRefusal } from './successor.ts';
 
 vi.stubGlobal('location', new URL('file:///index.html'));
 

@@ -4,7 +4,6 @@ import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { releaseConversations } from '../../state/conversations.ts';
 import type { ChatModelPair } from '../../state/records.ts';
-import { isRefused } from '../chat/terms.ts';
 import type { ChatTarget } from '../types.ts';
 import { closestModel } from './closest-model.ts';
 import { fetchOfferedModels, useOf } from './model-list.ts';
@@ -14,20 +13,40 @@ import { chatModelKey, chatProviderById } from './pairs.ts';
 export const isModelGone = (failure: unknown): failure is ClientApiError =>
   failure instanceof ClientApiError && failure.code === 'MODEL_NOT_FOUND';
 
+/** A relay says the same of a model that only has a bad moment. */
+const REFUSED_FOR_MS = 10 * 60_000;
+
+/** When the user was told of each model that its service refuses it. */
+const refused = new Map<string, number>();
+
+const isRefused = (pair: ChatModelPair) => Date.now() - (refused.get(chatModelKey(pair)) ?? -Infinity) < REFUSED_FOR_MS;
+
+/** To be called when the user has read that the service doesn't have a model for them, or when the model has answered. */
+export function noteRefusal({ providerId = '', model }: ChatTarget, isGone: boolean) {
+  if (isGone) refused.set(chatModelKey({ providerId, model }), Date.now());
+  else refused.delete(chatModelKey({ providerId, model }));
+}
+
 /** The chat model of the service that comes closest to the target's; empty if its list can't be had or holds no other. */
-export async function findSuccessor({ baseUrl, apiKey, apiFormat, model }: ChatTarget): Promise<string> {
+export async function findSuccessor({
+  providerId = '',
+  baseUrl,
+  apiKey,
+  apiFormat,
+  model,
+}: ChatTarget): Promise<string> {
   const offered = await fetchOfferedModels(baseUrl, apiKey, apiFormat).catch((error: Error) => {
     console.warn('[Chat] 没能取得模型列表，无法推荐别的模型：', error.message);
     return [];
   });
   const others = offered.flatMap(({ name, use }) =>
-    use === 'chat' && name !== model && !isRefused({ baseUrl, model: name }) ? name : [],
+    use === 'chat' && name !== model && !isRefused({ providerId, model: name }) ? name : [],
   );
   return closestModel(model, others) ?? '';
 }
 
 /**
- * Adds a model to those that the user can choose. It takes the place of those that its service has refused. The caller
+ * Adds a model to those that the user can choose. It takes the place of those that the user knows to be refused. The caller
  * saves the settings.
  */
 export function tickModel(providerId: string, model: string) {
@@ -35,9 +54,7 @@ export function tickModel(providerId: string, model: string) {
   if (!provider) return;
   provider.selectedModels = [...new Set([...(provider.selectedModels ?? []), model])];
   if (useOf(model) !== 'chat') return;
-  const { baseUrl } = provider;
-  const isGone = (pair: ChatModelPair) => pair.providerId === providerId && isRefused({ baseUrl, model: pair.model });
-  replaceChatModels(isGone, { providerId, model });
+  replaceChatModels((pair) => pair.providerId === providerId && isRefused(pair), { providerId, model });
 }
 
 /**

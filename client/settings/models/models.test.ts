@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { emptyStore, values } from '../../../test/memory-store.ts';
 import { modelsNamed } from '../../providers/models/model-list.ts';
-import { noteRefusal } from '../../providers/chat/terms.ts';
+import { noteRefusal } from '../../providers/models/successor.ts';
 import { activeChatSettings, chatModelKey } from '../../providers/models/pairs.ts';
 import { tickModel } from '../../providers/models/successor.ts';
 import { state } from '../../state/app-state.ts';
@@ -138,7 +138,8 @@ test('whatever used a model lets go of it, and the default falls to the next', (
 });
 
 test('a model takes the place of those that its service has refused, and of no other', () => {
-  noteRefusal({ baseUrl: 'https://a.test', model: 'm' }, true);
+  const refused = { ...pair('a', 'm'), apiFormat: '', baseUrl: '', apiKey: '' };
+  noteRefusal(refused, true);
   Object.assign(state.settings, {
     fallbackChatModels: [pair('b', 'm'), pair('a', 'm'), pair('a', 'n')],
     memoryModelPair: pair('a', 'm'),
@@ -160,7 +161,7 @@ test('a model takes the place of those that its service has refused, and of no o
     visionModel: 'new',
   });
   expect(state.conversations.map(({ modelPair }) => modelPair?.model)).toEqual(['new', 'n']);
-  noteRefusal({ baseUrl: 'https://a.test', model: 'm' }, false);
+  noteRefusal(refused, false);
 });
 
 const FIRST = { id: 'first', name: '默认', apiFormat: 'openai-compatible', baseUrl: 'https://api.deepseek.com/v1' };
