@@ -15,7 +15,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
   const error = toClientApiError(failure);
   if (error.cause instanceof ClientApiError) return getClientErrorPresentation(error.cause, provider);
   const { code, message, status, words, advice, hint } = error;
-  const { kind } = provider ?? error.provider ?? {};
+  const { kind, id = '' } = provider ?? error.provider ?? {};
   const hearsSpeech = kind === 'asr';
   const detail = quoteOf(message.trim());
   /** Whether the service gave no reason, so that the message is our own. */
@@ -39,7 +39,7 @@ export function getClientErrorPresentation(failure: unknown, provider?: Provider
     case 'APP_KEY_MISSING':
       return {
         title: '需要填写 Key',
-        message: paragraphs(message || '请先在设置中填写对应服务商的 API Key。', kind === 'chat' && WHERE_KEYS_ARE),
+        message: paragraphs(message || '请先在设置中填写对应服务商的 API Key。', kind === 'chat' && whereKeysAre(id)),
       };
     case 'ACCOUNT_BLOCKED':
       return { title, message: paragraphs(whatIsBlocked(words), reason) };
@@ -142,8 +142,11 @@ const NO_ACCESS = /access|permission|denied|\bplan\b|无权|渠道|channel/i;
 const PICTURE_TOO_LARGE = '图片连同对话太大，模型收不下。换一张小一点的图片，或者换一个能读更长内容的模型。';
 
 /** Newcomers may have no key, and not know that they can do without. */
-const WHERE_KEYS_ARE =
-  'Key 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key：到「设置 → 模型 → 我的模型」点「＋ 新增」。';
+function whereKeysAre(providerId: string): string {
+  // Without a provider, the alert's button leads to the choice of one.
+  const way = providerId && '：到「设置 → 模型 → 我的模型」点「＋ 新增」';
+  return `Key 在服务商的网站上申请。模型在自己电脑上（如 Ollama）就不用 Key${way}。`;
+}
 
 const OWN_MODEL_SILENT =
   '这个模型在你自己的电脑上。先看看运行它的程序（如 Ollama、LM Studio）是不是开着，再试一次。如果是内存不够，就换一个小一点的模型。';
