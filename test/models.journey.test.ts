@@ -81,7 +81,7 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     await isLed();
     // What is typed takes the place of the old key.
     await page.keyboard.type('sk');
-    await told(page, '「DeepSeek」可以用了').getByText('重新发送', { exact: true }).click();
+    await told(page, '已更新「DeepSeek」').getByText('重新发送', { exact: true }).click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
     expect(await isReady()).toBe(1);
   });

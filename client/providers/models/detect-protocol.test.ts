@@ -53,6 +53,11 @@ test('a relay that speaks both formats under /v1 is asked in OpenAI’s, also wi
 test.each([
   ['lists its models', json({ object: 'list', data: [{ id: 'qwen', object: 'model' }] }), { models: ['qwen'] }],
   ['refuses the key', refusal(401), { reason: 'auth' }],
+  [
+    'refuses the country',
+    json({ error: { message: 'Country, region, or territory not supported' } }, 403),
+    { reason: 'auth', obstacle: '所在地区用不了' },
+  ],
 ])('a service that %s in OpenAI’s form under /v1 isn’t taken for Anthropic', async (_, answer, found) => {
   provider.answer(webPage, answer, refusal(404));
   expect(await detectChatProtocolForCreate(provider.url, 'sk')).toMatchObject({

@@ -1,6 +1,8 @@
 /** Finds out which wire format a service speaks by requesting its list of models, which costs nothing. */
 import { chatUrls, serviceAt, SERVICES } from '../../../common/services.ts';
-import { getJsonFromDevice } from '../../platform/egress/index.ts';
+import { CAUSES } from '../../base/errors/causes.ts';
+import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { getJsonFromDevice, type EgressResult } from '../../platform/egress/index.ts';
 import { CHAT_API_FORMATS, type ChatApiFormat, DEFAULT_CHAT_FORMAT } from '../../state/config/formats.ts';
 import { bearerHeaders, checkedAddress, stripChatFunctionSuffix, withVersion } from '../base-url.ts';
 import { WIRE_FORMATS } from '../chat/formats.ts';
@@ -14,6 +16,8 @@ export interface ProtocolVerdict {
   /** Whether the service sent its list of models. If it only answered, `reason` says how. */
   keyOk: boolean;
   reason?: 'empty' | 'auth' | 'rejected';
+  /** What the service has against the user in place of their key, such as their region; missing if it's the key. */
+  obstacle?: string;
   models?: string[];
   /** The address at which it has answered, if the given one lacks the version. */
   baseUrl?: string;
@@ -53,7 +57,7 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
     const reason = result.ok ? 'empty' : REFUSALS[result.status];
     // Where the version is missing, a relay shows its web page. The interface's own refusal says more.
     if (reason && (!evidence || (lacksVersion && evidence.reason === 'empty')))
-      evidence = verdict({ ...found, reason });
+      evidence = verdict({ ...found, reason, ...(reason === 'auth' && obstacleIn(result)) });
   }
   return evidence;
 }
@@ -65,7 +69,7 @@ export async function detectChatProtocolForCreate(baseUrl: string, apiKey: strin
 export async function detectChatService(baseUrl: string, apiKey: string): Promise<ProtocolVerdict | null> {
   const found = await detectChatProtocolForCreate(baseUrl, apiKey);
   const service = serviceAt(baseUrl);
-  if (found?.reason !== 'auth' || !apiKey || !service || !SERVICES[service].sites) return found;
+  if (found?.reason !== 'auth' || found.obstacle || !apiKey || !service || !SERVICES[service].sites) return found;
   for (const address of chatUrls(service)) {
     const other = address === baseUrl ? null : await detectChatProtocolForCreate(address, apiKey);
     if (other?.keyOk) return { baseUrl: address, ...other };
@@ -78,6 +82,12 @@ const verdict = (found: Omit<ProtocolVerdict, 'label' | 'keyOk'>): ProtocolVerdi
   keyOk: !found.reason,
   ...found,
 });
+
+function obstacleIn({ status, payload, rawText }: EgressResult): Pick<ProtocolVerdict, 'obstacle'> {
+  const code = inferApiErrorCode(status, payload, rawText);
+  const obstacle = code === 'APP_KEY_INVALID' ? '' : CAUSES[code]?.title;
+  return obstacle ? { obstacle } : {};
+}
 
 /** Whether a gateway that has listed its models in another format knows OpenAI's, too: it answers in that of the request. */
 const listsAsOpenAI = (url: string, key: string) =>

@@ -130,23 +130,25 @@ function updateMimoTtsModelUI(model: string) {
   if (model === MIMO_VOICE_CLONE) void cloneSample.current?.ensureBuiltinMimoCloneSample();
 }
 
+/** How often a chat provider was changed. Only the last change may lead to an offer. */
+let changes = 0;
+
 /**
  * Call this when the address or the key of a chat provider has changed. If a message waits for an answer from there, and
  * the service now takes the key, the user can send it again.
  */
 async function offerOnceMended(id: string) {
+  const change = ++changes;
   const provider = findProvider('chat', id);
   if (!provider || kindRow('chat').gap(provider) || !isMessageWaiting()) return;
   if (chatSettingsOf(lastOpenConversation()).providerId !== id) return;
-  const { baseUrl, apiFormat } = provider;
-  const key = getProviderSecret(id);
-  const isTaken = await fetchModelList(baseUrl, key, apiFormat).then(
+  const isTaken = await fetchModelList(provider.baseUrl, getProviderSecret(id), provider.apiFormat).then(
     () => true,
     () => false,
   );
-  const isCurrent = findProvider('chat', id)?.baseUrl === baseUrl && getProviderSecret(id) === key;
   const isInSight = modelsPage.openId === id && formOf('chat').checkVisibility();
-  if (isTaken && isCurrent && isInSight && isMessageWaiting()) offerToResend(`「${providerName(provider)}」可以用了`);
+  if (isTaken && change === changes && isInSight && isMessageWaiting())
+    offerToResend(`已更新「${providerName(provider)}」`);
 }
 
 const testConnection = (button: HTMLButtonElement, kind: Exclude<ModelKind, 'chat'>, id: string) =>

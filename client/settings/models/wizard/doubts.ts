@@ -31,12 +31,16 @@ export function protocolStatus(draft: Draft): string {
 }
 
 /** Whether the service has refused the key that is in the form. */
-export const isKeyRefused = (draft: Draft): boolean =>
-  Boolean(draft.detection?.key) && draft.detection?.key === keyOf(draft) && verdictOf(draft)?.reason === 'auth';
+export function isKeyRefused(draft: Draft): boolean {
+  const { reason, obstacle } = verdictOf(draft) ?? {};
+  const asked = draft.detection?.key;
+  return reason === 'auth' && !obstacle && Boolean(asked) && asked === keyOf(draft);
+}
 
 /** What the user has to look at again, as far as the service's answer shows; else empty. */
 export function doubtAbout(draft: Draft): string {
-  const reason = programGap(draft) ? undefined : verdictOf(draft)?.reason;
+  const { reason, obstacle } = (!programGap(draft) && verdictOf(draft)) || {};
+  if (obstacle) return `（${obstacle}）`;
   // Without a key, there was nothing to refuse.
   return reason && (reason !== 'auth' || draft.detection?.key) ? REASONS[reason] : '';
 }
