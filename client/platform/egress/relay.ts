@@ -1,7 +1,7 @@
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { RELAYED_HEADER, type RelayRequest } from '../../../common/protocol/relay.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { serviceAt } from '../../../common/services.ts';
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';

@@ -1,8 +1,9 @@
 /** The connection tests of providers. Each sends one small, real request. */
 import { isLocalAddress } from '../../../common/local-address.ts';
+import { CAUSES } from '../../base/errors/causes.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
-import { CONTEXT_TOO_SMALL, getClientErrorPresentation } from '../../base/errors/presentation.ts';
-import { hasOtherCause, inferApiErrorCode } from '../../base/errors/reply-errors.ts';
+import { CONTEXT_TOO_SMALL } from '../../base/errors/presentation.ts';
+import { inferApiErrorCode } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage } from '../../base/errors/reply-words.ts';
 import { asText } from '../../base/json.ts';
 import { buildRoleplayMessages } from '../../chat/prompt/layouts.ts';
@@ -158,8 +159,8 @@ function statusOfAnswer({ isMimo, model }: AsrTarget, result: EgressResult): Tes
 
 /** What a known cause means for the user, before the service's own words. */
 function causeOf({ status, payload, rawText }: EgressResult): string {
-  const code = inferApiErrorCode(status, payload, rawText);
-  return hasOtherCause(code) ? `${getClientErrorPresentation(new ClientApiError(code)).title}：` : '';
+  const title = CAUSES[inferApiErrorCode(status, payload, rawText)]?.title;
+  return title ? `${title}：` : '';
 }
 
 function reasonOf({ ok, status, payload }: EgressResult): string {

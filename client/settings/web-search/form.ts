@@ -87,7 +87,8 @@ export function startWebSearchForm() {
   async function test() {
     // The test uses the saved settings.
     endEditing();
-    const [wrong] = refused.keys();
+    // A template may have been stored by a version that took any.
+    const wrong = strictFields.find(({ control, fits }) => control.value.trim() && !fits(control.value.trim()));
     if (wrong && currentSearchProvider().id === 'custom') return warn(wrong);
     const { title, text, gap } = await testSearchConnection();
     if (gap)

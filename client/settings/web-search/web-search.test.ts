@@ -141,6 +141,12 @@ test('a template that is no JSON is refused, and stays to be corrected', () => {
   expect(state.settings.searchCustomBody).toBe('');
 });
 
+test('a template that an older version has stored is named by the test, if no request can follow it', async () => {
+  have({ searchProvider: 'custom', searchCustomBody: '{“q”:“{{query}}”}' });
+  control('testTavilyBtn').click();
+  await vi.waitFor(() => expect(vi.mocked(showCustomAlert).mock.lastCall?.[1]).toBe('请求体模板有误'));
+});
+
 test('the depth of a search can be chosen where the service takes one', () => {
   const isShown = () => !control('settingTavilySearchDepth').closest('.field')!.classList.contains('hidden');
   expect(isShown()).toBe(true);

@@ -295,8 +295,8 @@ function keySource(draft: Draft): string | TemplateResult | typeof nothing {
   const service = serviceOf(draft);
   const isRefused = isKeyRefused(draft);
   // The key itself may tell what is wrong with it.
-  const { advice, field } = isRefused ? adviseOnSite('APP_KEY_INVALID', credentialsOf(draft)) : {};
-  if (advice && field) return html`${advice}`;
+  const { advice } = isRefused ? adviseOnSite('APP_KEY_INVALID', credentialsOf(draft)) : {};
+  if (advice) return advice;
   const page = service && (!draft.key || isRefused) && SERVICES[service].keyUrl;
   if (!page) return isRefused ? '服务商不认这个 Key。请重新复制完整的，或者新建一个。' : nothing;
   const link = html`<a href=${page} target="_blank" rel="noopener noreferrer">${new URL(page).host}</a>`;
