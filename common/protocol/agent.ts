@@ -37,10 +37,12 @@ export interface AgentListReply extends AgentReply {
   entries?: { name: string; type: 'dir' | 'file'; link?: boolean }[];
 }
 
-/** GET /api/agent/read */
+/** GET /api/agent/read. With `confirmed=true`, the user has agreed. */
 export interface AgentReadReply extends AgentReply {
   path?: string;
   content?: string;
+  /** Nothing is told yet: the file may hold keys or passwords, and the user has to agree first. */
+  needRead?: true;
 }
 
 /** POST /api/agent/write. `overwrite` is the user's consent, also to a new file. */
@@ -83,6 +85,9 @@ export interface AgentCommandRequest {
   /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }
+
+/** Why the user is asked about a command that only reads, but reads keys or passwords. */
+export const READS_SECRETS = '会读取存着密钥或密码的文件';
 
 export interface AgentCommandReply extends AgentReply {
   /** What the command printed, also when it failed. */

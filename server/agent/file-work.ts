@@ -1,9 +1,13 @@
 /** What the file worker does for the persona. All of this takes and gives plain data. */
 import type { AgentSystem } from '../../common/protocol/agent.ts';
 import { describeSystem } from './commands/system.ts';
+import { Paths } from './commands/verdict/paths.ts';
+import { Secrets } from './commands/verdict/secrets.ts';
 import { dangersOf } from './commands/verdict/verdict.ts';
 import type { Target } from './files/change.ts';
 import { soon } from './files/progress.ts';
+import type { Grounds } from './files/reach.ts';
+import { readText as readPlain } from './files/read.ts';
 import { identityOf } from './files/real-paths.ts';
 import { isFreePlace, type NamedFolders, realFolders } from './free-places.ts';
 
@@ -11,7 +15,14 @@ export { filesInGbk } from './commands/gbk-files.ts';
 export { namesWithOddBlanks } from './commands/named-paths.ts';
 export { findForDeletion, findForWriting, remove, writeText } from './files/change.ts';
 export { openWorkspace } from './files/reach.ts';
-export { listFolder, readText } from './files/read.ts';
+export { listFolder } from './files/read.ts';
+
+/** Reads a text, and tells whether it may hold keys or passwords. */
+export async function readText(path: string, grounds: Grounds) {
+  const read = await readPlain(path, grounds);
+  const secrets = new Secrets(grounds.home, new Paths({ platform: process.platform, ...grounds }));
+  return { ...read, isSecret: [path, read.path!].some((name) => secrets.has(name)) };
+}
 
 /** Whether she may write a file without a question at the level "auto". */
 export const isFreeTarget = async ({ path, kind }: Target, named: NamedFolders): Promise<boolean> =>

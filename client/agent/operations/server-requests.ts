@@ -62,8 +62,17 @@ export function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
   return reply;
 }
 
-export function get<Reply extends AgentReply>(run: AgentRun, route: string, path: string): Promise<Reply> {
-  const query = new URLSearchParams({ access: currentAgentAccess(), ...(path && { path }) });
+export function get<Reply extends AgentReply>(
+  run: AgentRun,
+  route: string,
+  path: string,
+  confirmed = false,
+): Promise<Reply> {
+  const query = new URLSearchParams({
+    access: currentAgentAccess(),
+    ...(path && { path }),
+    ...(confirmed && { confirmed: 'true' }),
+  });
   return answerOf(run, `${route}?${query}`);
 }
 

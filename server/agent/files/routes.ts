@@ -46,7 +46,7 @@ export function fileRoutes(setting: AgentSetting) {
    * Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it.
    * The question includes the path as it was `asked`: a refused one must not count for another link to the same file.
    */
-  function isAgreed(c: Context, kind: string, { path }: Target, asked: string, claim = false): boolean {
+  function isAgreed(c: Context, kind: string, { path }: Pick<Target, 'path'>, asked: string, claim = false): boolean {
     const question = { login: loginOf(c), kind, subject: JSON.stringify([asked, path]) };
     if (claim && consents.redeem(question)) return true;
     consents.ask(question);
@@ -86,11 +86,17 @@ export function fileRoutes(setting: AgentSetting) {
   });
 
   routes.get(ROUTES.agentRead, async (c) => {
-    levelFor(c.req.query('access'));
+    const level = levelFor(c.req.query('access'));
     const path = await locate(c.req.query('path') ?? '');
     const stopped = c.req.raw.signal;
-    const { seen, ...reply } = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
-    known.set(reply.path!, seen);
+    const read = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
+    const { seen, isSecret, ...reply } = read;
+    const target = { path: reply.path! };
+    if (isSecret && level !== 'full' && !isAgreed(c, 'read', target, path, c.req.query('confirmed') === 'true')) {
+      const message = `${target.path} 里可能有密钥或密码，读取要先得到用户同意。`;
+      return c.json({ ok: false, ...target, needRead: true, message } satisfies AgentReadReply);
+    }
+    known.set(target.path, seen);
     return c.json(reply satisfies AgentReadReply);
   });
 

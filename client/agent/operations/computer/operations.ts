@@ -18,7 +18,12 @@ import type { OperationContext, OperationDefinition, TagWords } from '../../ops.
 import { startingWith, switchedOff } from '../../tag-grammar.ts';
 import { failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { commandManual, commandPromptText, fileManual } from './manuals.ts';
-import { questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
+import {
+  questionBeforeCommand,
+  questionBeforeDeleting,
+  questionBeforeReading,
+  questionBeforeWriting,
+} from './questions.ts';
 import { DELETION, readCommand, readPath, readPathAndContent } from './tag-arguments.ts';
 
 /** The arguments as the model wrote them. The server refuses what it can't use. */
@@ -184,8 +189,10 @@ async function list({ path }: Args, { run, row }: OperationContext) {
   return `目录内容（${folder}）：\n${lines.join('\n')}`;
 }
 
-async function read({ path }: Args, { run }: OperationContext) {
-  const { path: file, content } = succeeded(await get<AgentReadReply>(run, ROUTES.agentRead, path));
+async function read({ path }: Args, context: OperationContext) {
+  const send = (consent: AgentReadReply | null) =>
+    get<AgentReadReply>(context.run, ROUTES.agentRead, path, consent !== null);
+  const { path: file, content } = await withConsent(context, send, (reply) => questionBeforeReading(reply, path));
   return `文件内容（${file}）：\n${content || '（空文件）'}`;
 }
 

@@ -1,5 +1,11 @@
-/** What the user is asked before the persona changes something on the computer, and what becomes of the answer. */
-import type { AgentCommandReply, AgentDeleteReply, AgentWriteReply } from '../../../../common/protocol/agent.ts';
+/** What the user is asked before the persona changes something on the computer or reads keys, and what becomes of the answer. */
+import {
+  type AgentCommandReply,
+  type AgentDeleteReply,
+  type AgentReadReply,
+  type AgentWriteReply,
+  READS_SECRETS,
+} from '../../../../common/protocol/agent.ts';
 import { agentAccessAsksBeforeChange } from '../../../state/agent-access.ts';
 import type { Question } from '../server-requests.ts';
 
@@ -35,6 +41,22 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
   };
 }
 
+const GOES_OUT = '里面可能有**密钥或密码**。AI 读到的内容，会发给你正在用的 AI 服务商。';
+
+export function questionBeforeReading(reply: AgentReadReply, path: string): Question | null {
+  const { needRead, path: literal = path } = reply;
+  if (!needRead) return null;
+  return {
+    action: '读取可能有密码的文件',
+    message: 'AI 想读取这个文件：',
+    literal,
+    note: GOES_OUT,
+    waiting: '⚠️ 文件里可能有密钥或密码，正在等用户确认…',
+    allowed: '用户已允许，正在读取…',
+    refused: `用户没有允许读取：${path}`,
+  };
+}
+
 export function questionBeforeDeleting(reply: AgentDeleteReply, path: string): Question | null {
   const { needDelete, isDir, path: literal = path } = reply;
   if (!needDelete) return null;
@@ -55,7 +77,8 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
   if (!reply.needApproval) return null;
   const asksAlways = agentAccessAsksBeforeChange();
   const reasons = reply.reasons ?? [];
-  const dangerous = reasons.length > 0 || !asksAlways;
+  const readsSecrets = reasons.length > 0 && reasons.every((reason) => reason === READS_SECRETS);
+  const dangerous = !readsSecrets && (reasons.length > 0 || !asksAlways);
   const risk = `风险：${reasons.join('、') || '可能改变系统状态'}
 ⚠️ 这类命令可能**不可撤销**（删除的文件、改掉的注册表、关掉的进程都不会自己回来）。
 `;
@@ -65,7 +88,7 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
     dangerous,
     message: dangerous ? 'AI 想执行一条危险命令：' : 'AI 想执行一条命令：',
     literal: command,
-    note: `${dangerous ? risk : ''}请确认命令内容确实是你想要的。${asksAlways ? mode : ''}`,
+    note: `${readsSecrets ? `它会读取一些文件，${GOES_OUT}\n` : dangerous ? risk : ''}请确认命令内容确实是你想要的。${asksAlways ? mode : ''}`,
     waiting: dangerous ? '⚠️ 这条命令被判定为危险操作，正在等用户确认…' : '正在等用户确认这条命令…',
     allowed: '用户已允许，正在执行…',
     refused: '用户没有允许执行这条命令。',

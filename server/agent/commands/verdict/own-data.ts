@@ -1,26 +1,20 @@
 import { statSync } from 'node:fs';
 import { isShared, partsOf, type Paths, PATTERN } from './paths.ts';
+import { PlaceSet } from './place-set.ts';
 
 /** The program's own data, which a command may reach by many names. */
 export class OwnData {
   readonly #paths: Paths;
   readonly #names: readonly string[];
-  readonly #keys: ReadonlySet<string>;
-  readonly #keysAbove: ReadonlySet<string>;
+  readonly #places: PlaceSet;
   /** Whether one of the files has a second name by a hard link, which may lie anywhere. */
   readonly #isLinked: boolean;
-  readonly #known = new Map<string, boolean>();
-  /** The folders in which the command has looked for files to open. */
-  readonly #searched: string[] = [];
 
   constructor(folder: string, paths: Paths) {
-    const { dirname, join } = paths.syntax;
-    const upwards = (path: string): string[] => (dirname(path) === path ? [path] : [path, ...upwards(dirname(path))]);
-    const keysOf = (path: string) => paths.keysOf(path);
+    const { resolve, sep, join } = paths.syntax;
     this.#paths = paths;
-    this.#names = paths.syntax.resolve(folder).split(paths.syntax.sep);
-    this.#keys = new Set(paths.spellings(folder).flatMap(keysOf));
-    this.#keysAbove = new Set(paths.spellings(folder).flatMap(upwards).flatMap(keysOf));
+    this.#names = resolve(folder).split(sep);
+    this.#places = new PlaceSet([folder], paths);
     this.#isLinked = paths
       .entriesOf(folder)
       .some(({ name }) => isShared(statSync(join(folder, name), { throwIfNoEntry: false })));
@@ -28,12 +22,7 @@ export class OwnData {
 
   /** Whether a path leads to the data. */
   has(path: string): boolean {
-    const known = this.#known.get(path);
-    if (known !== undefined) return known;
-    const parent = this.#paths.syntax.dirname(path);
-    const isOurs = this.#paths.keysOf(path).some((key) => this.#keys.has(key)) || (parent !== path && this.has(parent));
-    this.#known.set(path, isOurs);
-    return isOurs;
+    return this.#places.has(path);
   }
 
   isReachedBy(word: string): boolean {
@@ -55,19 +44,13 @@ export class OwnData {
     });
   }
 
-  /** Whether the data directory lies below a folder that is named, that was searched, or the current one. */
+  /** Whether the data directory lies below one of these folders. */
   isBelow(words: string[]): boolean {
-    const isAbove = (path: string) => this.#paths.keysOf(path).some((key) => this.#keysAbove.has(key));
     return (
       this.#isLinked ||
-      [...words, ...this.#searched, '.'].some(
-        (word) => this.#mayMean(word) || this.#paths.realPathsOf(word).some(isAbove),
+      words.some(
+        (word) => this.#mayMean(word) || this.#paths.realPathsOf(word).some((path) => this.#places.areBelow(path)),
       )
     );
-  }
-
-  /** Notes that the command looks in these folders for files to open. */
-  noteSearch(words: string[]) {
-    this.#searched.push(...words);
   }
 }

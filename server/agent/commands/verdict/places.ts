@@ -3,6 +3,7 @@ import { type Folders, isFreePlace, isInside } from '../../free-places.ts';
 import { HERE, SOME_NUMBER } from './call.ts';
 import { OwnData } from './own-data.ts';
 import { isShared, partsOf, Paths, PATTERN } from './paths.ts';
+import { Secrets } from './secrets.ts';
 
 /** The longest path that Linux opens. Without a limit, looking at a word could take minutes. */
 const LONGEST_PATH = 4096;
@@ -23,10 +24,6 @@ const REMOTE = /(^|\/\.\.)\/+(\.\/+)*(net|afs)\//i;
 /** Brackets that mean a character without doubt. In some shells, `[a/]` may also hide the end of a name. */
 const PLAIN_BRACKETS = /\[[!^]?[^[\]\\/!^][^[\]\\/]*\]/g;
 
-/** Names of files and folders that hold keys and passwords, and patterns that may find them. */
-const SECRETS =
-  /(^|[\\/])(\.(ssh|gnupg|aws|azure|kube|docker|netrc|npmrc|pypirc|git-credentials|pgpass|my\.cnf|password-store)|keychains|rclone\.conf|_netrc|id_(rsa|dsa|ecdsa|ed25519)|credentials|login data|cookies|key[34]\.db|logins\.json|consolehost_history\.txt|\.\w+_history|\.[\w-]*[*?[][^\\/]*|[^\\/]*\.(env|pem|key|pfx|p12|ppk|kdbx))([.\\/]|$)/i;
-
 /** The endings that a program's file may have on Windows, while commands name the program without one. */
 const ENDINGS = ['', '.ps1', '.com', '.exe', '.bat', '.cmd', '.vbs', '.js', '.wsf', '.py'];
 
@@ -35,6 +32,9 @@ export class Places {
   readonly data: OwnData;
   readonly #ground: Folders;
   readonly #paths: Paths;
+  readonly #secrets: Secrets;
+  /** The folders in which the command has looked for files to open. */
+  readonly #searched: string[] = [];
   readonly #programs = new Map<string, string[]>();
   /** The names of all that the command has written so far, and of the folders among it. */
   readonly #written = new Set<string>();
@@ -46,6 +46,7 @@ export class Places {
     this.#ground = ground;
     this.#paths = new Paths(ground);
     this.data = new OwnData(ground.dataDir, this.#paths);
+    this.#secrets = new Secrets(ground.home, this.#paths);
   }
 
   /** The files in which the system may find a program, and where links among them lead. */
@@ -123,13 +124,28 @@ export class Places {
 
   /** Whether a word names files that hold keys or passwords. */
   holdsSecrets(word: string): boolean {
-    const { home, platform } = this.#ground;
-    const found = PATTERN.test(word)
-      ? this.#paths.pathsOf(word).flatMap((path) => this.#paths.matchesOf(path, true))
-      : this.#paths.realPathsOf(word);
-    // The user's own name may look like a secret.
-    const inHome = (path: string) => (isInside(path, home, platform) ? path.slice(home.length) : path);
-    return [...word.split(','), ...found.map(inHome)].some((path) => SECRETS.test(path));
+    const found = [...new Set([word, ...word.split(',')])].flatMap((part) =>
+      PATTERN.test(part)
+        ? this.#paths
+            .pathsOf(part)
+            .flatMap((path) => [path, ...this.#paths.matchesOf(path, true)])
+            .flatMap((path) => this.#paths.spellings(path))
+        : this.#paths.realPathsOf(part),
+    );
+    return found.some((path) => this.#secrets.has(path));
+  }
+
+  /** What a command comes across that opens all files in these folders, or in those that it has searched. */
+  findsBelow(words: string[]): 'data' | 'secrets' | undefined {
+    const folders = [...words, ...this.#searched];
+    if (this.data.isBelow(folders)) return 'data';
+    const isAbove = (path: string) => this.#secrets.areBelow(path);
+    return folders.some((word) => this.#paths.realPathsOf(word).some(isAbove)) ? 'secrets' : undefined;
+  }
+
+  /** Notes that the command looks in these folders for files to open. */
+  noteSearch(words: string[]) {
+    this.#searched.push(...words);
   }
 
   /** Notes a `cd`. False if nobody can tell which folder is meant. */

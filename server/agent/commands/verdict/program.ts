@@ -33,8 +33,11 @@ export interface Program {
 
   /** The program tells of files without opening them. */
   onlyLists?: true;
-  /** The program opens all files in a folder, or all that come through PowerShell's pipe. */
-  opensFound?: true;
+  /**
+   * The program opens all files in a folder, some only when they are called with `-r`, or all that come through
+   * PowerShell's pipe.
+   */
+  opensFound?: true | '-r';
   /** The program also opens what links in a folder lead to. */
   followsLinks?: true;
   /** The program may hand on the files in the folders that it names, to others that open them. */

@@ -15,6 +15,7 @@ export const RISKS: Record<string, string> = {
   screencapture: '会拍下屏幕，上面可能有隐私',
   ...each('security defaults', '会看到或改变钥匙串或别的程序的设置，里面可能有密码'),
   ...each('env printenv', '会列出环境变量，里面可能有密钥'),
+  history: '会看到以前输入的命令，里面可能有密码',
 
   ...each('rm rmdir unlink shred truncate del erase rd clear-content clear-recyclebin', '删除文件'),
   ...each('tar zip unzip gzip gunzip 7z 7za unrar xz expand-archive', '打包或解压，可能覆盖文件或运行别的程序'),

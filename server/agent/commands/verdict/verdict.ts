@@ -1,4 +1,6 @@
+import { READS_SECRETS } from '../../../../common/protocol/agent.ts';
 import type { Folders } from '../../free-places.ts';
+import { seeksSecrets } from '../../secret-files.ts';
 import { type Arguments, sortArguments } from './arguments.ts';
 import { type Call, type Shell, SOME_NUMBER, Unclear, type Word } from './call.ts';
 import { Places } from './places.ts';
@@ -27,7 +29,7 @@ export function dangersOf(command: string, ground: Folders, tree?: string): stri
 
 const UNKNOWN_FILE = '无法确定它会用到哪个文件';
 const REACHES_DATA = '会用到本程序自己的数据';
-const SHOWS_SECRETS = '会用到存着密钥或密码的文件';
+const TAKES_SECRETS = '复制或移动存着密钥或密码的文件';
 
 /** Why one of the programs that a command runs is dangerous. */
 function dangerOf(
@@ -37,8 +39,8 @@ function dangerOf(
 ): string | undefined {
   const redirected = dangerOfFiles([...reads, ...writes, ...looksUp], places);
   if (redirected) return redirected;
-  if (reads.some(({ text }) => places.holdsSecrets(text))) return SHOWS_SECRETS;
   if (!writes.every((word) => places.isFree(word.text))) return '覆盖工作区之外的文件，或写入别的程序会自己去读的东西';
+  if (reads.some(({ text }) => places.holdsSecrets(text))) return READS_SECRETS;
 
   const [name, ...args] = words;
   if (!name) return undefined;
@@ -81,6 +83,12 @@ function dangerOfFiles(words: Word[], places: Places): string | undefined {
   return names.some((name) => places.data.isReachedBy(name)) ? REACHES_DATA : undefined;
 }
 
+/** Why a program may not open all files in these folders. */
+function dangerOfSearch(folders: string[], places: Places): string | undefined {
+  const found = places.findsBelow(folders);
+  return found && { data: REACHES_DATA, secrets: READS_SECRETS }[found];
+}
+
 /** Why a program may not get whatever `find` comes across. */
 function dangerOfFound(
   { onlyLists, writes, enters, mostOperands, fileNames }: Program,
@@ -89,10 +97,11 @@ function dangerOfFound(
 ): string | undefined {
   if (!foundIn || onlyLists) return undefined;
   if (mostOperands || (fileNames && !foundIn.folders.every((folder) => fileNames.test(folder)))) return UNKNOWN_FILE;
-  if ([...foundIn.folders, ...foundIn.conditions].some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
+  if (foundIn.folders.some((folder) => places.holdsSecrets(folder)) || foundIn.conditions.some(seeksSecrets))
+    return READS_SECRETS;
   if (writes || enters || foundIn.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
   if (!foundIn.areFiles && foundIn.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
-  return places.data.isBelow(foundIn.folders) ? REACHES_DATA : undefined;
+  return dangerOfSearch(foundIn.folders, places);
 }
 
 /** Why a program may not be called with these arguments. `otherwise` is the answer to all that isn't known. */
@@ -106,14 +115,16 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   if (allowed && !sorted.operands.every((word) => isKnown(word, allowed))) return otherwise;
 
   // Some systems take options behind the first file for more files, and so their values, too.
-  const values = isCmdlet ? [] : sorted.values;
+  const values = isCmdlet ? [] : [...sorted.values, ...sorted.patterns];
   const files = allowed ? [] : filesOf(program, sorted);
   const words = [...sorted.reads, ...sorted.writes, ...values, ...files]
     .filter(({ text }) => !text.split(',').every((path) => otherPaths?.test(path)))
     // What was found has been judged there. As a text, it may also mean a file of this name in the current folder.
     .map((word) => (word.isJudged && pipeInput?.includes('files') ? { text: word.text } : word));
   const danger = dangerOfFiles(words, places);
-  return danger ?? (allowed ? undefined : dangerOfUse(program, sorted, files, otherwise, places));
+  if (danger || allowed) return danger;
+  const opensFolders = program.opensFound === '-r' ? args.some(({ text }) => /^-\w*r/.test(text)) : program.opensFound;
+  return dangerOfUse({ ...program, opensFound: opensFolders || undefined }, sorted, files, otherwise, places);
 }
 
 function areOperandsKnown({ first, mostOperands, fileNames }: Program, { firsts, operands }: Arguments): boolean {
@@ -144,14 +155,20 @@ function dangerOfUse(
   const isHandedOn = opensFound || finds || /copy|move|rename/.test(writes ?? '');
   // Other programs open their files unless they say otherwise.
   const isShown = isHandedOn || !(isCmdlet || onlyLists || enters || writes);
-  const shown = [...read, ...textsOf(args.patterns), ...(finds && read.length === 0 ? ['.'] : [])];
-  if (isShown && shown.some((name) => places.holdsSecrets(name))) return SHOWS_SECRETS;
-  if (opensFound && places.data.isBelow(read)) return REACHES_DATA;
+  // Cmdlets that open files get them through the pipe if none is named.
+  const isHere = read.length === 0 && (finds || (opensFound && !isCmdlet));
+  const shown = isHere ? ['.'] : read;
+  const patterns = textsOf([...args.patterns, ...(finds ? files : [])]);
+  if (isShown && (shown.some((name) => places.holdsSecrets(name)) || patterns.some(seeksSecrets)))
+    return writes ? TAKES_SECRETS : READS_SECRETS;
+  const found = opensFound && dangerOfSearch(shown, places);
+  if (found) return found;
   if (followsLinks && read.some((path) => places.holdsLinks(path))) return otherwise;
   if (finds) {
     // The second is a pattern for names. With a slash, it would lead to another folder.
     if (paths.slice(1).some((path) => /[\\/]/.test(path))) return otherwise;
-    places.data.noteSearch(read);
+    // `gci notes -Recurse` looks for this name in all folders here.
+    places.noteSearch([...read, '.']);
   }
   if (enters) {
     const [named, ...others] = read;

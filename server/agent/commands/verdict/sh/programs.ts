@@ -111,9 +111,9 @@ export const PROGRAMS: Record<string, Program> = {
   grep: {
     options:
       '-# -r -n -i -l -L -c -v -w -x -o -h -H -s -q -a -b -z -I -E -F -G -P -A= -B= -C= -m= -e~ --count --ignore-case ' +
-      '--line-number --files-with-matches --only-matching --color[=] --include= --exclude= --exclude-dir=',
+      '--line-number --files-with-matches --only-matching --color[=] --include* --exclude= --exclude-dir=',
     first: /^/,
-    opensFound: true,
+    opensFound: '-r',
   },
   sed: {
     options: '-n -E -r -e~ --quiet --expression~',

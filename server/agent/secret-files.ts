@@ -1,0 +1,71 @@
+/** The files in which other programs and the user keep keys and passwords, or in which these are found by chance. */
+
+/** Names that tell of such a file wherever it lies. */
+const SECRET = new RegExp(
+  `(^|[\\\\/])(${[
+    '\\.env(rc|[._-].+)?|[^\\\\/]*\\.(env|pem|key|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
+    '[._]netrc|\\.(npmrc|pypirc|git-credentials|pgpass|my\\.cnf|s3cfg|vault-token)|credentials(\\.(json|csv|toml))?',
+    // Typed commands.
+    '\\.(\\w+_history|histfile|zhistory)|fish_history|consolehost_history\\.txt',
+    // What browsers remember.
+    'login data|cookies(\\.sqlite)?|key[34]\\.db|logins\\.json',
+  ].join('|')})$|^/etc/g?shadow-?$|^/proc/.*/environ$`,
+  'i',
+);
+
+/** Exceptions: public keys, templates without values, and lists of computers. */
+const HARMLESS =
+  /\.pub$|\.env[\w.-]*\.(example|sample|template|dist)$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
+
+/** Whether a file's name tells that it holds secrets, or that it doesn't. Undefined if only its place can tell. */
+export const isSecretByName = (path: string): boolean | undefined =>
+  HARMLESS.test(path) ? false : SECRET.test(path) || undefined;
+
+/** Where Chrome and its relatives keep a folder for each of their users. */
+const CHROMIUM = [
+  ...['google-chrome', 'chromium', 'microsoft-edge', 'BraveSoftware/Brave-Browser'].map((name) => `.config/${name}`),
+  ...['Google/Chrome', 'Chromium', 'Microsoft Edge', 'BraveSoftware/Brave-Browser'].map(
+    (name) => `Library/Application Support/${name}`,
+  ),
+  ...['Google/Chrome', 'Microsoft/Edge', 'BraveSoftware/Brave-Browser', '360Chrome/Chrome', 'Tencent/QQBrowser'].map(
+    (name) => `AppData/Local/${name}/User Data`,
+  ),
+];
+const FIREFOX = [
+  '.mozilla/firefox',
+  'snap/firefox/common/.mozilla/firefox',
+  'Library/Application Support/Firefox/Profiles',
+  'AppData/Roaming/Mozilla/Firefox/Profiles',
+];
+
+/** Files and folders in the user's home that hold secrets whatever the names in them. `*` stands for one name. */
+export const SECRET_PLACES: readonly string[] = [
+  ...['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.password-store'],
+  ...['.docker/config.json', '.m2/settings.xml', '.cargo/credentials', '.cargo/credentials.toml'],
+  ...['.claude/.credentials.json', '.codex/auth.json', '.cache/huggingface/token'],
+  ...['.config', 'AppData/Roaming'].flatMap((folder) =>
+    ['gcloud', 'rclone', 'filezilla', 'gh/hosts.yml', 'GitHub CLI/hosts.yml'].map((name) => `${folder}/${name}`),
+  ),
+  ...['.local/share/keyrings', '.local/share/kwalletd', 'Library/Keychains'],
+  ...['Local', 'Roaming'].flatMap((folder) =>
+    ['Credentials', 'Protect', 'Vault'].map((name) => `AppData/${folder}/Microsoft/${name}`),
+  ),
+  ...CHROMIUM.map((folder) => `${folder}/*/Login Data`),
+  ...FIREFOX.map((folder) => `${folder}/*/logins.json`),
+];
+
+/** Names by which a search may look for such files on purpose. */
+const SOUGHT = ['.env', '.npmrc', '.netrc', '.git-credentials', '.bash_history'];
+
+/** Whether a pattern for names, as in `find -name '*nv'`, looks for such files. One that all names fit doesn't. */
+export function seeksSecrets(pattern: string): boolean {
+  const name = pattern.replace(/.*[\\/]/s, '');
+  if (isSecretByName(name)) return true;
+  if (!/[*?[]/.test(name) || !/^\.|[\p{L}\d]/u.test(name)) return false;
+  const fitting = name
+    .replace(/\[[^\]]*\]?/g, '?')
+    .replace(/[^\w*?]/g, '\\$&')
+    .replace(/\*+/g, '.*')
+    .replace(/\?/g, '.');
+  return SOUGHT.some((sought) => new RegExp(`^${fitting}$`, 'i').test(sought));
+}
