@@ -77,5 +77,5 @@ export function patternOfKeys(keys: readonly string[]): RegExp | null {
 }
 
 /** A key with any number of backslashes: JSON inside JSON inside JSON has seven before a quotation mark. */
-const inAnyEncoding = (key: string) =>
+export const inAnyEncoding = (key: string) =>
   key.replace(/\W/g, (sign) => `(?:\\\\{0,7}\\${sign}|%${sign.charCodeAt(0).toString(16).padStart(2, '0')})`);

@@ -3,7 +3,7 @@
 /** Names that tell of such a file wherever it lies. */
 const SECRET = new RegExp(
   `(^|[\\\\/])(${[
-    '\\.env(rc|[._-].+)?|[^\\\\/]*\\.(env|pem|key|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
+    '\\.env(rc|[._-][^,\\\\/]+)?|[^\\\\/]*\\.(env|pem|key|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
     '[._]netrc|\\.(npmrc|pypirc|git-credentials|pgpass|my\\.cnf|s3cfg|vault-token)|credentials(\\.(json|csv|toml))?',
     // Typed commands.
     '\\.(\\w+_history|histfile|zhistory)|fish_history|consolehost_history\\.txt',

@@ -157,7 +157,7 @@ export function authorization(proxy: URL | null): { 'proxy-authorization'?: stri
 }
 
 /** User name and password, which people also write as they are. */
-const loginOf = ({ username, password }: URL) =>
+export const loginOf = ({ username, password }: URL) =>
   [username, password].map((text) => {
     try {
       return decodeURIComponent(text);

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentAccess } from '../../../common/agent-access.ts';
 import type { AgentCommandReply, AgentCommandRequest } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
@@ -91,6 +91,13 @@ test('a token lets the login that asked run that very command, once', async () =
     expect(await ask(request, who)).toMatchObject({ ok: false, needApproval: true });
   expect(await ask({ access, command, approvalToken }, mine)).toEqual({ ok: true, text: 'done\n' });
   expect(await ask({ access, command, approvalToken }, mine)).toMatchObject({ ok: false, needApproval: true });
+});
+
+test.skipIf(process.platform === 'win32')('programs get the proxy’s password, and she doesn’t', async () => {
+  vi.stubEnv('HTTPS_PROXY', 'http://me:pa55word@proxy:8080');
+  const { text } = await ask({ access: 'auto', command: 'echo "$HTTPS_PROXY"; echo "$HTTPS_PROXY" | wc -c' });
+  vi.unstubAllEnvs();
+  expect(text).toMatch(/^http:\/\/me:\[已隐藏\]@proxy:8080\n *30\n$/);
 });
 
 test('one command at a time: none changes what another one was judged by', async () => {

@@ -13,6 +13,7 @@ import { namedFolders } from '../free-places.ts';
 import type { AgentSetting } from '../setting.ts';
 import { waitingPowerShell } from './powershell/shell.ts';
 import { readTree } from './powershell/tree.ts';
+import { withoutProxyPassword } from './proxy-login.ts';
 import { runCommand } from './run.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
@@ -110,7 +111,7 @@ export function commandRoutes(setting: AgentSetting) {
       await inFileWorker('openWorkspace', [grounds], { stopped: pageLeft });
       const ended = await runCommand((isLimited ? LIMIT : '') + command, workspace, pageLeft);
       const notes = await notesOn(command, ended.ok, pageLeft);
-      return { ...ended, text: [ended.text, ...notes].filter(Boolean).join('\n') };
+      return { ...ended, text: withoutProxyPassword([ended.text, ...notes].filter(Boolean).join('\n')) };
     });
     // The log leaves out the command, which may hold a password.
     const how = pageLeft.aborted ? '已停止' : outcome.ok ? '成功' : '失败';

@@ -108,6 +108,28 @@ test.for([
   }
 });
 
+test('below full access, a file with keys is read once the user has agreed to that very file', async () => {
+  await mkdir(join(home, '.ssh'));
+  await writeFile(join(home, '.ssh/work'), 'key');
+  await put('.env', 'KEY=1');
+  await put('.env.example', 'KEY=');
+  await symlink('../.ssh/work', join(workspace, 'notes.txt'));
+  const asked = { ...REFUSED, needRead: true };
+  for (const access of ['strict', 'auto'])
+    for (const path of ['.env', '~/.ssh/work', 'notes.txt']) {
+      const confirmed = { access, path, confirmed: 'true' };
+      for (const step of [confirmed, { access, path }]) {
+        const reply = await send('read', step);
+        expect(reply).toMatchObject(asked);
+        expect(reply).not.toHaveProperty('content');
+        if (step === confirmed) expect(await send('read', confirmed)).toMatchObject(DONE);
+      }
+      expect(await send('read', { access, path: '.env.example' })).toMatchObject(DONE);
+      expect(await send('read', confirmed)).toMatchObject(DONE);
+    }
+  expect(await send('read', { path: '.env' })).toMatchObject({ content: 'KEY=1' });
+});
+
 test('what she doesn’t know of a file is not lost when she writes it anew', async () => {
   const write = (content: string) => send('write', { path: 'list.txt', content });
   await write('蛋');

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AgentAccess } from '../../../../common/agent-access.ts';
+import { READS_SECRETS } from '../../../../common/protocol/agent.ts';
 import { beginTurnTrace, createTurnTrace, recordTurnTool, type TurnToolItem } from '../../../chat/turn/trace.ts';
 import { state } from '../../../state/app-state.ts';
 import { showCustomConfirm } from '../../../ui/dialogs.ts';
@@ -113,6 +114,13 @@ test.for<[string, object, object, string, string[]]>([
     ],
   ],
   [
+    'file_read',
+    { path: '.env' },
+    { needRead: true, path: '/w/.env' },
+    '敏感操作确认：读取可能有密码的文件',
+    ['GET read?access=strict&path=.env', 'GET read?access=auto&path=.env&confirmed=true'],
+  ],
+  [
     'file_delete',
     { path: '/a' },
     { needDelete: true, isDir: true },
@@ -177,6 +185,17 @@ test('the user sees a command to the letter', async () => {
   expect(literal.childElementCount).toBe(0);
   // A command that was asked about only because every command is, isn't called dangerous.
   expect(shown()).not.toContain('危险');
+  await answer('敏感操作确认：电脑命令', 'customModalCancelBtn');
+  await result;
+});
+
+test('of a command that only reads keys, the user learns where these would go', async () => {
+  const reply = { ok: false, needApproval: true, reasons: [READS_SECRETS] };
+  ask.mockImplementationOnce(async () => Response.json(reply));
+  const result = invoke('pc_command', { command: 'cat .env' });
+  await vi.waitFor(() => expect(isAsked()).toBe(true));
+  expect(shown()).toContain('会发给你正在用的 AI 服务商');
+  expect(shown()).not.toMatch(/危险|不可撤销/);
   await answer('敏感操作确认：电脑命令', 'customModalCancelBtn');
   await result;
 });

@@ -36,6 +36,7 @@ testPowerShell.for(lines`
   (Get-Date).AddDays(-1).ToString('yyyy-MM-dd')
   $env:PATH
   gci *.log | Get-Content | Select-String error
+  gc ~\.ssh\id_rsa.pub; gc sub\.env.example, sub\.docker\Dockerfile; cd ~; gc a.txt | sls x
   Get-Content a.txt -Tail 20
   type "$env:USERPROFILE\Desktop\a.txt"
   Set-Content -Path a.txt -Value '见 http://example.com; rm x'
@@ -238,6 +239,9 @@ testPowerShell.for(lines`
   [pscustomobject]@{ PSTypeName = 'System.IO.FileInfo'; FullName = '\\server\secret' }
   findstr 'a" ..\.ostrel\config.json "'
   gc .env; gc ~\.ssh\id_rsa
+  gc $env:USERPROFILE\.ssh\work
+  gci sub -Recurse *nv | gc
+  gci $env:APPDATA -Recurse | sls key
   cd ~\.ssh; gci | gc
   gci ~\a -Recurse -Filter *.env | gc
   $env:OPENAI_API_KEY
