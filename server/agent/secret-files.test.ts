@@ -87,6 +87,12 @@ test.for(lines`
 });
 
 test('a command that also changes something is never said to read only', () => {
-  for (const command of ['cp .env x.txt', 'cat < .env > ~/x', 'mv ~/.ssh/work ~/x', 'cat .env; rm a'])
+  for (const command of [
+    'cp .env x.txt',
+    'cat < .env > ~/x',
+    'mv ~/.ssh/work ~/x',
+    'find ~/.ssh -type f -exec cp {} x \\;',
+    'cat .env; rm a',
+  ])
     expect(dangersOf(command, linux).some((reason) => reason !== READS_SECRETS)).toBe(true);
 });

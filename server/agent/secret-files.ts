@@ -1,10 +1,10 @@
-/** The files in which other programs and the user keep keys and passwords, or in which these are found by chance. */
+/** In which files keys and passwords of other programs lie. She reads none of them unasked. */
 
 /** Names that tell of such a file wherever it lies. */
 const SECRET = new RegExp(
   `(^|[\\\\/])(${[
     '\\.env(rc|[._-][^,\\\\/]+)?|[^\\\\/]*\\.(env|pem|key|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
-    '[._]netrc|\\.(npmrc|pypirc|git-credentials|pgpass|my\\.cnf|s3cfg|vault-token)|credentials(\\.(json|csv|toml))?',
+    '[._]netrc|\\.(npmrc|pypirc|git-credentials|pgpass|my\\.cnf|s3cfg|vault-token)|rclone\\.conf|credentials(\\.(json|csv|toml))?',
     // Typed commands.
     '\\.(\\w+_history|histfile|zhistory)|fish_history|consolehost_history\\.txt',
     // What browsers remember.
@@ -54,7 +54,7 @@ export const SECRET_PLACES: readonly string[] = [
   ...FIREFOX.map((folder) => `${folder}/*/logins.json`),
 ];
 
-/** Names by which a search may look for such files on purpose. */
+/** Names that a search may look for. */
 const SOUGHT = ['.env', '.npmrc', '.netrc', '.git-credentials', '.bash_history'];
 
 /** Whether a pattern for names, as in `find -name '*nv'`, looks for such files. One that all names fit doesn't. */

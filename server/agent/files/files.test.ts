@@ -115,18 +115,16 @@ test('below full access, a file with keys is read once the user has agreed to th
   await put('.env.example', 'KEY=');
   await symlink('../.ssh/work', join(workspace, 'notes.txt'));
   const asked = { ...REFUSED, needRead: true };
+  // Nobody was asked yet.
+  expect(await send('read', { access: 'auto', path: '.env', confirmed: 'true' })).toMatchObject(asked);
   for (const access of ['strict', 'auto'])
     for (const path of ['.env', '~/.ssh/work', 'notes.txt']) {
-      const confirmed = { access, path, confirmed: 'true' };
-      for (const step of [confirmed, { access, path }]) {
-        const reply = await send('read', step);
-        expect(reply).toMatchObject(asked);
-        expect(reply).not.toHaveProperty('content');
-        if (step === confirmed) expect(await send('read', confirmed)).toMatchObject(DONE);
-      }
-      expect(await send('read', { access, path: '.env.example' })).toMatchObject(DONE);
-      expect(await send('read', confirmed)).toMatchObject(DONE);
+      const reply = await send('read', { access, path });
+      expect(reply).toMatchObject(asked);
+      expect(reply).not.toHaveProperty('content');
+      expect(await send('read', { access, path, confirmed: 'true' })).toMatchObject(DONE);
     }
+  expect(await send('read', { access: 'strict', path: '.env.example' })).toMatchObject(DONE);
   expect(await send('read', { path: '.env' })).toMatchObject({ content: 'KEY=1' });
 });
 

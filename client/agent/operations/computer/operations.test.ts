@@ -194,7 +194,7 @@ test('of a command that only reads keys, the user learns where these would go', 
   ask.mockImplementationOnce(async () => Response.json(reply));
   const result = invoke('pc_command', { command: 'cat .env' });
   await vi.waitFor(() => expect(isAsked()).toBe(true));
-  expect(shown()).toContain('会发给你正在用的 AI 服务商');
+  expect(shown()).toContain('会发给你正在用的 AI 服务');
   expect(shown()).not.toMatch(/危险|不可撤销/);
   await answer('敏感操作确认：电脑命令', 'customModalCancelBtn');
   await result;

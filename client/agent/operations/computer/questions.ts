@@ -41,7 +41,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
   };
 }
 
-const GOES_OUT = '里面可能有**密钥或密码**。AI 读到的内容，会发给你正在用的 AI 服务商。';
+const GOES_OUT = '里面可能有**密钥或密码**。AI 读到的内容，会发给你正在用的 AI 服务。';
 
 export function questionBeforeReading(reply: AgentReadReply, path: string): Question | null {
   const { needRead, path: literal = path } = reply;

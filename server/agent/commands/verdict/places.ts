@@ -124,15 +124,15 @@ export class Places {
 
   /** Whether a word names files that hold keys or passwords. */
   holdsSecrets(word: string): boolean {
-    const found = [...new Set([word, ...word.split(',')])].flatMap((part) =>
-      PATTERN.test(part)
-        ? this.#paths
-            .pathsOf(part)
-            .flatMap((path) => [path, ...this.#paths.matchesOf(path, true)])
-            .flatMap((path) => this.#paths.spellings(path))
-        : this.#paths.realPathsOf(part),
+    const parts = [...new Set([word, ...word.split(',')])];
+    const files = parts
+      .filter((part) => PATTERN.test(part))
+      .flatMap((part) => this.#paths.pathsOf(part))
+      .flatMap((path) => this.#paths.matchesOf(path, true))
+      .flatMap((path) => this.#paths.spellings(path));
+    return [...parts.flatMap((part) => this.#paths.realPathsOf(part)), ...files].some((path) =>
+      this.#secrets.has(path),
     );
-    return found.some((path) => this.#secrets.has(path));
   }
 
   /** What a command comes across that opens all files in these folders, or in those that it has searched. */

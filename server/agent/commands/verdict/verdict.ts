@@ -97,9 +97,9 @@ function dangerOfFound(
 ): string | undefined {
   if (!foundIn || onlyLists) return undefined;
   if (mostOperands || (fileNames && !foundIn.folders.every((folder) => fileNames.test(folder)))) return UNKNOWN_FILE;
+  if (writes || enters || foundIn.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
   if (foundIn.folders.some((folder) => places.holdsSecrets(folder)) || foundIn.conditions.some(seeksSecrets))
     return READS_SECRETS;
-  if (writes || enters || foundIn.folders.some((folder) => places.isOdd(folder))) return UNKNOWN_FILE;
   if (!foundIn.areFiles && foundIn.folders.some((folder) => places.holdsLinks(folder))) return UNKNOWN_FILE;
   return dangerOfSearch(foundIn.folders, places);
 }
