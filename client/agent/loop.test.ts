@@ -739,7 +739,7 @@ test('a failed tag is explained, with one retry', async () => {
   expect(notices().map((notice) => notice.includes('重新发起'))).toEqual([true, false]);
   // Nothing follows the second announcement, and the user reads why.
   const reason = '【AI 操作结果】\n操作失败：路径不存在';
-  expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。', reason]);
+  expect(shown()).toEqual(['好。', '换个地方试试。', reason]);
 });
 
 test('however much a failed step has printed, she and the user read its end, which says why', async () => {
