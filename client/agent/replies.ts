@@ -57,7 +57,7 @@ export function addReply(run: AgentRun, reply: Reply) {
   createTasks(run, taggedText);
   if (!isActing(reply)) animatePersona(taggedText);
   const last = conversation.messages.findLast(isMessageShown);
-  if (last?.role === 'ai' && last.text === message.text) message.hidden = true;
+  if (last?.role === 'ai' && last.text === message.text) Object.assign(message, { text: '', hidden: true });
   // A held-back reply that asked the user something stays.
   if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
   run.progress.hasAsked ||= asksUser(message.text);
