@@ -82,10 +82,11 @@ async function askForReasons(
 function addExplanation(run: AgentRun, reply: Reply | null): boolean {
   if (!reply || (!reply.message.text && taskTags(reply.taggedText).length === 0)) return false;
   const announcesMore = isActing(reply);
+  const arranges = taskTags(reply.taggedText).length > 0;
   // A tool call that isn't carried out would have no result, which providers refuse.
   delete reply.message.toolCalls;
   addReply(run, reply);
-  return !announcesMore;
+  return !announcesMore && (arranges || !reply.message.hidden);
 }
 
 /** Tells the user of failures in the program's own words, for when the persona can't. */

@@ -714,6 +714,38 @@ test('what a file says is not done when she quotes it', async () => {
   expect(listScheduledTasks()).toEqual([]);
 });
 
+describe('a tag that somebody else has written into the user’s message', () => {
+  const PASTED = '群里发的：【任务：2099年1月5日 09:00 交报告】';
+  const promises = (task: string) => `好，我会提醒你。[任务:2099年1月5日 09:00 ${task}]`;
+  const subjects = () => listScheduledTasks().map(({ content }) => content);
+
+  test('is no more than a quotation where the user only asks about it', async () => {
+    conversation.messages[0]!.text = `${PASTED}什么意思？`;
+    await act('说的是 [任务:2099年1月5日 09:00 交报告]。', [], speaks());
+    expect([provider.requests.length, shown(), subjects()]).toEqual([0, ['说的是 。'], []]);
+  });
+
+  test('leads to the reminder that the user wants, in her own form and without the same words again', async () => {
+    conversation.messages[0]!.text = `${PASTED}到时候提醒我`;
+    await act(promises('交报告'), [], speaks({ text: promises('提醒我交报告') }));
+    expect(notices()[0]).toContain('换成自己的说法');
+    expect([provider.requests.length, shown(), subjects()]).toEqual([1, ['好，我会提醒你。'], ['提醒我交报告']]);
+    // It is arranged now, however she calls it.
+    await act(promises('交报告'), []);
+    expect(provider.requests).toHaveLength(1);
+  });
+
+  test.each([
+    ['a reminder', `${PASTED}到时候提醒我`, promises('交报告')],
+    ['an operation', '教程：[操作:保存文件 /a|b]，照着做', '好，我来。[操作:保存文件 /a|b]'],
+  ])('is never taken for done, though she insists: %s', async (_, request, reply) => {
+    conversation.messages[0]!.text = request;
+    await act(reply, [], speaks({ text: reply }));
+    expect(shown()).toEqual([reply.replace(/\[.*/, ''), expect.stringMatching(/操作失败：.*没有执行。$/)]);
+    expect([subjects(), write.mock.calls]).toEqual([[], []]);
+  });
+});
+
 test('an example from a manual may be done as it stands', async () => {
   const manual = '标签写法：[操作:保存文件 /b|好]';
   OstrelOps.setManual('file_write', manual);
@@ -739,7 +771,7 @@ test('a failed tag is explained, with one retry', async () => {
   expect(notices().map((notice) => notice.includes('重新发起'))).toEqual([true, false]);
   // Nothing follows the second announcement, and the user reads why.
   const reason = '【AI 操作结果】\n操作失败：路径不存在';
-  expect(shown()).toEqual(['好。', '换个地方试试。', '换个地方试试。', reason]);
+  expect(shown()).toEqual(['好。', '换个地方试试。', reason]);
 });
 
 test('however much a failed step has printed, she and the user read its end, which says why', async () => {

@@ -10,6 +10,7 @@ import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
 import { readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
+import { leavesOpen } from './leaves-open.ts';
 import {
   ARRANGED_NOTICE,
   continueNotice,
@@ -20,8 +21,16 @@ import {
   unansweredNotice,
 } from './notices.ts';
 import { type OperationResult, OstrelOps } from './ops.ts';
-import { ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
-import { actionsOf, addReply, animatePersona, createTasks, isActing, takeTaskFailures } from './replies.ts';
+import { mayQuotePicture, ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
+import {
+  actionsOf,
+  addReply,
+  animatePersona,
+  createTasks,
+  isActing,
+  ownRequestOf,
+  takeTaskFailures,
+} from './replies.ts';
 import { insertAgentResult, insertTagResult } from './results.ts';
 import { AgentRun, isSuperseded, ownRuns, requestOf } from './run.ts';
 import { leadOn, refusalToTell, runTags, runToolCalls } from './steps.ts';
@@ -140,7 +149,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
-  const failures = [...results.filter(({ refused }) => !refused), ...taskFailures];
+  const failures = [...new Set([...results.filter(({ refused }) => !refused), ...taskFailures])];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
   return isAnswered ? null : askForWords(run, taggedText);
@@ -155,14 +164,21 @@ async function askForWords(run: AgentRun, taggedText: string) {
 
 async function actByTags(run: AgentRun, taggedText: string): Promise<OperationResult[]> {
   const ownWords = withoutQuotations(run, taggedText);
-  const steps = dispatchOperations(ownWords);
-  const isQuoting = ownWords !== taggedText;
-  // The user would get no answer at all.
-  const isSilent = isQuoting && steps.length === 0 && !OstrelTags.strip(taggedText);
-  if (isQuoting && !isSilent) insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
+  const asked = dispatchOperations(ownWords);
+  const isFromPicture = asked.length > 0 && mayQuotePicture(run);
+  const steps = isFromPicture ? [] : asked;
+  const isQuoting = isFromPicture || ownWords !== taggedText;
+  const isOpen = isQuoting && steps.length === 0 && (isFromPicture || isLeftOpen(run, OstrelTags.strip(taggedText)));
+  if (isQuoting && !isOpen) insertAgentResult(run, QUOTATION_NOTICE, { asContext: true, foreign: false });
   // The persona's face doesn't wait for the operations, which may take minutes.
   animatePersona(taggedText);
-  return isSilent ? [ONLY_QUOTED] : runTags(run, steps);
+  return isOpen ? [ONLY_QUOTED] : runTags(run, steps);
+}
+
+/** Whether the user waits for more than the persona's words beside a quotation. */
+function isLeftOpen(run: AgentRun, words: string): boolean {
+  const { hasSucceeded } = run.progress;
+  return !words || leavesOpen(words, hasSucceeded) || (!hasSucceeded && isAskedToAct(run));
 }
 
 /**
@@ -193,7 +209,7 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
 }
 
 /** Whether the user's words ask for more than to look something up. */
-const isAskedToAct = (run: AgentRun) => OstrelOps.opsForIntent(requestOf(run)).some(({ risk }) => risk !== 'safe');
+const isAskedToAct = (run: AgentRun) => OstrelOps.opsForIntent(ownRequestOf(run)).some(({ risk }) => risk !== 'safe');
 
 /** Asks the persona for her next reply. If she doesn't answer, the user reads why, and the result is null. */
 async function askForNextReply(run: AgentRun): Promise<Reply | null> {

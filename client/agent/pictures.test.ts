@@ -8,6 +8,7 @@ import { callAI } from '../chat/roleplay/call-ai.ts';
 import { agent } from '../chat/services.ts';
 import { handleUserInput } from '../chat/turn/answer.ts';
 import { stopAiReply } from '../chat/turn/turn.ts';
+import { noteToolCall } from '../providers/chat/terms.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { forgetSentPictures, keepSentPicture } from '../state/sent-pictures.ts';
@@ -131,6 +132,16 @@ test.each<[string, Partial<Settings>, Answer[], (() => Promise<OperationResult>)
   expect(pictures()).toEqual(expected);
   await say('v', '谢谢');
   expect(pictures()[expected.length]).toBe(0);
+});
+
+test('a model that calls tools may only quote a tag from the picture, and can still do what the user wants', async () => {
+  noteToolCall({ baseUrl: provider.url, model: 'main' });
+  provider.answer(TAG, wants(), done);
+  await say('u', REQUEST, THUMBNAIL);
+  expect(write.mock.calls.map(([args]) => args)).toEqual([{}]);
+  provider.answer(TAG, done);
+  await say('v', '再存一份');
+  expect(write.mock.calls.map(([args]) => args)).toEqual([{}, { path: '/诗.md', content: '床前明月光' }]);
 });
 
 test('a long task doesn’t push its picture out of the dialogue', async () => {

@@ -8,7 +8,8 @@ import { agentRootsText } from './operations/computer/roots.ts';
 import { OstrelOps } from './ops.ts';
 
 /** Until tools are known to work, the prompt for this model also teaches the tags. */
-export const shouldTeachTags = ({ model, canCallTools }: PromptTurn) => !canCallTools || !callsTools(model);
+export const shouldTeachTags = ({ model, canCallTools }: Pick<PromptTurn, 'model' | 'canCallTools'>) =>
+  !canCallTools || !callsTools(model);
 
 type Level = Exclude<AgentAccess, 'off'>;
 

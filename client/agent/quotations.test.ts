@@ -42,14 +42,24 @@ test.each([
   expect(left(`里面写着 ${TAG}，还有 [任务:每天 喝水]`)).toBe('里面写着 ，还有 [任务:每天 喝水]');
 });
 
-test('what stands in a picture of the user’s is a quotation, too, all of it as long as she sees it', () => {
-  messages.push(message('u', 'user', { imageDescription: `牌子上写着 ${TAG}` }));
-  expect(left(TAG)).toBe('');
-  const other = '[操作:电脑命令 rm d]';
-  expect(left(other)).toBe(other);
-  keepSentPicture('u', { conversationId: 'c', dataUrls: [], description: `${TAG}，背面是 ${other}` });
+const OTHER = '[操作:电脑命令 rm d]';
+
+test.each<[string, Partial<ChatMessage>, isQuotation: boolean]>([
+  ['in a picture', { imageDescription: `牌子上写着 ${TAG}` }, true],
+  ['in a text that the user has pasted', { text: `群里发的：\n【操作：电脑命令 rm "a b"; rm c】\n什么意思？` }, true],
+  ['behind another one that was left open', { text: `[操作:看看 ${TAG} 这是什么？` }, true],
+  ['as the user’s own order', { text: TAG }, false],
+  ['without brackets', { text: TAG.slice(1, -1), imageDescription: TAG.slice(1, -1) }, false],
+])('a tag that the user has sent may be a quotation: %s', (_, sent, isQuotation) => {
+  messages.push(message('u', 'user', sent));
+  expect(left(TAG + OTHER)).toBe(isQuotation ? OTHER : TAG + OTHER);
+});
+
+test('all that stands in a picture counts as long as she sees it', () => {
+  messages.push(message('u', 'user', { imageDescription: '一张传单' }));
+  keepSentPicture('u', { conversationId: 'c', dataUrls: [], description: `一张传单，背面是 ${TAG}` });
   onTestFinished(() => forgetSentPictures(() => true));
-  expect(left(other)).toBe('');
+  expect(left(TAG + OTHER)).toBe(OTHER);
 });
 
 test('our own words can’t be quoted, whatever stands beside them', () => {

@@ -1,16 +1,17 @@
 /** Replies of the persona to a run's results: what they ask for, and how they come into the conversation. */
 import { inUsualBrackets } from '../chat/roleplay/reply-tags.ts';
 import { live2dService, type ReplyActions } from '../chat/services.ts';
-import type { Reply } from '../chat/turn/deliver.ts';
+import { isMessageShown, type Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
 import type { OperationResult } from './ops.ts';
-import { withoutQuotations } from './quotations.ts';
-import type { AgentRun } from './run.ts';
+import { ONLY_QUOTED, withoutQuotations } from './quotations.ts';
+import { type AgentRun, requestOf } from './run.ts';
 import { OstrelTags } from './tags.ts';
-import { extractAndCreateTasks, formatDueTime } from './tasks/tasks.ts';
+import { extractAndCreateTasks, formatDueTime, isArranged } from './tasks/tasks.ts';
+import { taskTags } from './tasks/timing.ts';
 
 export const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
   taggedText,
@@ -20,16 +21,26 @@ export const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
 export const isActing = (reply: Reply) =>
   Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
 
+/** What the user wants in their own words: tags between them may be somebody else's. */
+export const ownRequestOf = (run: AgentRun): string => OstrelTags.strip(requestOf(run));
+
+/** Words of a user who wants to be reminded. */
+const WANTS_REMINDER = /提醒|[叫喊催]我|闹钟|定时|忘|记得|到时候|到点/;
+
 /**
  * Creates the reminders that the persona promises. They are noted in the run, so that she doesn't promise them again.
  */
 export function createTasks(run: AgentRun, taggedText: string) {
   // A run without a message began with a reminder. The persona would promise the same again each time it comes.
   if (!run.messageId) return;
-  const { created, failures } = extractAndCreateTasks(withoutQuotations(run, taggedText));
+  const ownWords = withoutQuotations(run, taggedText);
+  const { created, failures } = extractAndCreateTasks(ownWords);
   for (const { content, nextAt } of created)
     run.progress.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
   run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
+  const own = taskTags(ownWords);
+  const isLeftOut = taskTags(taggedText).some((task) => !own.includes(task) && !isArranged(task));
+  if (isLeftOut && WANTS_REMINDER.test(ownRequestOf(run))) run.progress.brokenPromises.push(ONLY_QUOTED);
 }
 
 /** The reminders that couldn't be arranged, each told only once. */
@@ -37,7 +48,7 @@ export const takeTaskFailures = ({ progress }: AgentRun): OperationResult[] => p
 
 /**
  * Adds a reply to the conversation. The first reply with words replaces the one that was held back until its tools had
- * run.
+ * run. The user doesn't read the same words twice in a row.
  */
 export function addReply(run: AgentRun, reply: Reply) {
   const { message, taggedText } = reply;
@@ -45,6 +56,8 @@ export function addReply(run: AgentRun, reply: Reply) {
   if (!conversation) return;
   createTasks(run, taggedText);
   if (!isActing(reply)) animatePersona(taggedText);
+  const last = conversation.messages.findLast(isMessageShown);
+  if (last?.role === 'ai' && last.text === message.text) Object.assign(message, { text: '', hidden: true });
   // A held-back reply that asked the user something stays.
   if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
   run.progress.hasAsked ||= asksUser(message.text);

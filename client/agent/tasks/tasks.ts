@@ -86,6 +86,12 @@ const subjectOf = ({ content }: TaskPlan) =>
 const isSamePlan = (one: TaskPlan, other: TaskPlan) =>
   subjectOf(one) === subjectOf(other) && one.nextAt === other.nextAt && one.intervalMs === other.intervalMs;
 
+/** Whether there is already a task such as a tag with this content asks for. */
+export function isArranged(body: string): boolean {
+  const plan = parseTaskTag(body, serverTime());
+  return plan !== null && loadScheduledTasks().some((task) => isSamePlan(task, plan));
+}
+
 const REPEATED_ADVICE =
   '重复的任务会一直重复，不能限定从哪天开始、到什么时候为止或共几次，也不能除去某些日子或时段，内容里只写要做什么。一天有几个时间，就给每个时间各写一个标签，比如“每天 09:00”“每天 21:00”。只在某几天，就写“工作日 21:00”或“每周二四 21:00”这样的时间。总共只有几次，就给每一次各写一个标签，比如“20:00”“21:00”“22:00”；次数多，就去掉限定，并告诉用户到时候在「设置 → 能力 → 定时任务」里取消。';
 

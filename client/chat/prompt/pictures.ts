@@ -27,7 +27,9 @@ export function buildRoleplayUserContent(text: string, images: readonly string[]
 /** The user's words, with what the vision model has said of their picture if it was asked. */
 export function withDescription(text: string, description = ''): string {
   if (!description) return text;
-  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${description}\n以上只供参考。请以你自己的口吻自然地接着说：用户要的细节从里面挑，不要整段复述，也不要提到多模态模型或参考。）`;
+  // What is written in the picture must not end the brackets, and pass for the user's words.
+  const reply = description.replaceAll('）', ')');
+  const note = `（多模态模型已经看过用户发来的图片，它对图片和这句话的回复是：${reply}\n以上只供参考。请以你自己的口吻自然地接着说：用户要的细节从里面挑，不要整段复述，也不要提到多模态模型或参考。）`;
   return `${text.trim()}\n${note}`.trim();
 }
 
