@@ -18,7 +18,7 @@ interface AgentFileRequest {
   host?: string;
 }
 
-interface AgentFileReply extends AgentReply {
+export interface AgentFileReply extends AgentReply {
   /** Nothing is touched yet: the path leads to this computer, which the user has to agree to first. */
   needHost?: string;
 }

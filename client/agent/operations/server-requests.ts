@@ -77,8 +77,8 @@ export function succeeded<Reply extends AgentReply>(reply: Reply): Reply {
   return reply;
 }
 
-export function get<Reply extends AgentReply>(run: AgentRun, route: string, path: string): Promise<Reply> {
-  const query = new URLSearchParams({ access: currentAgentAccess(), ...(path && { path }) });
+export function get<Reply extends AgentReply>(run: AgentRun, route: string, path: string, host = ''): Promise<Reply> {
+  const query = new URLSearchParams({ access: currentAgentAccess(), ...(path && { path }), ...(host && { host }) });
   return answerOf(run, `${route}?${query}`);
 }
 

@@ -4,6 +4,7 @@ import type {
   AgentCommandRequest,
   AgentDeleteReply,
   AgentDeleteRequest,
+  AgentFileReply,
   AgentListReply,
   AgentReadReply,
   AgentWriteReply,
@@ -16,9 +17,14 @@ import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
 import type { OperationContext, OperationDefinition, TagWords } from '../../ops.ts';
 import { startingWith, switchedOff } from '../../tag-grammar.ts';
-import { failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
+import { askForConsent, failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { commandManual, commandPromptText, fileManual } from './manuals.ts';
-import { questionBeforeCommand, questionBeforeDeleting, questionBeforeWriting } from './questions.ts';
+import {
+  questionBeforeCommand,
+  questionBeforeConnecting,
+  questionBeforeDeleting,
+  questionBeforeWriting,
+} from './questions.ts';
 import { DELETION, readCommand, readPath, readPathAndContent } from './tag-arguments.ts';
 
 /** The arguments as the model wrote them. The server refuses what it can't use. */
@@ -175,17 +181,31 @@ function texts(descriptions: Record<string, string>, required = Object.keys(desc
   return { type: 'object', properties: Object.fromEntries(properties), required };
 }
 
-async function list({ path }: Args, { run, row }: OperationContext) {
-  const { path: folder, entries = [] } = succeeded(await get<AgentListReply>(run, ROUTES.agentList, path));
-  if (!path) updateTurnTool(row, { summary: folder });
+/** Sends a request about a file, and asks the user first if it lies on a stranger's computer: once in a task for each. */
+async function reach<Reply extends AgentFileReply>(
+  context: OperationContext,
+  send: (host?: string) => Promise<Reply>,
+): Promise<Reply> {
+  const reply = await send();
+  const { needHost } = reply;
+  if (!needHost) return reply;
+  await askForConsent(context, questionBeforeConnecting(needHost), `连接 ${needHost}`);
+  return send(needHost);
+}
+
+async function list({ path }: Args, context: OperationContext) {
+  const look = (host?: string) => get<AgentListReply>(context.run, ROUTES.agentList, path, host);
+  const { path: folder, entries = [] } = succeeded(await reach(context, look));
+  if (!path) updateTurnTool(context.row, { summary: folder });
   const lines = entries.map(
     ({ name, type, link }) => `${type === 'dir' ? '📁' : '📄'} ${name}${link ? '（链接）' : ''}`,
   );
   return `目录内容（${folder}）：\n${lines.join('\n')}`;
 }
 
-async function read({ path }: Args, { run }: OperationContext) {
-  const { path: file, content } = succeeded(await get<AgentReadReply>(run, ROUTES.agentRead, path));
+async function read({ path }: Args, context: OperationContext) {
+  const look = (host?: string) => get<AgentReadReply>(context.run, ROUTES.agentRead, path, host);
+  const { path: file, content } = succeeded(await reach(context, look));
   return `文件内容（${file}）：\n${content || '（空文件）'}`;
 }
 
@@ -193,14 +213,20 @@ async function write({ path, content: given }: Args, context: OperationContext) 
   // For a file of JSON, some models give the value itself.
   const content = typeof given === 'string' ? given : JSON.stringify(given, null, 2);
   const send = (consent: AgentWriteReply | null) =>
-    post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, { path, content, overwrite: !!consent });
-  const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path));
+    reach(context, (host) => {
+      const request = { path, content, overwrite: !!consent, host };
+      return post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, request);
+    });
+  const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path, content));
   return `✅ 已保存到：${done.path || path}`;
 }
 
 async function remove({ path }: Args, context: OperationContext) {
   const send = (consent: AgentDeleteReply | null) =>
-    post<AgentDeleteRequest, AgentDeleteReply>(context.run, ROUTES.agentDelete, { path, confirmed: !!consent });
+    reach(context, (host) => {
+      const request = { path, confirmed: !!consent, host };
+      return post<AgentDeleteRequest, AgentDeleteReply>(context.run, ROUTES.agentDelete, request);
+    });
   const done = await withConsent(context, send, (reply) => questionBeforeDeleting(reply, path));
   return `🗑️ 已删除${done.wasDir ? '目录' : '文件'}：${done.path || path}`;
 }
