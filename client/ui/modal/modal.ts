@@ -173,7 +173,7 @@ function fillModal(options: ModalOptions): Field | null {
   const text = options.plain ? message : unsafeHTML(renderInline(message));
   const exactly = (shown: string) => html`<pre class="modal-literal" translate="no" tabindex="0">${shown}</pre>`;
   const withLiteral = () =>
-    html`<div>${text}</div>${exactly(literalText(literal))}${content === undefined ? '' : html`<div>${sizeOf(content)}</div>${exactly(literalContent(content))}`}<div>${unsafeHTML(renderInline(note))}</div>`;
+    html`<div>${text}</div>${exactly(literalText(literal))}${content === undefined ? '' : html`<div>${sizeOf(content)}</div>`}${content ? exactly(literalContent(content)) : ''}<div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
@@ -190,7 +190,9 @@ function fillModal(options: ModalOptions): Field | null {
 }
 
 const sizeOf = (content: string) =>
-  content ? `写入的内容（${content.split('\n').length} 行，${content.length} 个字符）：` : '写入的内容是空的：';
+  content
+    ? `写入的内容（${content.replace(/\n$/, '').split('\n').length} 行，${content.length} 个字符）：`
+    : '写入的内容是空的。';
 
 /** Writes a text into a part of the dialog. A part without a text is hidden. */
 function fillPart(part: HTMLElement | null, text: string) {
