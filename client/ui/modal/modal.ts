@@ -172,8 +172,10 @@ function fillModal(options: ModalOptions): Field | null {
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
   const exactly = (shown: string) => html`<pre class="modal-literal" translate="no" tabindex="0">${shown}</pre>`;
+  const written =
+    content === undefined ? '' : html`<div>${sizeOf(content)}</div>${content && exactly(literalContent(content))}`;
   const withLiteral = () =>
-    html`<div>${text}</div>${exactly(literalText(literal))}${content === undefined ? '' : html`<div>${sizeOf(content)}</div>`}${content ? exactly(literalContent(content)) : ''}<div>${unsafeHTML(renderInline(note))}</div>`;
+    html`<div>${text}</div>${exactly(literalText(literal))}${written}<div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
