@@ -12,7 +12,7 @@ export class Refused extends Error {
     status: ContentfulStatusCode,
     code: string,
     message: string,
-    extra: { key?: string; advice?: string } = {},
+    extra: Pick<Refusal, 'key' | 'advice' | 'needHost'> = {},
   ) {
     super(message);
     this.status = status;

@@ -13,6 +13,8 @@ export interface Approval {
   message: string;
   /** The command or path, shown to the letter. */
   literal: string;
+  /** The text that a file is to hold, shown below its path. */
+  content?: string;
   /** What the user's consent would lead to, in simple markup. */
   note: string;
 }
@@ -25,7 +27,7 @@ export const questionsElsewhere = service<(question: string, signal: AbortSignal
  * counts as refused. Callers decide whether to ask at all: by the server's answer, or by the access level.
  */
 export async function requestApproval(run: AgentRun, approval: Approval): Promise<boolean> {
-  const { action, dangerous = false, message, literal, note } = approval;
+  const { action, dangerous = false, message, literal, content, note } = approval;
   const interrupted = run.action;
   run.showAction(`等你确认：${action}`);
   const place = placeOf(run);
@@ -36,6 +38,7 @@ export async function requestApproval(run: AgentRun, approval: Approval): Promis
       title: `${dangerous ? '危险' : '敏感'}操作确认：${action}${place && `（${place}）`}`,
       message,
       literal,
+      content,
       note,
       confirmText: '允许这次',
       cancelText: '拒绝',

@@ -10,6 +10,19 @@ export interface AgentReply {
   advice?: string;
 }
 
+/**
+ * What all requests about files may have: the other computer that the user has agreed to. On Windows, a look at a path
+ * there would already offer it their login.
+ */
+interface AgentFileRequest {
+  host?: string;
+}
+
+export interface AgentFileReply extends AgentReply {
+  /** Nothing is touched yet: the path leads to this computer, which the user has to agree to first. */
+  needHost?: string;
+}
+
 /** GET /api/agent/roots */
 export interface AgentRootsReply extends AgentReply {
   roots?: AgentRoot[];
@@ -32,13 +45,13 @@ export interface AgentSystem {
 }
 
 /** GET /api/agent/ls; without a path, the persona's own workspace. */
-export interface AgentListReply extends AgentReply {
+export interface AgentListReply extends AgentFileReply {
   path?: string;
   entries?: { name: string; type: 'dir' | 'file'; link?: boolean }[];
 }
 
 /** GET /api/agent/read. With `confirmed=true`, the user has agreed. */
-export interface AgentReadReply extends AgentReply {
+export interface AgentReadReply extends AgentFileReply {
   path?: string;
   content?: string;
   /** Nothing is told yet: the file may hold keys or passwords, and the user has to agree first. */
@@ -46,14 +59,14 @@ export interface AgentReadReply extends AgentReply {
 }
 
 /** POST /api/agent/write. `overwrite` is the user's consent, also to a new file. */
-export interface AgentWriteRequest {
+export interface AgentWriteRequest extends AgentFileRequest {
   access: string;
   path: string;
   content: string;
   overwrite: boolean;
 }
 
-export interface AgentWriteReply extends AgentReply {
+export interface AgentWriteReply extends AgentFileReply {
   /** Where the file really lies, which is also what the user agrees to: the path asked for may be a link. */
   path?: string;
   /** Nothing is written yet: the user has to agree first. */
@@ -64,13 +77,13 @@ export interface AgentWriteReply extends AgentReply {
 }
 
 /** POST /api/agent/delete. `confirmed` is the user's consent. */
-export interface AgentDeleteRequest {
+export interface AgentDeleteRequest extends AgentFileRequest {
   access: string;
   path: string;
   confirmed: boolean;
 }
 
-export interface AgentDeleteReply extends AgentReply {
+export interface AgentDeleteReply extends AgentFileReply {
   path?: string;
   wasDir?: boolean;
   /** Nothing is deleted yet: the user has to agree first. */

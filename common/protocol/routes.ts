@@ -60,4 +60,6 @@ export interface Refusal {
   key?: string;
   /** What the persona can do instead, for the model alone. */
   advice?: string;
+  /** The computer that the user has to agree to first. */
+  needHost?: string;
 }

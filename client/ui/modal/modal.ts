@@ -7,7 +7,7 @@ import { isComposingKey } from '../keyboard.ts';
 import { closeOverlayPanel, focusDialog, giveFocusBack, layerOf, openOverlayPanel } from '../overlay.ts';
 import { notePressedGone } from '../stray-input.ts';
 import { draw, html, unsafeHTML } from '../template.ts';
-import { literalText } from './literal.ts';
+import { literalContent, literalText } from './literal.ts';
 
 export interface ModalOptions {
   title?: string;
@@ -17,6 +17,8 @@ export interface ModalOptions {
   plain?: boolean;
   /** A command or a path that the user must see exactly, below the message. */
   literal?: string;
+  /** The text of a file, shown exactly below the literal that names it. */
+  content?: string | undefined;
   /** What the user should know about the literal, shown below it. The same markup as in `message`. */
   note?: string;
   /** Whether the dialog asks for a line of text. The text is then the answer, or null when the user cancels. */
@@ -152,6 +154,7 @@ function fillModal(options: ModalOptions): Field | null {
     title = '提示',
     message = '',
     literal = '',
+    content,
     note = '',
     confirmText = '确定',
     cancelText = '取消',
@@ -168,8 +171,11 @@ function fillModal(options: ModalOptions): Field | null {
 
   const body = elements.customModalMessage!;
   const text = options.plain ? message : unsafeHTML(renderInline(message));
+  const exactly = (shown: string) => html`<pre class="modal-literal" translate="no" tabindex="0">${shown}</pre>`;
+  const written =
+    content === undefined ? '' : html`<div>${sizeOf(content)}</div>${content && exactly(literalContent(content))}`;
   const withLiteral = () =>
-    html`<div>${text}</div><pre class="modal-literal" translate="no" tabindex="0">${literalText(literal)}</pre><div>${unsafeHTML(renderInline(note))}</div>`;
+    html`<div>${text}</div>${exactly(literalText(literal))}${written}<div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
   show(body, message !== '' || literal !== '');
 
@@ -184,6 +190,11 @@ function fillModal(options: ModalOptions): Field | null {
   if (!options.input) return null;
   return isEditor ? editorField : plainField;
 }
+
+const sizeOf = (content: string) =>
+  content
+    ? `写入的内容（${content.replace(/\n$/, '').split('\n').length} 行，${content.length} 个字符）：`
+    : '写入的内容是空的。';
 
 /** Writes a text into a part of the dialog. A part without a text is hidden. */
 function fillPart(part: HTMLElement | null, text: string) {

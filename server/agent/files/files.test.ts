@@ -21,7 +21,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { Refused } from '../../http.ts';
 import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
@@ -126,6 +126,25 @@ test('below full access, a file with keys is read once the user has agreed to th
     }
   expect(await send('read', { access: 'strict', path: '.env.example' })).toMatchObject(DONE);
   expect(await send('read', { path: '.env' })).toMatchObject({ content: 'KEY=1' });
+});
+
+test('on Windows, a stranger’s computer is asked about before anything there is touched, whatever the step', async () => {
+  const system = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  onTestFinished(() => system.mockRestore());
+  const path = '\\\\evil.example\\x\\a.txt';
+  const asks = { ok: false, needHost: 'evil.example' };
+  for (const [step, level] of [
+    ['ls', 'auto'],
+    ['read', 'auto'],
+    ['write', 'auto'],
+    ['delete', 'strict'],
+  ] as const) {
+    const take = (host?: string) => send(step, { path, content: 'x', access: level, ...(host && { host }) });
+    // Nobody can agree to what they weren't asked.
+    expect(await take('other.example')).toMatchObject(asks);
+    expect(await take('evil.example')).not.toHaveProperty('needHost');
+  }
+  expect(await send('read', { path })).not.toHaveProperty('needHost');
 });
 
 test('what she doesn’t know of a file is not lost when she writes it anew', async () => {

@@ -73,6 +73,9 @@ test.for([
   ['\\\\localhost\\pipe\\x', 'win32'],
   ['\\\\?\\GLOBALROOT\\Device\\x', 'win32'],
   ['\\??\\C:\\x', 'win32'],
+  ['\\\\?\\\\\\?\\UNC\\evil.example\\x\\y', 'win32'],
+  ['file://evil.example/x/y', 'win32'],
+  ['file:////evil.example/x/y', 'win32'],
   ['C:\\x\\nul.txt', 'win32'],
   ['COM1 ', 'win32'],
 ] as const)('%s on %s is refused', async ([text, platform]) => {

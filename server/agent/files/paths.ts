@@ -5,7 +5,7 @@ import { Refused } from '../../http.ts';
 import { FOLDERS, type KnownFolders } from './known-folders.ts';
 
 /** The folders that paths can begin with, or are relative to. */
-interface Bases {
+export interface Bases {
   home: string;
   workspace: string;
   knownFolders(): Promise<KnownFolders>;
@@ -74,7 +74,7 @@ async function withoutAlias(given: string, { home, knownFolders }: Bases): Promi
 }
 
 const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
-const DEVICE_SHARE = /^\\\\[^\\]+\\(pipe|mailslot)$/i;
+const DEVICE_SHARE = /^\\\\([?.]\\|[^\\]+\\(pipe|mailslot)$)/i;
 
 /**
  * A Windows path in its plain form. Windows reads it literally after `\\?\`, and otherwise drops dots and blanks at the

@@ -1,5 +1,6 @@
 import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
+import type { AgentAccess } from '../../../common/agent-access.ts';
 import type {
   AgentDeleteReply,
   AgentReadReply,
@@ -17,13 +18,14 @@ import type { AgentSetting } from '../setting.ts';
 import type { Target } from './change.ts';
 import { checkKnown, type Seen } from './losses.ts';
 import { absolutePath } from './paths.ts';
+import { strangerIn } from './remote-hosts.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
 
 const MAX_BODY_BYTES = 32 * 1024 * 1024;
 
 /** What every request has. The page leaves out what the model didn't give. */
-const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), '') };
+const step = { access: v.optional(v.unknown()), path: v.optional(v.string(), ''), host: v.optional(v.string()) };
 const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.boolean()) });
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
@@ -38,9 +40,22 @@ export function fileRoutes(setting: AgentSetting) {
   /** What she knows of each file, by its real path. */
   const known = new Map<string, Seen>();
 
-  const locate = (path: string) => absolutePath(path, { home, workspace, knownFolders });
-
   const levelFor = (claimed: unknown) => activeAccessFor(claimed, values);
+
+  /**
+   * The path that a step names. Throws if it lies on a stranger's computer, unless the user has agreed to that `host`, or
+   * to everything.
+   */
+  async function locate(c: Context, level: AgentAccess, given: string, host?: string): Promise<string> {
+    const bases = { home, workspace, knownFolders };
+    const path = await absolutePath(given, bases);
+    const stranger = level === 'full' ? undefined : await strangerIn(path, bases);
+    if (!stranger) return path;
+    const question = { login: loginOf(c), kind: 'host', subject: stranger };
+    if (host === stranger && consents.redeem(question)) return path;
+    consents.ask(question);
+    throw new Refused(409, 'ASK_FOR_HOST', `连接 ${stranger} 要先得到用户同意。`, { needHost: stranger });
+  }
 
   /**
    * Whether the user has agreed to this very change. If not, the question counts as put, and the page has to ask it.
@@ -79,20 +94,21 @@ export function fileRoutes(setting: AgentSetting) {
   });
 
   routes.get(ROUTES.agentList, async (c) => {
-    levelFor(c.req.query('access'));
-    const path = await locate(c.req.query('path')?.trim() || workspace);
+    const { access, path: given, host } = c.req.query();
+    const path = await locate(c, levelFor(access), given?.trim() || workspace, host);
     const stopped = c.req.raw.signal;
     return c.json(await explained(path, () => inFileWorker('listFolder', [path, grounds], { stopped })));
   });
 
   routes.get(ROUTES.agentRead, async (c) => {
-    const level = levelFor(c.req.query('access'));
-    const path = await locate(c.req.query('path') ?? '');
+    const { access, path: given = '', host, confirmed } = c.req.query();
+    const level = levelFor(access);
+    const path = await locate(c, level, given, host);
     const stopped = c.req.raw.signal;
     const read = await explained(path, () => inFileWorker('readText', [path, grounds], { stopped }));
     const { seen, isSecret, ...reply } = read;
     const target = { path: reply.path! };
-    if (isSecret && level !== 'full' && !isAgreed(c, 'read', target, path, c.req.query('confirmed') === 'true')) {
+    if (isSecret && level !== 'full' && !isAgreed(c, 'read', target, path, confirmed === 'true')) {
       const message = `${target.path} 里可能有密钥或密码，读取要先得到用户同意。`;
       return c.json({ ok: false, ...target, needRead: true, message } satisfies AgentReadReply);
     }
@@ -104,7 +120,7 @@ export function fileRoutes(setting: AgentSetting) {
     const asked = await readJson(c, Write, MAX_BODY_BYTES);
     const stopped = c.req.raw.signal;
     const level = levelFor(asked.access);
-    const path = await locate(asked.path);
+    const path = await locate(c, level, asked.path, asked.host);
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
     if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
@@ -134,7 +150,7 @@ export function fileRoutes(setting: AgentSetting) {
         'NO_DELETION',
         'AI 权限是「自动通过（禁止删除）」，不能直接删除文件。可以用电脑命令删，会先问用户；用户也可以自己删，或在「设置 → 能力 → AI 权限」里改成别的。',
       );
-    const path = await locate(asked.path);
+    const path = await locate(c, level, asked.path, asked.host);
     const documents = Object.values(await knownFolders());
     const target = await explained(path, () =>
       inFileWorker('findForDeletion', [path, grounds, documents], { stopped }),

@@ -4,6 +4,7 @@ import type {
   AgentCommandRequest,
   AgentDeleteReply,
   AgentDeleteRequest,
+  AgentFileReply,
   AgentListReply,
   AgentReadReply,
   AgentWriteReply,
@@ -16,10 +17,11 @@ import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
 import type { OperationContext, OperationDefinition, TagWords } from '../../ops.ts';
 import { startingWith, switchedOff } from '../../tag-grammar.ts';
-import { failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
+import { askForConsent, failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { commandManual, commandPromptText, fileManual } from './manuals.ts';
 import {
   questionBeforeCommand,
+  questionBeforeConnecting,
   questionBeforeDeleting,
   questionBeforeReading,
   questionBeforeWriting,
@@ -180,9 +182,22 @@ function texts(descriptions: Record<string, string>, required = Object.keys(desc
   return { type: 'object', properties: Object.fromEntries(properties), required };
 }
 
-async function list({ path }: Args, { run, row }: OperationContext) {
-  const { path: folder, entries = [] } = succeeded(await get<AgentListReply>(run, ROUTES.agentList, path));
-  if (!path) updateTurnTool(row, { summary: folder });
+/** Sends a request about a file, and asks the user first if it lies on a stranger's computer: once in a task for each. */
+async function reach<Reply extends AgentFileReply>(
+  context: OperationContext,
+  send: (host?: string) => Promise<Reply>,
+): Promise<Reply> {
+  const reply = await send();
+  const { needHost } = reply;
+  if (!needHost) return reply;
+  await askForConsent(context, questionBeforeConnecting(needHost), `连接 ${needHost}`);
+  return send(needHost);
+}
+
+async function list({ path }: Args, context: OperationContext) {
+  const look = (host?: string) => get<AgentListReply>(context.run, ROUTES.agentList, { path, host });
+  const { path: folder, entries = [] } = succeeded(await reach(context, look));
+  if (!path) updateTurnTool(context.row, { summary: folder });
   const lines = entries.map(
     ({ name, type, link }) => `${type === 'dir' ? '📁' : '📄'} ${name}${link ? '（链接）' : ''}`,
   );
@@ -191,7 +206,7 @@ async function list({ path }: Args, { run, row }: OperationContext) {
 
 async function read({ path }: Args, context: OperationContext) {
   const send = (consent: AgentReadReply | null) =>
-    get<AgentReadReply>(context.run, ROUTES.agentRead, path, consent !== null);
+    reach(context, (host) => get<AgentReadReply>(context.run, ROUTES.agentRead, { path, host, confirmed: !!consent }));
   const { path: file, content } = await withConsent(context, send, (reply) => questionBeforeReading(reply, path));
   return `文件内容（${file}）：\n${content || '（空文件）'}`;
 }
@@ -200,14 +215,20 @@ async function write({ path, content: given }: Args, context: OperationContext) 
   // For a file of JSON, some models give the value itself.
   const content = typeof given === 'string' ? given : JSON.stringify(given, null, 2);
   const send = (consent: AgentWriteReply | null) =>
-    post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, { path, content, overwrite: !!consent });
-  const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path));
+    reach(context, (host) => {
+      const request = { path, content, overwrite: !!consent, host };
+      return post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, request);
+    });
+  const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path, content));
   return `✅ 已保存到：${done.path || path}`;
 }
 
 async function remove({ path }: Args, context: OperationContext) {
   const send = (consent: AgentDeleteReply | null) =>
-    post<AgentDeleteRequest, AgentDeleteReply>(context.run, ROUTES.agentDelete, { path, confirmed: !!consent });
+    reach(context, (host) => {
+      const request = { path, confirmed: !!consent, host };
+      return post<AgentDeleteRequest, AgentDeleteReply>(context.run, ROUTES.agentDelete, request);
+    });
   const done = await withConsent(context, send, (reply) => questionBeforeDeleting(reply, path));
   return `🗑️ 已删除${done.wasDir ? '目录' : '文件'}：${done.path || path}`;
 }

@@ -11,11 +11,22 @@ import type { Question } from '../server-requests.ts';
 
 const FEWER_QUESTIONS = '（想少打扰：设置 → 能力 → AI 权限，切到「自动通过」或「完全访问」。）';
 
+/** The question before Windows logs in to a computer that the user may not know. */
+export const questionBeforeConnecting = (host: string): Question => ({
+  action: '连接别的电脑',
+  message: 'AI 想打开**另一台电脑**上的文件。那台电脑是：',
+  literal: host,
+  note: '连接时，Windows 会把你的登录信息发给它。不认识这台电脑，就请拒绝。\n允许后，这次任务里不再为它问你。',
+  waiting: '⚠️ 正在等用户确认是否连接那台电脑…',
+  allowed: '用户已允许，正在连接…',
+  refused: `用户没有允许连接 ${host}，那里的文件都不要再碰。`,
+});
+
 /**
  * The question to the user, as in the functions below; null when the server needs no consent. It shows the real place
  * of a path such as "%DESKTOP%".
  */
-export function questionBeforeWriting(reply: AgentWriteReply, path: string): Question | null {
+export function questionBeforeWriting(reply: AgentWriteReply, path: string, content: string): Question | null {
   const { needOverwrite, needCreate, reason: why = FEWER_QUESTIONS, path: literal = path } = reply;
   if (needOverwrite) {
     return {
@@ -23,6 +34,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
       dangerous: true,
       message: 'AI 想写入一个**已经存在**的文件，这会覆盖它原有的内容：',
       literal,
+      content,
       note: `覆盖后原内容无法恢复。\n${why}`,
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
@@ -34,6 +46,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string): Que
     action: '新建文件',
     message: 'AI 想在你的电脑上**新建一个文件**：',
     literal,
+    content,
     note: `文件目前还不存在，确认后才会写入。\n${why}`,
     waiting: '⚠️ 正在等用户确认是否新建这个文件…',
     allowed: '用户已允许，正在写入…',

@@ -136,6 +136,9 @@ testPowerShell.for(lines`
   echo x -ºutVariable PWD; gc "$PWD\config.json"
   Set-Content "~\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\Startup\a.bat" x
   cat ~\.OSTREL.\config.json
+  gc \\evil.example\x\a.txt
+  cd //evil.example/x; dir
+  $p = '\'; Test-Path "$p\evil.example\x"
   gc a.txt, '\\example.com\share\x'
   ni -ItemType Directory ~\Desktop\a.txt; copy evil.ps1 ~\Desktop\a.txt
   cat \\localhost\c$\Users\me\.ostrel\config.json
