@@ -49,6 +49,11 @@ test.each([
   ['error', '{"error":{"message":"Rate limit reached"}}'],
   ['好的', '好的模型都在忙，请稍后再试'],
   ['message', 'a message of 12 letters'],
+  ['连接失败', '实时同步连接失败（不影响本地读写）'],
+  [
+    '看看这个：\n[09:30:05.042] [Provider] [ERRO] HTTP 400: max_tokens is too large: 9999',
+    'HTTP 400: max_tokens is too large: 9999',
+  ],
   ['请求太多是什么意思？', 'HTTP 429: 请求太多，请稍后再试'],
 ])('who has said "%s" still reads %s', (said, line) => {
   expect(hidden(line, said)).toBe(line);

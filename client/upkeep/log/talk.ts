@@ -18,7 +18,7 @@ interface Saying {
 
 /** A text that has so many words in a row from a conversation quotes it. */
 const RUN = 6;
-/** A sentence of fewer words counts as a whole, and below this length only between quotation marks, such as "test". */
+/** Fewer words count as a whole part of a sentence, and below this length only between quotation marks. */
 const LEAST = 3;
 /** Nobody copies an error from the log into a conversation faster. */
 const COPYING_MS = 5000;
@@ -124,11 +124,14 @@ function filterOf(lines: readonly Words[]): (run: number) => boolean {
   return (run) => known[run & (known.length - 1)] === 1;
 }
 
+/** A line that was copied from the log, or from a service's reply, and pasted into a conversation. */
+const PASTED = /^[^\S\n]*(?:\[[\d:. -]+\] \[|HTTP \d{3}\b|\{\s*"error").*/gm;
+
 /** When each run of words, and each short part of a sentence, was first said. */
 function timesOf(said: Iterable<Saying>, mayBeInLog: (run: number) => boolean): Map<number, number> {
   const times = new Map<number, number>();
   for (const { text, time } of said) {
-    const { words, parts } = wordsIn(text);
+    const { words, parts } = wordsIn(text.replace(PASTED, ''));
     const add = (run: number) => times.set(run, Math.min(time, times.get(run) ?? Infinity));
     for (let at = 0; at + RUN <= words.length; at += 1) {
       const run = hashOf(words, at, at + RUN);
@@ -143,12 +146,24 @@ function timesOf(said: Iterable<Saying>, mayBeInLog: (run: number) => boolean): 
   return times;
 }
 
+/** Two letters between which Chinese, Japanese or Korean words may go on. */
+const GOES_ON = /^[\u3040-\ud7a3]{2}$/;
+
+/** Whether a text isn't the middle of a longer one: programs use the same short words as people. */
+const standsAlone = (message: string, from: number, to: number) =>
+  ![from, to].some((border) => GOES_ON.test(message.slice(Math.max(0, border - 1), border + 1)));
+
 /** Whether a text stands between quotation marks, and isn't the name of a member in JSON. */
 const isInQuotes = (message: string, from: number, to: number) =>
   /["'“‘「`]/.test(message[from - 1] ?? '') && /^\\*["'”’」`](?!\s*:)/.test(message.slice(to, to + 9));
 
 function withoutSaid({ message, ts }: LogEntry, { words, places }: Words, times: Map<number, number>): string {
   const isSaid = new Uint8Array(words.length);
+  const isQuotation = (from: number, to: number) => {
+    if (to - from === RUN) return true;
+    const isWhole = to - from >= LEAST ? standsAlone : isInQuotes;
+    return isWhole(message, places[2 * from]!, places[2 * to - 1]!);
+  };
   for (let from = 0; from < words.length; from += 1) {
     for (let to = from + 1; to <= Math.min(from + RUN, words.length); to += 1) {
       const run = hashOf(words, from, to);
@@ -156,8 +171,7 @@ function withoutSaid({ message, ts }: LogEntry, { words, places }: Words, times:
       if (time === undefined) continue;
       // What the log had before anybody said it are the words of a program, about which the user has asked.
       if (ts < time - COPYING_MS) times.delete(run);
-      else if (to - from >= LEAST || isInQuotes(message, places[2 * from]!, places[2 * to - 1]!))
-        isSaid.fill(1, from, to);
+      else if (isQuotation(from, to)) isSaid.fill(1, from, to);
     }
   }
   let left = '';
