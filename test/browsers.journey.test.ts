@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { zip } from '../store/zip.ts';
 import { BROWSERS, launch, type AnyBrowser, type AnyPage, type BrowserName } from './any-browser.ts';
 import { isWhole, until } from './browser.ts';
-import { silence, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
+import { json, silence, startFakeProvider, stream, type FakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { sampleFiles } from './sample-plugins.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
@@ -125,6 +125,25 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.until(isWhole);
       expect(updated.visits()).toBe(2);
       updated.close();
+    });
+
+    test('asks another store for its index, its news and a plug-in without saying where the page is', async () => {
+      const sample = zip(sampleFiles('dice'));
+      const before = provider.requests.length;
+      const asked = () => provider.requests.slice(before);
+      provider.answer((request, reply) => {
+        if (request.path.endsWith('.zip')) return void reply.end(sample);
+        const dice = { id: 'dice', name: '骰子', version: '1.0.0', downloadUrl: 'packages/dice.zip' };
+        return json({ plugins: [dice] })(request, reply);
+      });
+      await server.write({ ostrel_market_url: `${provider.url}/index.json` });
+      const page = await open();
+      await page.evaluate(() => (globalThis as any).OstrelMarket.open());
+      await page.click('[aria-label="骰子"] .btn-soft');
+      await until(() => asked().some(({ path }) => path.endsWith('.zip')));
+      await until(() => asked().some(({ path }) => path === '/announcements.json'));
+      for (const { headers } of asked()) expect([headers.origin, headers.referer]).toEqual(['null', undefined]);
+      await shows(page, 'body', '已安装 骰子');
     });
 
     test('keeps what is read in place, however far back', async () => {

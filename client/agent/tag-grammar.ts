@@ -1,4 +1,5 @@
 /** Reads the words of an operation tag, such as "保存文件 %DESKTOP%\诗.txt|春眠不觉晓". */
+import { quoteTalk } from '../../common/log-quotations.ts';
 import { isRecord } from '../base/json.ts';
 import { parseModelJson } from '../base/model-json.ts';
 import { cutText, inOneLine } from '../base/text.ts';
@@ -184,7 +185,7 @@ function toolCall(content: string) {
 const MAX_LOGGED = 200;
 
 function unknownOperation(content: string): UnreadTag {
-  console.warn('[Tags] 未知操作:', cutText(inOneLine(content), MAX_LOGGED));
+  console.warn('[Tags] 未知操作:', quoteTalk(cutText(inOneLine(content), MAX_LOGGED)));
   const [name = ''] = content.match(/^[\p{L}\p{N}_]{1,24}/u) ?? [];
   const known = OstrelOps.availableOps().flatMap(({ tag }) => tag ?? []);
   return { failure: `没有“${name}”这样的操作，所以没有执行。`, advice: ['现在能写的有：', ...known].join('\n') };

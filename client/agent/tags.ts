@@ -1,4 +1,5 @@
 /** Finds the operation tags of a reply and what they ask for, such as "[操作:保存文件 %DESKTOP%\诗.txt|春眠不觉晓]". */
+import { quoteTalk } from '../../common/log-quotations.ts';
 import { thrownMessage } from '../base/errors/thrown.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { findReplyTags, stripReplyTags, TAG_NAMES } from '../chat/roleplay/reply-tags.ts';
@@ -50,7 +51,7 @@ export function dispatchOperations(text: string): TagStep[] {
       if (!step) return [];
       return 'failure' in step ? { ...step, words: content } : step;
     } catch (error) {
-      console.warn(`[Tags] 执行 ${content} 失败:`, error);
+      console.warn(`[Tags] 执行${quoteTalk(content)}失败:`, error);
       return { failure: `执行出错：${thrownMessage(error)}`, words: content };
     }
   });

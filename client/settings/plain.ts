@@ -25,6 +25,7 @@ import {
   memoryChoices,
   recallChoice,
   recallChoices,
+  embeddingChoiceNote,
 } from './models/bindings.ts';
 import { kindRow, modelProviderList } from './models/kinds.ts';
 import { autoSave, changeSettings, show } from './save.ts';
@@ -77,6 +78,7 @@ const FIELDS: Readonly<Record<string, PlainField>> = {
     'embedding',
     'memoryEmbeddingHint',
     '当前用对话模型做关键词兜底（本地哈希，不逐条发请求）；效果不如专用嵌入模型。',
+    embeddingChoiceNote,
   ),
   settingMemoryRerankProvider: recallStage(
     'rerank',
@@ -122,7 +124,12 @@ function thinkingModeHint(effort: string): string {
 /**
  * The choice of a model for recall. A chat model can take the place of an embedding or rerank model, but works worse.
  */
-function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: string): PlainField {
+function recallStage(
+  kind: 'embedding' | 'rerank',
+  hintId: string,
+  stopgapHint: string,
+  noteOn = (_choice: string) => '',
+): PlainField {
   const { name } = kindRow(kind);
   const missing = `还没有${name}提供商 → 去「模型 → ${name}」添加一个，或从下拉里选对话模型兜底`;
   return {
@@ -131,7 +138,8 @@ function recallStage(kind: 'embedding' | 'rerank', hintId: string, stopgapHint: 
     writes: (choice) => bindRecall(kind, choice),
     note: {
       id: hintId,
-      text: (choice) => (isChatModelBinding(choice) ? stopgapHint : modelProviderList(kind).length > 0 ? '' : missing),
+      text: (choice) =>
+        isChatModelBinding(choice) ? stopgapHint : modelProviderList(kind).length > 0 ? noteOn(choice) : missing,
     },
   };
 }

@@ -64,7 +64,9 @@ export function openLogFile(directory: string) {
       for (const path of [current, ...Array.from({ length: OLD_FILES + 1 }, (_, age) => older(age))]) {
         try {
           const text = readFileSync(path, 'utf8');
-          const left = text.replace(/「([^「」]*)」/g, (quote, quoted) => (texts.has(quoted) ? '「…」' : quote));
+          const left = text.replace(/[「『]([^「」『』]*)[」』]/g, (quote, quoted) =>
+            texts.has(quoted) ? '「…」' : quote,
+          );
           if (left !== text) overwriteSync(path, left);
         } catch {
           // There are fewer files at first.

@@ -1,4 +1,5 @@
 /** Reminds the user of what is due: once for all pages and devices, and if possible in the persona's own words. */
+import { quoteTalk } from '../../../common/log-quotations.ts';
 import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
@@ -137,7 +138,7 @@ async function askForWords(task: ScheduledTask, conversation: Conversation | nul
       return callAI(notice, { conversation, request: content, signal });
     }, WRITING_LIMIT_MS);
   } catch (error) {
-    console.warn(`[任务] 「${content}」没能由角色来说，改发原文:`, error);
+    console.warn(`[任务] ${quoteTalk(content)}没能由角色来说，改发原文:`, error);
     return '';
   }
 }

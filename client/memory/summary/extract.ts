@@ -1,4 +1,5 @@
 /** Has a model tell what of a dialogue is worth remembering. */
+import { quoteTalk } from '../../../common/log-quotations.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { noteRefused, refusalOf, refusedFor } from '../../chat/refused-messages.ts';
@@ -97,7 +98,8 @@ async function extract(portion: Portion, writer: DiaryPersona, model: ChatTarget
     return '';
   });
   const corrected = readSummary(secondReply, persona);
-  if (!corrected) console.warn('[记忆] 对话总结 JSON 解析失败（重试后仍失败），原始返回:', cutText(reply, 300));
+  if (!corrected)
+    console.warn('[记忆] 对话总结 JSON 解析失败（重试后仍失败），原始返回:', quoteTalk(cutText(reply, 300)));
   return corrected;
 }
 

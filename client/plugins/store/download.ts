@@ -6,6 +6,7 @@ import { readStream } from '../../base/stream/read-stream.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { IS_MOBILE_DEVICE } from '../../platform/edition.ts';
 import { fetchWithTimeout } from '../../platform/egress/fetch-with-timeout.ts';
+import { fetchNameless } from '../../platform/egress/nameless.ts';
 import type { MarketEntry } from './catalog/entry.ts';
 import { packageNameOf } from './catalog/rules.ts';
 import { packageMirrorUrls, rememberSource } from './package-sources.ts';
@@ -205,11 +206,17 @@ const IDLE_TIMEOUT_MS = 20_000;
 
 /** Asks for a package or a part of it, without the browser's cache: packages are large, and each is needed once. */
 const request = (url: string, signal: AbortSignal, range?: string) =>
-  fetch(url, { cache: 'no-store', signal, headers: range ? { Range: `bytes=${range}` } : {} });
+  fetchNameless(url, { cache: 'no-store', signal, headers: range ? { Range: `bytes=${range}` } : {} });
 
 /** Asks for a single byte. The time limit is for the beginning of the answer: it may be the whole file. */
 const probe = (url: string, signal: AbortSignal) =>
-  fetchWithTimeout(url, { cache: 'no-store', headers: { Range: 'bytes=0-0' } }, PROBE_TIMEOUT_MS, signal);
+  fetchWithTimeout(
+    url,
+    { cache: 'no-store', headers: { Range: 'bytes=0-0' } },
+    PROBE_TIMEOUT_MS,
+    signal,
+    fetchNameless,
+  );
 
 interface IdleWatch {
   /** The signal for the transfer's request. */

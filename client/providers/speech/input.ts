@@ -1,4 +1,5 @@
 /** Speech to text: one request for each finished recording. */
+import { quoteTalk } from '../../../common/log-quotations.ts';
 import { asrTemplateOf } from '../../../common/service-settings.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { reportsFailure } from '../../base/errors/reply-errors.ts';
@@ -91,7 +92,7 @@ export async function transcribeRecordedAudioWithCloud(samples: Float32Array, ta
   }
   const words = readTranscript(result.payload);
   if (!isBadCloudFinalText(words)) return words;
-  console.warn('[ASR] 云端识别返回空或疑似无效文本', words.slice(0, 100));
+  console.warn('[ASR] 云端识别返回空或疑似无效文本', quoteTalk(words.slice(0, 100)));
   return '';
 }
 

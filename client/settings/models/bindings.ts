@@ -3,6 +3,7 @@
  * are its options, the one in use, and a function that chooses another. These functions change the settings in memory;
  * `changeSettings` saves.
  */
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { firstReady } from '../../base/gap.ts';
 import {
   boundChatPair,
@@ -225,6 +226,16 @@ export function recallChoice(kind: RecallKind): string {
 
 export function bindRecall(kind: RecallKind, choice: string) {
   state.settings[kindRow(kind).inUse!] = choice;
+}
+
+/** What the user should know before they use an embedding service. Nothing leaves for one in their own network. */
+export const embeddingNote = (addresses: readonly string[]): string =>
+  addresses.every(isLocalAddress) ? '' : '选用后，全部对话和记忆都会发给这家服务商。';
+
+/** The same for a choice of `recallChoices`. Before the user chooses, any of the providers may be meant. */
+export function embeddingChoiceNote(choice: string): string {
+  const meant = modelProviderList('embedding').filter(({ id }) => !choice || id === choice);
+  return embeddingNote(meant.map(({ baseUrl }) => baseUrl));
 }
 
 /**

@@ -14,6 +14,7 @@ import {
   applyModelBinding,
   bindVision,
   describeModelOverview,
+  embeddingChoiceNote,
   memoryChoice,
   modelCurrentProvider,
   moveModelFallback,
@@ -231,6 +232,16 @@ test.each([
   have({ embeddingProviders: [{ ...chat('a'), model }] });
   takeOfferedModel('embedding', 'a', modelsNamed(names));
   expect(state.settings.embeddingProviders[0]!.model).toBe(next);
+});
+
+test.each([
+  ['', true],
+  ['far', true],
+  ['near', false],
+])('who chooses the embedding provider "%s" reads that it gets all conversations: %s', (choice, isTold) => {
+  const near = { ...chat('near'), baseUrl: 'http://localhost:11434/v1' };
+  have({ embeddingProviders: [chat('far'), near] });
+  expect(embeddingChoiceNote(choice)).toBe(isTold ? '选用后，全部对话和记忆都会发给这家服务商。' : '');
 });
 
 test('no embedding model becomes the default by itself', () => {

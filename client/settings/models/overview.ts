@@ -22,6 +22,7 @@ import {
   providerLabel,
   removeModelFallback,
   shownFallbacks,
+  embeddingChoiceNote,
 } from './bindings.ts';
 import { openMissingField } from './detail-fields.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';
@@ -155,6 +156,7 @@ function kindCard(kind: ModelKind): TemplateResult {
   const hasChoice = offered.length > 0;
   const current = modelCurrentProvider(kind);
   const name = current && providerName(current.provider);
+  const note = kind === 'embedding' && embeddingChoiceNote(modelBindingCurrentId(kind));
   return card(kind, {
     current,
     status: hasChoice ? '未启用' : '',
@@ -165,6 +167,7 @@ function kindCard(kind: ModelKind): TemplateResult {
         ? '选择要使用的提供商'
         : '去「我的模型」添加',
     choices: !hasChoice ? [NOTHING] : noneLabel ? [{ value: '', label: noneLabel }, ...offered] : offered,
+    ...(note && { more: html`<p class="mo-note">${note}</p>` }),
   });
 }
 

@@ -2,6 +2,7 @@
 import { STORE } from '../../../common/addresses.ts';
 import { isRecord, textOf } from '../../base/json.ts';
 import { readJsonStream } from '../../base/stream/read-stream.ts';
+import { fetchNameless } from '../../platform/egress/nameless.ts';
 import { addressIn, DEFAULT_INDEX_URL, marketIndexUrl } from '../../plugins/store/catalog/index.ts';
 
 export interface Announcement {
@@ -48,7 +49,7 @@ export async function fetchAnnouncements(): Promise<Announcement[]> {
 }
 
 async function fetchAnnounceFrom(url: string): Promise<Announcement[]> {
-  const reply = await fetch(url, { cache: 'no-store', signal: AbortSignal.timeout(ANNOUNCE_TIMEOUT_MS) });
+  const reply = await fetchNameless(url, { cache: 'no-store', signal: AbortSignal.timeout(ANNOUNCE_TIMEOUT_MS) });
   if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
   return normalizeAnnouncements(await readJsonStream(reply, MAX_BYTES, 'too long'));
 }

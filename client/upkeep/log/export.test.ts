@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { LogEntry } from '../../../common/protocol/log.ts';
 import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/phone/shell.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';
@@ -51,6 +53,8 @@ test('the file says what it holds, oldest first, and the download has its name',
   fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: 'Chat', label: 'Chat' }], 'Chat');
   byId<HTMLInputElement>('logSearchInput').value = ' 了 ';
   byId<HTMLInputElement>('logHideChat').checked = true;
+  const message: ChatMessage = { id: 'm', role: 'user', text: '第二行！', timestamp: '' };
+  state.conversations = [{ id: 'c', messages: [message] }];
   await save();
   fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: '', label: '' }], '');
   byId<HTMLInputElement>('logSearchInput').value = '';
@@ -70,7 +74,7 @@ test('the file says what it holds, oldest first, and the download has its name',
     '――――――――――――――――――――――――――',
     '[2025-03-14 09:30:05.042] [Store] [WARN] [store:120]: <满了>',
     '[2025-03-14 09:30:05.042] [Chat] [ERRO] 坏了',
-    '  第二行',
+    '  〔对话 3 字〕',
     '',
   ]);
 });

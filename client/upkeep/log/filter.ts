@@ -5,6 +5,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { searchedWords } from '../../ui/composition.ts';
 import { byId } from '../../ui/elements.ts';
+import { withoutTalk } from './talk.ts';
 
 export interface LogFilter {
   /** The chosen levels, in the order of `LEVELS`. */
@@ -42,9 +43,10 @@ export const passes =
     levels.includes(entry.level) && !(hidesChat && isChatLine(entry));
 
 /** Asks the server for lines of the log. Rejects when nobody answers. */
-export function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {
+export async function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {
   const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');
   const texts = given.map(([name, value]) => [name, String(value)]);
-  return askServer<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
+  const reply = await askServer<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
+  return reply.ok && filter.hidesChat ? { ...reply, entries: await withoutTalk(reply.entries) } : reply;
 }

@@ -57,8 +57,6 @@ test('a line shows what the server sends as text, and polls add only what is new
   await LogViewer.refresh(false);
   await LogViewer.refresh(false);
   expect(messages().slice(1)).toEqual(['同一毫秒']);
-  // The log has no lines of a conversation to leave out.
-  expect(byId('logHideChat').closest('label')!.classList.contains('hidden')).toBe(true);
   expect(meta.textContent).toBe(
     '内存缓冲 2 条 · 当前显示 2 条 · 新增 1 条 · 旧的在上，新的在下 · 完整历史在日志文件里',
   );
@@ -78,8 +76,6 @@ test.for<[LogLevel[], string | null, string[]]>([
   await LogViewer.refresh(true);
   expect(asked[0]!.get('level')).toBe(asksFor);
   expect(messages()).toEqual(shown);
-  if (shown.some((text) => text.startsWith('提问')))
-    expect(byId('logHideChat').closest('label')!.classList.contains('hidden')).toBe(false);
   byId<HTMLInputElement>('logHideChat').checked = true;
   await LogViewer.refresh(true);
   expect(messages()).toEqual(shown.filter((text) => !text.startsWith('提问')));

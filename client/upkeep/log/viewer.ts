@@ -3,7 +3,7 @@ import type { LogEntry, LogTailReply } from '../../../common/protocol/log.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { draw, html } from '../../ui/template.ts';
 import { addToBox, fillBox, lineCount, showNote } from './box.ts';
-import { askLog, chosenFilter, hideChatSwitch, isChatLine, passes, tagSelect } from './filter.ts';
+import { askLog, chosenFilter, passes, tagSelect } from './filter.ts';
 
 const POLL_MS = 2000;
 const POLL_LIMIT = 300;
@@ -74,7 +74,6 @@ async function load(isWanted: () => boolean, shown?: LogEntry): Promise<void> {
 
   isUnavailable = false;
   offerModules(reply.tags);
-  if (reply.entries.some(isChatLine)) hideChatSwitch.closest('label')!.classList.remove('hidden');
   // If nothing is missing in between, the lines on the screen stay, and with them what the user reads or selects.
   const known = shown ? reply.entries.findIndex(({ ts, seq }) => ts === shown.ts && seq === shown.seq) : -1;
   const entries = known < 0 ? reply.entries : reply.entries.slice(0, known);

@@ -3,6 +3,7 @@ import { STORE } from '../../../../common/addresses.ts';
 import { MARKET_URL_KEY } from '../../../../common/plugins/switches.ts';
 import { port } from '../../../base/port.ts';
 import { readJsonStream } from '../../../base/stream/read-stream.ts';
+import { fetchNameless } from '../../../platform/egress/nameless.ts';
 import { Store } from '../../../platform/store/index.ts';
 import { readMarketIndex, type MarketEntry } from './entry.ts';
 
@@ -85,7 +86,7 @@ async function readSource(url: string, stop: AbortSignal): Promise<MarketEntry[]
   if (!url.includes('://')) throw new Error('地址要以 https:// 开头');
   const limit = AbortSignal.timeout(MARKET_INDEX_TIMEOUT_MS);
   try {
-    const reply = await fetch(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
+    const reply = await fetchNameless(url, { cache: 'no-cache', signal: AbortSignal.any([stop, limit]) });
     if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
     return readMarketIndex(await readJsonStream(reply, MAX_INDEX_BYTES, '索引太大，读不了'), reply.url || url);
   } catch (error) {

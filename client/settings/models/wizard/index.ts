@@ -13,6 +13,7 @@ import { closeLayer, openLayer } from '../../../ui/layers.ts';
 import { draw, html, nothing, repeat, type TemplateResult } from '../../../ui/template.ts';
 import { settingsSections } from '../../frame/sections.ts';
 import { alertModelListFailure } from '../ask-provider.ts';
+import { embeddingNote } from '../bindings.ts';
 import { kindRow, KINDS, type ModelKind, type ServicePreset } from '../kinds.ts';
 import { modelsPage, modelsPageMoved } from '../navigation.ts';
 import { replacementNote } from '../providers.ts';
@@ -229,6 +230,7 @@ function connectionStep(draft: Draft): TemplateResult {
   const urlHint = isDisabled ? '官方固定端点，无需填写地址。' : endNote || (ownAddressNote && `${ownAddressNote}。`);
   const modelExample = draft.service?.program ? '点「获取模型」来选' : `如：${services[0]!.model}`;
   const modelHint = replacementNote(draft.lackedModel, draft.model);
+  const sharingNote = draft.kind === 'embedding' && embeddingNote([draft.url]);
   // Another press saves what was doubted, but a double click is no second thought.
   const onSubmit = ({ detail }: MouseEvent) => detail < 2 && submit(draft);
   const onDefault = ({ target }: Event) => changeDraft({ setDefault: (target as HTMLInputElement).checked });
@@ -260,6 +262,7 @@ function connectionStep(draft: Draft): TemplateResult {
         </div>
       </div>
     </div>
+    ${sharingNote ? hintLine(sharingNote) : nothing}
     <div class="model-add-foot">
       <label class="model-add-check">
         <input
