@@ -2,6 +2,8 @@
  * Starts plug-ins and stops them. Even while one starts, the user's last wish counts, and that is the stored switch.
  */
 import { withTimeout } from '../../../base/with-timeout.ts';
+import { HAS_EMBEDDED_SERVER } from '../../../platform/edition.ts';
+import { saveNow } from '../../../platform/store/index.ts';
 import { createHostApi } from '../api/index.ts';
 import { dispatch } from '../bus.ts';
 import { clearModFailure, noteStart, readSharedFailure } from '../failures.ts';
@@ -84,6 +86,9 @@ async function start(entry: ModEntry) {
 const isOff = ({ state }: ModEntry) => state === 'disabled';
 
 async function load(entry: ModEntry) {
+  // As long as the server takes the plug-in for switched off, none of its own pages and workers can run a script.
+  if (!HAS_EMBEDDED_SERVER) await saveNow();
+  if (!isWanted(entry)) return stop(entry);
   entry.manifest = entry.update ?? entry.manifest;
   entry.update = undefined;
   const { run, manifest } = entry;
