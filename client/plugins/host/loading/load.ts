@@ -6,6 +6,7 @@ import { HAS_EMBEDDED_SERVER } from '../../../platform/edition.ts';
 import { saveNow } from '../../../platform/store/index.ts';
 import { createHostApi } from '../api/index.ts';
 import { dispatch } from '../bus.ts';
+import { noteRun } from '../callers.ts';
 import { clearModFailure, noteStart, readSharedFailure } from '../failures.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
@@ -108,10 +109,11 @@ async function load(entry: ModEntry) {
 /** Runs the plug-in's scripts and its factory. False when the plug-in has failed, or nobody wants it any more. */
 async function runCode(entry: ModEntry): Promise<boolean> {
   const { manifest, run: earlier } = entry;
-  earlier?.dispose();
   if (earlier && !isSamePackage(earlier.manifest, manifest)) forgetScripts(earlier.manifest);
   else if (earlier?.hasFailed) runEntryAgain(manifest);
   const run = new ModRun(manifest);
+  noteRun(run);
+  earlier?.dispose(run);
   Object.assign(entry, {
     run,
     api: null,
