@@ -473,6 +473,29 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(looks).toEqual(['block', 'flex']);
     });
 
+    test.each([
+      ['as soon as it starts', 'location.reload()'],
+      ['after a while', 'setTimeout(location.reload.bind(location), 1500)'],
+    ])('stays open for a plug-in that loads it anew %s', async (_, code) => {
+      await upload('calm', { 'index.js': "OstrelMods.register('calm', () => {})" });
+      await upload('hasty', { 'index.js': `OstrelMods.register('hasty', () => { ${code} })` });
+      await upload('tidy', { 'index.js': "OstrelMods.register('tidy', () => {})" });
+      await server.write({ ostrel_plugin_calm: '1', ostrel_plugin_hasty: '1', ostrel_plugin_tidy: '1' });
+      const page = await browser.newPage();
+      opened.push(page);
+      await page.goto(server.url).catch(() => {});
+      // While it is being replaced, the page answers nothing.
+      const states = () =>
+        page
+          .evaluate(() =>
+            window.OstrelMods.list()
+              .map(({ id, state }) => `${id} ${state}`)
+              .join(),
+          )
+          .catch(() => '');
+      await until(async () => (await states()) === 'calm ready,hasty error,tidy ready', 60_000);
+    });
+
     test('knows whose operations to take away, and runs no page of a plug-in that is off', async () => {
       const files = {
         'help.html': '<p>off</p><script>document.querySelector("p").textContent = "on"</script>',

@@ -10,6 +10,7 @@ import { noteRun } from '../callers.ts';
 import { clearModFailure, noteStart, readSharedFailure } from '../failures.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
+import { keepApart, watchStart } from '../reload-loops.ts';
 import { ModRun } from '../run.ts';
 import { addStyleSheet } from '../style-sheets.ts';
 import { forgetSwitch, isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
@@ -89,6 +90,7 @@ const isOff = ({ state }: ModEntry) => state === 'disabled';
 async function load(entry: ModEntry) {
   // As long as the server takes the plug-in for switched off, none of its own pages and workers can run a script.
   if (!HAS_EMBEDDED_SERVER) await saveNow();
+  await keepApart();
   if (!isWanted(entry)) return stop(entry);
   entry.manifest = entry.update ?? entry.manifest;
   entry.update = undefined;
@@ -120,7 +122,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     regName: undefined,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
-  const noteEnd = noteStart(manifest);
+  const noteEnds = [noteStart(manifest), watchStart(manifest)];
   try {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
@@ -146,7 +148,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     console.error(`[Mod:${manifest.id}] 加载失败（已自动停用，不影响其他插件）`, error);
     return false;
   } finally {
-    noteEnd();
+    for (const noteEnd of noteEnds) noteEnd();
   }
 }
 
