@@ -119,14 +119,14 @@ export type OperationDefinition = Pick<OperationEntry, 'name' | 'tool'> &
 
 /** What the page or a plug-in has made of the operation of one name. */
 interface Change {
-  /** Whether somebody else's operation of that name is taken away. */
-  isWithout?: boolean;
+  /** Whether somebody else's operation of that name isn't there any more. */
+  hidesOther?: boolean;
   entry?: OperationEntry;
   /** What replaces parts of somebody else's operation. */
   parts?: Pick<OperationEntry, 'execute' | 'manual'>;
   /** The script of a plug-in that has made the change. */
   script?: string | undefined;
-  /** Whether this comes from an earlier run of the plug-in, which may then define the operation again. */
+  /** Whether this comes from an earlier run of the plug-in. What the plug-in defines now goes before it. */
   isEarlier?: boolean;
 }
 
@@ -140,8 +140,8 @@ export const changesInUse = new Set([ownChanges]);
 function allEntries(): Map<string, OperationEntry> {
   const entries = new Map<string, OperationEntry>();
   for (const changes of changesInUse)
-    for (const [name, { isWithout, entry, parts }] of changes) {
-      if (isWithout) entries.delete(name);
+    for (const [name, { hidesOther, entry, parts }] of changes) {
+      if (hidesOther) entries.delete(name);
       if (entry && !clashOf(entry, entries)) entries.set(name, entry);
       const changed = parts && entries.get(name);
       if (changed) entries.set(name, { ...changed, ...parts });
@@ -239,11 +239,11 @@ export function changingOperations(changes: Changes) {
   return {
     define(definition: OperationDefinition): OperationEntry {
       const entry = newEntry(definition);
-      const { isWithout = false, isEarlier } = changes.get(entry.name) ?? {};
-      if (isEarlier) changes.set(entry.name, { isWithout });
+      for (const [name, { hidesOther = false, isEarlier, entry: earlier }] of changes)
+        if (isEarlier && (name === entry.name || earlier?.tool === entry.tool)) changes.set(name, { hidesOther });
       const clash = clashOf(entry, allEntries());
       if (clash) throw new Error(clash);
-      note(entry.name, { isWithout, entry });
+      note(entry.name, { ...changes.get(entry.name), entry });
       return entry;
     },
 
@@ -271,7 +271,7 @@ export function changingOperations(changes: Changes) {
       const name = given.trim();
       const isKnown = allEntries().has(name);
       changes.delete(name);
-      if (allEntries().has(name)) note(name, { isWithout: true });
+      if (allEntries().has(name)) note(name, { hidesOther: true });
       return isKnown;
     },
 

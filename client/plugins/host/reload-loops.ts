@@ -68,7 +68,7 @@ if ('navigation' in window)
     if (!userInitiated && !destination.sameDocument && downloadRequest === null) noteLeaving();
   });
 else
-  addEventListener('beforeunload', () => {
+  addEventListener('pagehide', () => {
     if (!navigator.userActivation.isActive) noteLeaving();
   });
 
