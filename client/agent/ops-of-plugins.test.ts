@@ -39,6 +39,14 @@ test.each([
   ['after a pause', inFactory(`await new Promise((done) => setTimeout(done)); OstrelOps.define(${SONG})`)],
   ['by a timer', inFactory(`setTimeout(OstrelOps.define, 0, ${SONG})`)],
   ['by a promise', inFactory(`Promise.resolve(${SONG}).then(window.OstrelOps.define)`)],
+  [
+    'whenever it is switched on',
+    `OstrelMods.register('band', () => {
+      const setEnabled = (on) => void (on && OstrelOps.define(${SONG}));
+      setEnabled(true);
+      return { setEnabled };
+    })`,
+  ],
 ])('an operation that a plug-in adds %s is there while the plug-in is on, also after an update', async (_, code) => {
   await turnOn({ 'index.js': code });
   await vi.waitFor(() => expect(has('song')).toBe(true));
@@ -46,7 +54,7 @@ test.each([
   expect(has('song')).toBe(false);
   expect(await OstrelOps.invoke('play_song', {})).toMatchObject({ ok: false });
   await OstrelMods.setEnabled('band', true);
-  expect(has('song')).toBe(true);
+  expect([has('song'), OstrelMods.faultCount('band')]).toEqual([true, 0]);
 
   await OstrelMods.setEnabled('band', false);
   await turnOn({ 'index.js': code });

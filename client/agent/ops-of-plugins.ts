@@ -14,10 +14,13 @@ function changesOf(run: ModRun): Changes {
   changesOfRuns.set(run, changes);
   run.add({
     activate: () => void changesInUse.add(changes),
-    deactivate: () => void changesInUse.delete(changes),
+    deactivate() {
+      changesInUse.delete(changes);
+      for (const change of changes.values()) change.isEarlier = true;
+    },
     handOver(next) {
       for (const [name, change] of changes)
-        if (change.script && !willRunAgain(change.script)) changesOf(next).set(name, { ...change, isEarlier: true });
+        if (change.script && !willRunAgain(change.script)) changesOf(next).set(name, change);
     },
   });
   return changes;

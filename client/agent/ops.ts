@@ -126,7 +126,7 @@ interface Change {
   parts?: Pick<OperationEntry, 'execute' | 'manual'>;
   /** The script of a plug-in that has made the change. */
   script?: string | undefined;
-  /** Whether this comes from an earlier run of the plug-in. What the plug-in defines now goes before it. */
+  /** Whether the plug-in was switched off since. It may then define the operation again. */
   isEarlier?: boolean;
 }
 
@@ -134,7 +134,7 @@ interface Change {
 export type Changes = Map<string, Change>;
 
 const ownChanges: Changes = new Map();
-/** What counts now, in this order. What a plug-in has changed is in its place again when the plug-in leaves. */
+/** The changes that count now, in this order: the page's own, then those of the plug-ins that are on. */
 export const changesInUse = new Set([ownChanges]);
 
 function allEntries(): Map<string, OperationEntry> {
