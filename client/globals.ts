@@ -5,6 +5,7 @@
 import { OstrelDiag } from '../common/diagnostics.ts';
 import { OstrelMcp } from './agent/operations/mcp/registration.ts';
 import { screenWatchNote } from './agent/operations/phone/watch.ts';
+import { operationsFor, tagsFor } from './agent/ops-of-plugins.ts';
 import { OstrelOps } from './agent/ops.ts';
 import { AgentRun } from './agent/run.ts';
 import { OstrelTags } from './agent/tags.ts';
@@ -14,6 +15,7 @@ import { unfoldSection } from './conversation/list/home-list.ts';
 import { syncConvFilterLabels } from './memory/page/conversation-filter.ts';
 import { nativeFs, OstrelRuntime } from './platform/edition.ts';
 import { Store } from './platform/store/index.ts';
+import { forCallers } from './plugins/host/callers.ts';
 import { OstrelHost } from './plugins/host/host.ts';
 import { OstrelMods } from './plugins/host/index.ts';
 import { decorateMessageSlots } from './plugins/host/slots/message-actions.ts';
@@ -65,22 +67,6 @@ const published = {
     rejectedRequestParam: [record],
     toolsAllowedFor: [text, text],
   }),
-  OstrelOps: readingIn(OstrelOps, {
-    define: [definition],
-    registerKnowledge: [text, text],
-    undefine: [text],
-    manualFor: [text],
-    resolve: [text],
-    opsForIntent: [text],
-    invoke: [text, record, operationContext],
-  }),
-  OstrelTags: readingIn(OstrelTags, {
-    strip: [text],
-    drive: [text],
-    dispatchOperations: [text],
-    extractOperations: [text],
-    registerOperationHandler: [callback, callback],
-  }),
   OstrelMcp: readingIn(OstrelMcp, { opName: [text, text] }),
   OstrelMods: readingIn(OstrelMods, { service: [text], registerSettingsOpener: [text, optional] }),
   OstrelMarket: readingIn(OstrelMarket, { checkUpdates: [list], updateBatch: [list] }),
@@ -117,10 +103,37 @@ const published = {
   closeOverlayPanel: reading(closeOverlayPanel, container, callback),
 };
 
+/** What plug-ins add to these goes with them. */
+const publishedForEach = {
+  OstrelOps: forCallers((run) =>
+    readingIn(run ? operationsFor(run) : OstrelOps, {
+      define: [definition],
+      registerKnowledge: [text, text],
+      undefine: [text],
+      manualFor: [text],
+      resolve: [text],
+      opsForIntent: [text],
+      invoke: [text, record, operationContext],
+    }),
+  ),
+  OstrelTags: forCallers((run) =>
+    readingIn(run ? tagsFor(run) : OstrelTags, {
+      strip: [text],
+      drive: [text],
+      dispatchOperations: [text],
+      extractOperations: [text],
+      registerOperationHandler: [callback, callback],
+    }),
+  ),
+};
+
 declare global {
   interface Window extends Readonly<typeof published> {
     readonly OstrelUiGate?: { ready(): void };
+    readonly OstrelOps: typeof OstrelOps;
+    readonly OstrelTags: typeof OstrelTags;
   }
 }
 
 Object.assign(window, published);
+Object.defineProperties(window, publishedForEach);

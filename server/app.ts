@@ -149,7 +149,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', agentRoutes({ ...config, values, log }));
   app.route('/', browser.routes);
   app.route('/', mcp.routes);
-  app.route('/', pluginRoutes(data.mods));
+  app.route('/', pluginRoutes(data.mods, values));
   app.route('/', skillRoutes(data.skills));
   app.route('/', backupRoutes(data, live, log));
   app.route('/', share.routes);

@@ -462,15 +462,17 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(provider.requests.filter(({ path }) => path === '/v1/audio/speech')).toHaveLength(2);
     });
 
+    async function upload(id: string, files: Parameters<typeof zip>[0]) {
+      const reply = await fetch(`${server.url}/api/plugins/install?name=${id}.zip`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/zip' },
+        body: zip(files),
+      });
+      expect(await reply.json()).toMatchObject({ ok: true });
+    }
+
     test('runs a plug-in', async () => {
-      for (const id of ['dice', 'tabletop']) {
-        const reply = await fetch(`${server.url}/api/plugins/install?name=${id}.zip`, {
-          method: 'POST',
-          headers: { 'content-type': 'application/zip' },
-          body: zip(sampleFiles(id)),
-        });
-        expect(await reply.json()).toMatchObject({ ok: true });
-      }
+      for (const id of ['dice', 'tabletop']) await upload(id, sampleFiles(id));
       const page = await open();
       await page.evaluate(() => window.OstrelMods.reload().then(() => window.OstrelMods.setEnabled('tabletop', true)));
       await page.click('#headerModSlot button');
@@ -488,6 +490,69 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
         return found;
       });
       expect(looks).toEqual(['block', 'flex']);
+    });
+
+    test.each([
+      ['as soon as it starts', 'location.reload()'],
+      ['after a while', 'setTimeout(location.reload.bind(location), 1500)'],
+    ])('stays open for a plug-in that loads it anew %s', async (_, code) => {
+      await upload('calm', { 'index.js': "OstrelMods.register('calm', () => {})" });
+      await upload('hasty', { 'index.js': `OstrelMods.register('hasty', () => { ${code} })` });
+      await upload('tidy', { 'index.js': "OstrelMods.register('tidy', () => {})" });
+      await server.write({ ostrel_plugin_calm: '1', ostrel_plugin_hasty: '1', ostrel_plugin_tidy: '1' });
+      const page = await browser.newPage();
+      opened.push(page);
+      await page.goto(server.url).catch(() => {});
+      // While it is being replaced, the page answers nothing.
+      const states = () =>
+        page
+          .evaluate(() =>
+            window.OstrelMods.list()
+              .map(({ id, state }) => `${id} ${state}`)
+              .join(),
+          )
+          .catch(() => '');
+      await until(async () => (await states()) === 'calm ready,hasty error,tidy ready', 60_000);
+    });
+
+    test('knows whose operations to take away, and runs no page of a plug-in that is off', async () => {
+      const files = {
+        'help.html': '<p>off</p><script>document.querySelector("p").textContent = "on"</script>',
+        'module.js': "OstrelOps.define({ name: 'module', tool: 'in_module' })",
+        'index.js': `OstrelMods.register('band', async (host) => {
+          await new Promise((done) => setTimeout(done));
+          OstrelOps.define({ name: 'pause', tool: 'after_pause' });
+          setTimeout(OstrelOps.define, 0, { name: 'timer', tool: 'by_timer' });
+          Promise.resolve({ name: 'promise', tool: 'by_promise' }).then(OstrelOps.define);
+          await import(host.assetUrl('module.js'));
+        })`,
+      };
+      await upload('band', files);
+      const help = await browser.newPage();
+      opened.push(help);
+      const openHelp = async () => {
+        await help.goto(`${server.url}/mods/band/help.html`);
+        return help.evaluate(() => document.querySelector('p')!.textContent);
+      };
+      expect(await openHelp()).toBe('off');
+
+      const page = await open();
+      const turn = (on: boolean) =>
+        page.evaluate((isOn) => window.OstrelMods.reload().then(() => window.OstrelMods.setEnabled('band', isOn)), on);
+      const offers = (count: number) =>
+        page.until(
+          (wanted) =>
+            ['pause', 'timer', 'promise', 'module'].filter((name) => window.OstrelOps.get(name)).length === wanted,
+          count,
+        );
+      await turn(true);
+      expect(await openHelp()).toBe('on');
+      await offers(4);
+      await turn(false);
+      await offers(0);
+      await upload('band', files);
+      await turn(true);
+      await offers(4);
     });
   });
 });

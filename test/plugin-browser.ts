@@ -80,7 +80,7 @@ async function run(script: HTMLScriptElement) {
   currentScript = script;
   try {
     // oxlint-disable-next-line typescript/no-implied-eval -- as a browser does
-    new Function(code)();
+    new Function(`${code}\n//# sourceURL=${new URL(address, location.href).href}`)();
   } catch (error) {
     dispatchEvent(new ErrorEvent('error', { error: error as Error }));
   }

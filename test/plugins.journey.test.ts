@@ -293,5 +293,11 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     await shared.server.start();
     await setEnabled(page, 'late', true);
     expect(await states(page)).toMatchObject({ late: 'ready', tabletop: 'ready' });
+
+    // The user may load the page anew as often as they like.
+    for (let times = 0; times < 5; times += 1) {
+      await page.reload();
+      await page.waitForFunction(`window.OstrelMods?.find('late')?.state === 'ready'`);
+    }
   });
 });

@@ -7,6 +7,7 @@ import { inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import type { PromptTurn } from '../chat/services.ts';
 import { type TurnToolItem, updateTurnTool } from '../chat/turn/trace.ts';
+import { findCaller } from '../plugins/host/callers.ts';
 import type { FunctionTool } from '../providers/types.ts';
 import { getCurrentConversation } from '../state/app-state.ts';
 import type { Outcome } from './progress.ts';
@@ -116,9 +117,46 @@ interface OperationEntry {
 export type OperationDefinition = Pick<OperationEntry, 'name' | 'tool'> &
   Partial<Omit<OperationEntry, 'name' | 'tool' | 'kind'>>;
 
-const entries = new Map<string, OperationEntry>();
+/** What the page or a plug-in has made of the operation of one name. */
+interface Change {
+  /** Whether somebody else's operation of that name isn't there any more. */
+  hidesOther?: boolean;
+  entry?: OperationEntry;
+  /** What replaces parts of somebody else's operation. */
+  parts?: Pick<OperationEntry, 'execute' | 'manual'>;
+  /** The script of a plug-in that has made the change. */
+  script?: string | undefined;
+  /** Whether the plug-in was switched off since. It may then define the operation again. */
+  isEarlier?: boolean;
+}
 
-const ofKind = (kind: OperationEntry['kind']) => [...entries.values()].filter((entry) => entry.kind === kind);
+/** All that the page or a plug-in has made of the operations, by their names. */
+export type Changes = Map<string, Change>;
+
+const ownChanges: Changes = new Map();
+/** The changes that count now, in this order: the page's own, then those of the plug-ins that are on. */
+export const changesInUse = new Set([ownChanges]);
+
+function allEntries(): Map<string, OperationEntry> {
+  const entries = new Map<string, OperationEntry>();
+  for (const changes of changesInUse)
+    for (const [name, { hidesOther, entry, parts }] of changes) {
+      if (hidesOther) entries.delete(name);
+      if (entry && !clashOf(entry, entries)) entries.set(name, entry);
+      const changed = parts && entries.get(name);
+      if (changed) entries.set(name, { ...changed, ...parts });
+    }
+  return entries;
+}
+
+/** Why an operation can't stand beside these; empty if it can. */
+function clashOf({ name, tool }: OperationEntry, entries: ReadonlyMap<string, OperationEntry>): string {
+  if (entries.has(name)) return `操作重名（同一份定义不该注册两次）：${name}`;
+  const isTaken = tool !== '' && [...entries.values()].some((entry) => entry.tool === tool);
+  return isTaken ? `工具名重名：${tool}` : '';
+}
+
+const ofKind = (kind: OperationEntry['kind']) => [...allEntries().values()].filter((entry) => entry.kind === kind);
 
 /** Whether an operation can be offered now. One whose check fails can't. */
 function isAvailable(entry: OperationEntry): boolean {
@@ -130,12 +168,6 @@ function isAvailable(entry: OperationEntry): boolean {
 }
 
 const indexLine = (name: string, { desc }: OperationEntry) => inOneLine(`${name} — ${desc}`);
-
-function entryNamed(name: string, failure: string): OperationEntry {
-  const entry = entries.get(name);
-  if (!entry) throw new Error(failure + name);
-  return entry;
-}
 
 function show({ shownAs }: OperationEntry, args: Args, { run, row }: OperationContext) {
   if (!shownAs) return;
@@ -168,62 +200,96 @@ async function runAlone(operation: (context: OperationContext) => Promise<Operat
   }
 }
 
+function newEntry(definition: OperationDefinition): OperationEntry {
+  const name = definition.name.trim();
+  const tool = definition.tool.trim();
+  if (!name) throw new Error('操作必须有 name');
+  if (!/^[a-z]\w*$/i.test(tool)) throw new Error(`工具名必须是 ASCII snake_case：${tool}`);
+  return {
+    ...definition,
+    name,
+    tool,
+    ns: definition.ns ?? '',
+    kind: 'tool',
+    desc: definition.desc ?? '',
+    schema: definition.schema ?? { type: 'object', properties: {} },
+    risk: definition.risk ?? 'sensitive',
+    system: definition.system !== false,
+    foreign: definition.foreign === true,
+    indexHidden: definition.indexHidden === true,
+    hints: (definition.hints ?? []).filter(Boolean),
+    available: definition.available ?? (() => true),
+  };
+}
+
+/** The functions that change operations. They note in `changes` what they do. */
+export function changingOperations(changes: Changes) {
+  const note = (name: string, change: Change) => changes.set(name, { ...change, script: findCaller()?.script });
+
+  function mustKnow(name: string, failure: string) {
+    if (!changes.get(name)?.entry && !allEntries().has(name)) throw new Error(failure + name);
+  }
+
+  function replace(name: string, parts: NonNullable<Change['parts']>) {
+    const change = changes.get(name) ?? {};
+    if (change.entry) Object.assign(change.entry, parts);
+    else note(name, { ...change, parts: { ...change.parts, ...parts } });
+  }
+
+  return {
+    define(definition: OperationDefinition): OperationEntry {
+      const entry = newEntry(definition);
+      for (const [name, { hidesOther = false, isEarlier, entry: earlier }] of changes)
+        if (isEarlier && (name === entry.name || earlier?.tool === entry.tool)) changes.set(name, { hidesOther });
+      const clash = clashOf(entry, allEntries());
+      if (clash) throw new Error(clash);
+      note(entry.name, { ...changes.get(entry.name), entry });
+      return entry;
+    },
+
+    /** Adds a skill. A known skill keeps its first description; call `undefine` before to replace it. */
+    registerKnowledge(id: string, desc: string) {
+      const name = `skill:${id.trim()}`;
+      const change = changes.get(name);
+      if (name === 'skill:' || change?.entry) return;
+      const entry: OperationEntry = {
+        name,
+        tool: '',
+        ns: 'skill',
+        kind: 'knowledge',
+        desc,
+        schema: null,
+        risk: 'safe',
+        system: false,
+        foreign: true,
+        available: () => true,
+      };
+      note(name, { ...change, entry });
+    },
+
+    undefine(given: string): boolean {
+      const name = given.trim();
+      const isKnown = allEntries().has(name);
+      changes.delete(name);
+      if (allEntries().has(name)) note(name, { hidesOther: true });
+      return isKnown;
+    },
+
+    setExec(name: string, execute: Executor) {
+      mustKnow(name, 'setExec 的操作还没注册：');
+      if (typeof execute !== 'function') throw new Error(`setExec 需要函数：${name}`);
+      replace(name, { execute });
+    },
+
+    setManual(name: string, manual: Manual) {
+      mustKnow(name, 'setManual 的操作还没注册：');
+      replace(name, { manual });
+    },
+  };
+}
+
 export const OstrelOps = {
-  define(definition: OperationDefinition): OperationEntry {
-    const name = definition.name.trim();
-    const tool = definition.tool.trim();
-    if (!name) throw new Error('操作必须有 name');
-    if (entries.has(name)) throw new Error(`操作重名（同一份定义不该注册两次）：${name}`);
-    if (!/^[a-z]\w*$/i.test(tool)) throw new Error(`工具名必须是 ASCII snake_case：${tool}`);
-    if (ofKind('tool').some((entry) => entry.tool === tool)) throw new Error(`工具名重名：${tool}`);
-    const entry: OperationEntry = {
-      ...definition,
-      name,
-      tool,
-      ns: definition.ns ?? '',
-      kind: 'tool',
-      desc: definition.desc ?? '',
-      schema: definition.schema ?? { type: 'object', properties: {} },
-      risk: definition.risk ?? 'sensitive',
-      system: definition.system !== false,
-      foreign: definition.foreign === true,
-      indexHidden: definition.indexHidden === true,
-      hints: (definition.hints ?? []).filter(Boolean),
-      available: definition.available ?? (() => true),
-    };
-    entries.set(name, entry);
-    return entry;
-  },
-
-  /** Adds a skill. A known skill keeps its first description; call `undefine` before to replace it. */
-  registerKnowledge(id: string, desc: string) {
-    const name = `skill:${id.trim()}`;
-    if (name === 'skill:' || entries.has(name)) return;
-    entries.set(name, {
-      name,
-      tool: '',
-      ns: 'skill',
-      kind: 'knowledge',
-      desc,
-      schema: null,
-      risk: 'safe',
-      system: false,
-      foreign: true,
-      available: () => true,
-    });
-  },
-
-  undefine: (name: string): boolean => entries.delete(name.trim()),
-
-  setExec(name: string, executor: Executor) {
-    const entry = entryNamed(name, 'setExec 的操作还没注册：');
-    if (typeof executor !== 'function') throw new Error(`setExec 需要函数：${name}`);
-    entry.execute = executor;
-  },
-
-  setManual(name: string, manual: Manual) {
-    entryNamed(name, 'setManual 的操作还没注册：').manual = manual;
-  },
+  ...changingOperations(ownChanges),
 
   /** The operation's manual; empty when there is none. */
   manualFor(id: string): string {
@@ -236,15 +302,15 @@ export const OstrelOps = {
     }
   },
 
-  get: (name: string): OperationEntry | null => entries.get(name) ?? null,
+  get: (name: string): OperationEntry | null => allEntries().get(name) ?? null,
 
   /** Finds an operation by its own name or, failing that, by its tool's. */
   resolve(id: string): OperationEntry | null {
     const name = id.trim();
-    return entries.get(name) ?? ofKind('tool').find(({ tool }) => tool === name) ?? null;
+    return allEntries().get(name) ?? ofKind('tool').find(({ tool }) => tool === name) ?? null;
   },
 
-  list: (kind?: OperationEntry['kind']): OperationEntry[] => (kind ? ofKind(kind) : [...entries.values()]),
+  list: (kind?: OperationEntry['kind']): OperationEntry[] => (kind ? ofKind(kind) : [...allEntries().values()]),
 
   availableOps: (): OperationEntry[] => ofKind('tool').filter(isAvailable),
 

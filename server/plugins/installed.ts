@@ -9,7 +9,8 @@ export async function readInstalled(mods: string): Promise<ModManifest[]> {
   return found.filter((plugin) => plugin !== null);
 }
 
-async function readPlugin(mods: string, dir: string): Promise<ModManifest | null> {
+/** The plug-in in a folder of `mods/`. Null when there is no such folder. */
+export async function readPlugin(mods: string, dir: string): Promise<ModManifest | null> {
   const folder = join(mods, dir);
   // Authors also put links to their working folders here.
   const found = await stat(folder).catch(() => null);

@@ -219,6 +219,30 @@ test('browsers get the files of a plug-in, and each only once', async () => {
   expect(await (await fetch(url, { headers })).text()).toBe('new');
 });
 
+test('the pages of a plug-in run no scripts while it is off, also where the browser has kept them', async () => {
+  await folder('demo-1.0', { id: 'demo' }, { 'help.html': '<script></script>' });
+  await folder('eager', { defaultEnabled: true }, { 'help.html': '' });
+  const save = async (data: object) => {
+    const body = JSON.stringify({ data });
+    const headers = { 'content-type': 'application/json' };
+    expect((await fetch(`${server.url}/api/store`, { method: 'POST', headers, body })).ok).toBe(true);
+  };
+  let etag = '';
+  const open = async (dir: string) => {
+    const reply = await fetch(`${server.url}/mods/${dir}/help.html`, { headers: { 'if-none-match': etag } });
+    etag = reply.headers.get('etag')!;
+    return [reply.status, reply.headers.get('content-security-policy')];
+  };
+  const own = "frame-ancestors 'self'";
+  expect(await open('demo-1.0')).toEqual([200, `${own}, sandbox`]);
+  await save({ ostrel_plugin_demo: '1' });
+  expect(await open('demo-1.0')).toEqual([200, own]);
+  expect(await open('eager')).toEqual([200, own]);
+  await save({ ostrel_plugins_enabled: '0' });
+  expect(await open('eager')).toEqual([200, `${own}, sandbox`]);
+  await save({ ostrel_plugins_enabled: null, ostrel_plugin_demo: null });
+});
+
 test('nothing but the files of plug-ins is served', async () => {
   await folder('demo', {}, { '.hidden': '', 'index.html': '' });
   await symlink(server.dataDir, join(mods, 'demo', 'out'));

@@ -9,11 +9,12 @@ import type { PluginChangeReply, PluginFolderReply } from '../../common/protocol
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { isThisComputer } from '../access/guard.ts';
 import { Refused } from '../http.ts';
+import type { Values } from '../store/values.ts';
 import { findWithin, servePluginFile } from './files.ts';
 import type { Mods } from './mods.ts';
 import { installUpload } from './upload.ts';
 
-export function pluginRoutes(mods: Mods) {
+export function pluginRoutes(mods: Mods, values: Pick<Values, 'part'>) {
   const routes = new Hono();
 
   routes.get(ROUTES.plugins, async (c) => c.json(await mods.list()));
@@ -23,7 +24,7 @@ export function pluginRoutes(mods: Mods) {
     return c.json(await mods.list());
   });
 
-  routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods));
+  routes.get(`${ROUTES.pluginFiles}*`, (c) => servePluginFile(c, mods, values));
 
   routes.post(ROUTES.installPlugin, async (c) => {
     return c.json(installedReply(await installUpload(c, mods.install, 'plugin.zip')));

@@ -8,6 +8,8 @@ interface Contribution {
   deactivate?(): void;
   /** Takes the contribution back for good. Without this function, `deactivate` does. */
   dispose?(): void;
+  /** Called when the plug-in starts anew: adds to its next run what code has added that won't run again. */
+  handOver?(next: ModRun): void;
 }
 
 export class ModRun {
@@ -63,13 +65,14 @@ export class ModRun {
       this.#call(each, 'deactivate', 'deactivate 失败（继续处理其余注册项）');
   }
 
-  /** Ends the run. What its code still tries to register is ignored. */
-  dispose() {
+  /** Ends the run. What its code still tries to register is ignored. `next` is the run that follows, if there is one. */
+  dispose(next?: ModRun) {
     const contributions = [...this.#contributions].reverse();
     this.#contributions.clear();
     for (const each of contributions) this.#release(each);
     this.#isActive = false;
     this.#lifecycle.abort();
+    if (next) for (const each of contributions.reverse()) each.handOver?.(next);
   }
 
   #release(contribution: Contribution) {
@@ -78,7 +81,7 @@ export class ModRun {
     if (step) this.#call(contribution, step, '释放注册项失败');
   }
 
-  #call(contribution: Contribution, step: keyof Contribution, failure: string) {
+  #call(contribution: Contribution, step: 'activate' | 'deactivate' | 'dispose', failure: string) {
     try {
       contribution[step]?.();
     } catch (error) {

@@ -15,7 +15,9 @@ import {
   registry,
   type MissingDep,
   type ModEntry,
+  type ModPackage,
 } from '../registry.ts';
+import { allStarted, takeReloading } from '../reload-loops.ts';
 import { discover } from '../requests.ts';
 import { loadOne } from './load.ts';
 import { findMissingDeps, pullUpPrerequisites, sortByDependency, withoutRings } from './prerequisites.ts';
@@ -42,11 +44,9 @@ async function findAndLoad(): Promise<ModEntry[]> {
     return [];
   }
   manifests.forEach(takeManifest);
-  for (const frozen of takeFrozen()) {
-    const entry = registry.get(frozen.id);
-    if (entry && entry.state !== 'ready' && isSamePackage(entry.manifest, frozen))
-      autoDisableBroken(entry, '上次启动它时，页面停住不动了（多半是死循环）');
-  }
+  for (const frozen of takeFrozen()) keepOff(frozen, '上次启动它时，页面停住不动了（多半是死循环）');
+  const reloading = takeReloading();
+  if (reloading) keepOff(reloading, '它启动以后，页面就自己重新载入，接连几次都是这样');
   pullUpPrerequisites(manifests);
   for (const [id, missing] of findMissingDeps(manifests)) reportMissing(id, missing);
 
@@ -64,9 +64,16 @@ async function findAndLoad(): Promise<ModEntry[]> {
     }
     entries.push(entry);
   }
+  allStarted();
   logLoadSummary(entries);
   modsChanged.call();
   return entries;
+}
+
+/** Switches off here what has made an earlier page unusable. */
+function keepOff(plugin: ModPackage, reason: string) {
+  const entry = registry.get(plugin.id);
+  if (entry && entry.state !== 'ready' && isSamePackage(entry.manifest, plugin)) autoDisableBroken(entry, reason);
 }
 
 const NO_PLUGINS = {

@@ -2,11 +2,15 @@
  * Starts plug-ins and stops them. Even while one starts, the user's last wish counts, and that is the stored switch.
  */
 import { withTimeout } from '../../../base/with-timeout.ts';
+import { HAS_EMBEDDED_SERVER } from '../../../platform/edition.ts';
+import { saveNow } from '../../../platform/store/index.ts';
 import { createHostApi } from '../api/index.ts';
 import { dispatch } from '../bus.ts';
+import { noteRun } from '../callers.ts';
 import { clearModFailure, noteStart, readSharedFailure } from '../failures.ts';
 import { autoDisableBroken, guardModAsync, messageOf } from '../faults.ts';
 import { isSamePackage, justForgotten, modsChanged, registry, type MissingDep, type ModEntry } from '../registry.ts';
+import { keepApart, watchStart } from '../reload-loops.ts';
 import { ModRun } from '../run.ts';
 import { addStyleSheet } from '../style-sheets.ts';
 import { forgetSwitch, isModEnabled, isOnHere, modsGloballyEnabled, setModEnabled } from '../switches.ts';
@@ -84,6 +88,10 @@ async function start(entry: ModEntry) {
 const isOff = ({ state }: ModEntry) => state === 'disabled';
 
 async function load(entry: ModEntry) {
+  // As long as the server takes the plug-in for switched off, none of its own pages and workers can run a script.
+  if (!HAS_EMBEDDED_SERVER) await saveNow();
+  await keepApart();
+  if (!isWanted(entry)) return stop(entry);
   entry.manifest = entry.update ?? entry.manifest;
   entry.update = undefined;
   const { run, manifest } = entry;
@@ -103,17 +111,18 @@ async function load(entry: ModEntry) {
 /** Runs the plug-in's scripts and its factory. False when the plug-in has failed, or nobody wants it any more. */
 async function runCode(entry: ModEntry): Promise<boolean> {
   const { manifest, run: earlier } = entry;
-  earlier?.dispose();
   if (earlier && !isSamePackage(earlier.manifest, manifest)) forgetScripts(earlier.manifest);
   else if (earlier?.hasFailed) runEntryAgain(manifest);
   const run = new ModRun(manifest);
+  noteRun(run);
+  earlier?.dispose(run);
   Object.assign(entry, {
     run,
     api: null,
     regName: undefined,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
-  const noteEnd = noteStart(manifest);
+  const noteEnds = [noteStart(manifest), watchStart(manifest)];
   try {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
@@ -139,7 +148,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     console.error(`[Mod:${manifest.id}] 加载失败（已自动停用，不影响其他插件）`, error);
     return false;
   } finally {
-    noteEnd();
+    for (const noteEnd of noteEnds) noteEnd();
   }
 }
 

@@ -144,3 +144,10 @@ export function forgetScripts({ dir }: ModManifest) {
   for (const src of loadedScripts) if (src.startsWith(modBase(dir))) loadedScripts.delete(src);
   for (const [name, registration] of registrations) if (registration.dir === dir) registrations.delete(name);
 }
+
+/** Whether the next start of a plug-in runs this script. Browsers run each module only once in a page. */
+export function willRunAgain(script: string): boolean {
+  const isIn = (sources: Set<string>) =>
+    [...sources].some((src) => new URL(src.replace(/[?#].*/s, ''), location.href).href === script);
+  return isIn(everLoaded) && !isIn(loadedScripts);
+}

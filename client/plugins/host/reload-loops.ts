@@ -1,0 +1,95 @@
+/**
+ * A plug-in that loads the page anew, or leads it elsewhere, whenever it starts would lock the user out. So each tab counts
+ * the pages that a script has left soon after a plug-in had started. At the third, whoever is to blame stays off. Where
+ * nothing shows which plug-in that is, the third page starts them far apart, and it is the one that has started last.
+ */
+import { isRecord, parseJson } from '../../base/json.ts';
+import { pause } from '../../base/pause.ts';
+import { findCaller } from './callers.ts';
+import type { ModPackage } from './registry.ts';
+
+const KEY = 'ostrel_mods_left';
+const LIMIT = 3;
+/** The time after a plug-in's start in which it is held responsible. */
+const SOON_MS = 8000;
+
+interface Departure {
+  plugin: ModPackage;
+  /** Whether the plug-in's code was seen to do it. */
+  isCertain: boolean;
+}
+
+interface Note extends Departure {
+  /** How many pages in a row were left like this. */
+  count: number;
+}
+
+/** The plug-in that has started last, and until when it is held responsible. */
+let latest: { plugin: ModPackage; until: number } | null = null;
+/** What is making the browser leave the page; null while nothing does. */
+let departure: Departure | null = null;
+
+const packageOf = ({ id, dir, version, installedAt }: ModPackage): ModPackage => ({ id, dir, version, installedAt });
+
+/** Returns a function to be called when the plug-in has started, or failed to. */
+export function watchStart(plugin: ModPackage): () => void {
+  const start = { plugin: packageOf(plugin), until: Infinity };
+  latest = start;
+  return () => void (start.until = Date.now() + SOON_MS);
+}
+
+/** The plug-in that keeps the page from staying open; null when there is none. */
+export function takeReloading(): ModPackage | null {
+  const note = readNote();
+  if (!note || note.count < LIMIT) return null;
+  writeNote(null);
+  return note.plugin;
+}
+
+/** To be awaited before a start: on the page that is to show who is to blame, until the last start is long enough ago. */
+export async function keepApart() {
+  const note = readNote();
+  if (latest && note?.count === LIMIT - 1 && !note.isCertain) await pause(latest.until - Date.now());
+}
+
+/** To be called when all plug-ins have started. If the page then stays open, the count begins anew. */
+export const allStarted = () => void setTimeout(() => writeNote(null), SOON_MS);
+
+function noteLeaving() {
+  if (!latest || Date.now() > latest.until) return;
+  const caller = findCaller()?.run.manifest;
+  departure = { plugin: caller ? packageOf(caller) : latest.plugin, isCertain: caller !== undefined };
+}
+
+// Browsers tell of this event when a script or a page's own refresh leads away, not when the user does so by the browser's
+// buttons or keys. Older ones don't know it; there, the user is known by a press a moment before.
+if ('navigation' in window)
+  window.navigation.addEventListener('navigate', ({ userInitiated, destination, downloadRequest }) => {
+    if (!userInitiated && !destination.sameDocument && downloadRequest === null) noteLeaving();
+  });
+else
+  addEventListener('pagehide', () => {
+    if (!navigator.userActivation.isActive) noteLeaving();
+  });
+
+addEventListener('pagehide', () => {
+  if (departure) writeNote({ ...departure, count: (readNote()?.count ?? 0) + 1 });
+});
+
+function readNote(): Note | null {
+  try {
+    const note = parseJson(sessionStorage.getItem(KEY) ?? '');
+    return isRecord(note) && isRecord(note.plugin) ? (note as unknown as Note) : null;
+  } catch {
+    return null;
+  }
+}
+
+function writeNote(note: Note | null) {
+  try {
+    if (note) sessionStorage.setItem(KEY, JSON.stringify(note));
+    else sessionStorage.removeItem(KEY);
+  } catch {
+    // Without the tab's storage, nothing is counted.
+  }
+}
