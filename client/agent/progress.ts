@@ -66,6 +66,8 @@ export class Progress {
   readonly record: string[] = [];
   /** The arguments of the steps that the user has refused. */
   readonly refusals: Args[] = [];
+  /** What the user has allowed until the task ends, such as a site, each by a key of its own. */
+  readonly consents = new Set<string>();
   /** What the persona has promised, but nobody will do. She hasn't been told yet. */
   readonly brokenPromises: Outcome[] = [];
   /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */

@@ -41,19 +41,34 @@ const OUTDATED = '用户允许以后，权限或目标又有了变化，所以�
 
 /** Sends a request. If the server wants the user's consent, asks them and sends it once more. */
 export async function withConsent<Reply extends AgentReply>(
-  { run, row }: OperationContext,
+  context: OperationContext,
   send: (consent: Reply | null) => Promise<Reply>,
   questionFor: (reply: Reply) => Question | null,
 ): Promise<Reply> {
   const reply = await send(null);
   const question = questionFor(reply);
   if (!question) return succeeded(reply);
-  updateTurnTool(row, { result: question.waiting });
-  if (!(await requestApproval(run, question))) throw new NotAllowed(question.refused);
-  updateTurnTool(row, { result: question.allowed, resetTimer: true });
+  await ask(context, question);
   const final = await send(reply);
   if (questionFor(final)) throw new Error(OUTDATED);
   return succeeded(final);
+}
+
+/**
+ * Asks the user, but only once in a task for everything with the same `key`: their consent holds until the task ends.
+ * Throws if they refuse.
+ */
+export async function askForConsent(context: OperationContext, question: Question, key: string) {
+  const { consents } = context.run.progress;
+  if (consents.has(key)) return;
+  await ask(context, question);
+  consents.add(key);
+}
+
+async function ask({ run, row }: OperationContext, question: Question) {
+  updateTurnTool(row, { result: question.waiting });
+  if (!(await requestApproval(run, question))) throw new NotAllowed(question.refused);
+  updateTurnTool(row, { result: question.allowed, resetTimer: true });
 }
 
 /** Returns the reply of a successful step. Throws the reason if the step failed. */
