@@ -41,6 +41,7 @@ export const WEB_SEARCH: OperationDefinition = {
   },
   risk: 'safe',
   isAnswer: true,
+  isPublic: () => true,
   hints: ['搜索', '搜一下', '查一下', '最新', '新闻', '现在', '多少钱', '是谁', '什么是'],
   available: isReady,
   manual: MANUAL,
