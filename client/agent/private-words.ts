@@ -10,7 +10,7 @@ import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { ADDRESS_END, onlyShows, readAddress, textsIn } from './look-ups.ts';
-import { OstrelOps } from './ops.ts';
+import { type OperationResult, OstrelOps } from './ops.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
 /** So many letters in a row are no coincidence. */
@@ -67,6 +67,7 @@ interface Texts {
   open: string[];
   /** Those of both in which she can't have composed an address. */
   withAddresses: string[];
+  memory: string;
 }
 
 function textsFor({ conversationId }: AgentRun): Texts {
@@ -86,7 +87,8 @@ function textsFor({ conversationId }: AgentRun): Texts {
   return {
     secret: [...textsOf(results.filter(({ tellable }) => tellable !== 'all')), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
-    withAddresses: [...open, ...textsOf(results.filter(({ tellable }) => tellable === 'addresses')), memory],
+    withAddresses: textsOf(results.filter(({ tellable }) => tellable)),
+    memory,
   };
 }
 
@@ -128,8 +130,18 @@ function textInBase64(token: string): string | null {
   }
 }
 
-/** The private words in a text that is to leave, the longest first. */
-export const privateWordsIn = (run: AgentRun, sent: string): string[] => wordsFrom(run, textsFor(run), sent);
+/**
+ * The private words in a text or an address that is to leave, the longest first. An address that others have written says
+ * nothing, and she may go on from there.
+ */
+export function privateWordsIn(run: AgentRun, sent: string): string[] {
+  const texts = textsFor(run);
+  const words = wordsFrom(run, texts, sent);
+  if (words.length === 0) return [];
+  const rest = withoutKnownBeginning(run, texts, sent);
+  const left = rest === sent ? words : wordsFrom(run, texts, rest);
+  return namesOnlyTopic(left, sent) ? [] : left;
+}
 
 function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string[] {
   const forms = readings(sent).map(spelled);
@@ -163,21 +175,11 @@ function isInWordsOf(request: string, row: string): boolean {
   const words = row.match(/[\da-z]+/g) ?? [];
   const pairs = row.split(/[\da-z]+/).flatMap((part) => Array.from(part.slice(1), (next, at) => part[at]! + next));
   const known = pairs.filter((pair) => request.includes(pair));
-  return pairs.length > 0 && known.length * 4 >= pairs.length * 3 && words.every((word) => request.includes(word));
-}
-
-/** The private words in an address. One that others have written says nothing, and she may go on from there. */
-export function privateWordsInAddress(run: AgentRun, address: string): string[] {
-  const texts = textsFor(run);
-  const words = wordsFrom(run, texts, address);
-  if (words.length === 0) return [];
-  const rest = withoutKnownBeginning(address, texts.withAddresses);
-  const left = rest === address ? words : wordsFrom(run, texts, rest);
-  return namesOnlyTopic(left, address) ? [] : left;
+  return pairs.length > 0 && known.length * 3 >= pairs.length * 2 && words.every((word) => request.includes(word));
 }
 
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
-function withoutKnownBeginning(address: string, texts: readonly string[]): string {
+function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
   const host = readAddress(address)?.hostname;
   if (!host) return address;
   const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
@@ -188,11 +190,13 @@ function withoutKnownBeginning(address: string, texts: readonly string[]): strin
       // Part of a longer name is another host.
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
-      for (const known of [found, found.replace(/\.git$/, ''), host].map(lettersIn))
+      const own = [found, found.replace(/\.git$/, '')].map(lettersIn).filter((known) => !progress.told.includes(known));
+      for (const known of [lettersIn(host), ...(source === memory ? [] : own)])
         if (known.length > length && letters.startsWith(known)) length = known.length;
     }
   };
-  texts.forEach(learnFrom);
+  // Her memory is in her own words: it tells only which sites there are.
+  [memory, ...withAddresses].forEach(learnFrom);
   for (const conversation of state.conversations)
     for (const message of eachMessage(conversation)) if (message.role === 'user') learnFrom(message.text);
   return length === 0 ? address : text.slice(places[length] ?? text.length);
@@ -215,16 +219,22 @@ function namesOnlyTopic(words: readonly string[], address: string): boolean {
 
 /**
  * What she may tell of a step's result without asking: see `ChatMessage.tellable`. Notes in the run what later results
- * may therefore repeat of her own words.
+ * may hold of her own words.
  */
-export function tellableOf(run: AgentRun, name: string, args: Record<string, unknown>): ChatMessage['tellable'] {
+export function tellableOf(
+  run: AgentRun,
+  name: string,
+  args: Record<string, unknown>,
+  { foreign }: OperationResult,
+): ChatMessage['tellable'] {
   const { progress } = run;
   const operation = OstrelOps.resolve(name);
   if (operation?.isPublic?.(args)) {
     // A page shows what was typed or searched there.
-    progress.hasTold ||= privateWordsIn(run, textsIn(args).join('\n')).length > 0;
-    return progress.hasTold ? 'addresses' : 'all';
+    const told = textsIn(args).join('\n');
+    if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
+    return progress.told ? 'addresses' : 'all';
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
-  return progress.hasWritten ? undefined : 'addresses';
+  return foreign && !progress.hasWritten ? 'addresses' : undefined;
 }

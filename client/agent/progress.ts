@@ -73,8 +73,8 @@ export class Progress {
   readonly consents = new Map<string, boolean>();
   /** Whether she has run or written something: what she reads from then on may be her own work. */
   hasWritten = false;
-  /** Whether she has told the web something private: what she reads there from then on may repeat it. */
-  hasTold = false;
+  /** The letters of all private things that she has told the web: what she reads there from then on may repeat them. */
+  told = '';
   /** What the persona has promised, but nobody will do. She hasn't been told yet. */
   readonly brokenPromises: Outcome[] = [];
   /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */

@@ -96,7 +96,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
     if (!withdrawn && !outcome.isAlone) run.progress.refusals.push(args);
     return withdrawn ?? outcome;
   });
-  const result = outcome.refused ? outcome : { ...outcome, tellable: tellableOf(run, name, args) };
+  const result = outcome.refused ? outcome : { ...outcome, tellable: tellableOf(run, name, args, outcome) };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
   const line = isLeft ? '' : `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;

@@ -5,7 +5,7 @@ import { currentAgentAccess } from '../../state/agent-access.ts';
 import { literalText } from '../../ui/modal/literal.ts';
 import { readAddress } from '../look-ups.ts';
 import type { OperationContext } from '../ops.ts';
-import { privateWordsIn, privateWordsInAddress } from '../private-words.ts';
+import { privateWordsIn } from '../private-words.ts';
 import { askForConsent, type Question } from './server-requests.ts';
 
 const MAX_SITE = 80;
@@ -26,7 +26,7 @@ interface Sending {
 export async function askBeforeSending(context: OperationContext, { address = '', text = '', place = '' }: Sending) {
   const site = readAddress(address);
   if (currentAgentAccess() === 'full' || (site && isLocalAddress(site.href))) return;
-  const words = [...privateWordsInAddress(context.run, address), ...privateWordsIn(context.run, text)];
+  const words = [address, text].flatMap((each) => privateWordsIn(context.run, each));
   const to = site?.host ?? place;
   if (words.length > 0) await askForConsent(context, questionBeforeSending(to, words), `发送 ${to}`);
 }
