@@ -15,7 +15,7 @@ export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?
 export const isAddress = (value: string, name = ''): boolean =>
   addressesIn(value)[0] === value.trim() ||
   WITHOUT_SCHEME.test(value.trim()) ||
-  (NAMES_ADDRESS.test(name) && /^\S+\.\S+$/.test(value.trim()));
+  (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S+$/.test(value.trim()));
 
 /** All texts of a step's arguments, also the names that she has given to parts of them. */
 export const textsIn = (value: unknown): string[] =>
@@ -29,14 +29,22 @@ export function readAddress(address: string): URL | null {
   return URL.canParse(whole) ? new URL(whole) : null;
 }
 
+/** Arguments that lead to no other command, and into no file. */
+const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
+
 /**
- * Commands that show what is there, one thing at a time. Whoever puts two texts together, or formats one, can compose an
- * address from them.
+ * Commands that show what is there, as it is. Whoever joins two texts without a gap, or formats one, can compose an address
+ * from them.
  */
 const SHOWING = new RegExp(
-  String.raw`^\s*(?:git remote(?: -v| get-url [\w-]+)?|git status|pwd|ls|dir|date|whoami|` +
-    String.raw`(?:cat|type|head|tail|ls|dir|get-content|gc|get-childitem|gci)(?: -[a-z]+)*(?: "[^"$\x60*?]+"| [^\s"'$\x60*?|&;<>(){}]+))\s*$`,
+  `^(?:${[
+    `(?:ls|dir|pwd|whoami|hostname|uname|which|where|du|df|wc|grep|findstr|select-string|get-childitem|gci)${PLAIN}`,
+    String.raw`(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)*(?: "[^"$\x60*?\n]+"| [^\s"'$\x60|&;<>(){},*?]+)`,
+    String.raw`git (?:status|remote|branch|log|diff)(?: -[\w-]+)*|git remote get-url [\w-]+`,
+    String.raw`[\w.-]+ (?:-v|--version)`,
+  ].join('|')})$`,
   'i',
 );
 
-export const onlyShows = (command: unknown): boolean => typeof command === 'string' && SHOWING.test(command);
+/** Whether a command only shows something, so that nothing in its output is her own work. */
+export const onlyShows = (command: unknown): boolean => typeof command === 'string' && SHOWING.test(command.trim());

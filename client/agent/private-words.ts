@@ -163,7 +163,6 @@ function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string
       while (known.has(rowAt(letters, at + 1))) at += 1;
       const end = at + ROW;
       if (!isInWordsOf(request, letters.slice(start, end))) found.push(text.slice(places[start], places[end - 1]! + 1));
-      at = end - 1;
     }
     return found;
   });

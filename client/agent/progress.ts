@@ -177,7 +177,7 @@ export class Progress {
    */
   isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (this.hasAsked || this.refusals.length > 0) return false;
+    if (this.hasAsked || this.refusals.length > 0 || [...this.consents.values()].includes(false)) return false;
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
     if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;

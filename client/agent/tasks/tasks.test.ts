@@ -49,7 +49,9 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
   expect(notices).toHaveBeenCalledTimes(1);
 
   extractAndCreateTasks(
-    ['记得给住在杭州的外婆打电话问她的膝盖好了没有', '二', '三', '四'].map((name) => `[任务:明天 08:00 ${name}]`).join(''),
+    ['记得给住在杭州的外婆打电话问她的膝盖好了没有', '二', '三', '四']
+      .map((name) => `[任务:明天 08:00 ${name}]`)
+      .join(''),
   );
   expect(notices.mock.calls[1]![0].message).toMatch(/\n「记得给住在杭州的外婆打电话问她的膝盖好了…」「二」「三」等$/);
 });

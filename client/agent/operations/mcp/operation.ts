@@ -78,7 +78,7 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
 }
 
 /** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
-const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|(?:^|_)(?:type|fill)(?:_|$)/i.test(tool);
+const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
 
 /** The address that a tool is to ask; undefined where it gets none. */
 const addressIn = (args: Record<string, unknown>): string | undefined =>
