@@ -17,6 +17,14 @@ export const isAddress = (value: string, name = ''): boolean =>
   WITHOUT_SCHEME.test(value.trim()) ||
   (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S+$/.test(value.trim()));
 
+/** The first argument that is an address, also within others; undefined when there is none. */
+export function addressAmong(value: unknown, name = ''): string | undefined {
+  if (typeof value !== 'object' || value === null)
+    return isAddress(String(value ?? ''), name) ? String(value) : undefined;
+  const parts = Object.entries(value).map(([key, part]) => addressAmong(part, Array.isArray(value) ? name : key));
+  return parts.find((part) => part !== undefined);
+}
+
 /** All texts of a step's arguments, also the names that she has given to parts of them. */
 export const textsIn = (value: unknown): string[] =>
   typeof value === 'object' && value !== null

@@ -135,6 +135,7 @@ function textInBase64(token: string): string | null {
  * nothing, and she may go on from there.
  */
 export function privateWordsIn(run: AgentRun, sent: string): string[] {
+  if (sent.length < ROW) return [];
   const texts = textsFor(run);
   const words = wordsFrom(run, texts, sent);
   if (words.length === 0) return [];

@@ -5,7 +5,7 @@ import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state
 import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
 import { type OperationContext, type OperationDefinition, OstrelOps } from '../../ops.ts';
-import { addressesIn, isAddress, textsIn } from '../../look-ups.ts';
+import { addressAmong, addressesIn, isAddress, textsIn } from '../../look-ups.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
@@ -40,7 +40,7 @@ function operationFor(name: string, server: McpServerTools, tool: McpTool): Oper
     desc: `${desc}（来自 MCP 服务器「${source}」）`,
     schema: tool.inputSchema,
     foreign: true,
-    isPublic: (args) => usesBrowser(tool.name) || addressIn(args) !== undefined,
+    isPublic: (args) => usesBrowser(tool.name) || addressAmong(args) !== undefined,
     available: () =>
       !agentAccessDisabled() && state.settings.mcpServers.some(({ id, enabled }) => enabled && id === server.id),
     manual: `这是一个外部 MCP 工具（来自服务器「${source}」）。
@@ -80,19 +80,18 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
 /** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
 const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
 
-/** The address that a tool is to ask; undefined where it gets none. */
-const addressIn = (args: Record<string, unknown>): string | undefined =>
-  Object.entries(args).flatMap(([name, value]) => (isAddress(String(value), name) ? String(value) : []))[0];
-
-/** All that a tool is given beside an address may go there. Other tools only see the addresses within a text. */
-async function askBeforeCall(context: OperationContext, place: string, tool: string, args: Record<string, unknown>) {
+/**
+ * All that a tool is given beside an address may go there, and what is typed may go anywhere. Other tools only see the
+ * addresses within a text.
+ */
+async function askBeforeCall(context: OperationContext, source: string, tool: string, args: Record<string, unknown>) {
   const texts = textsIn(args);
-  const address = addressIn(args);
+  const address = addressAmong(args);
   for (const each of texts.flatMap(addressesIn))
     if (each !== address) await askBeforeSending(context, { address: each });
   if (!address && !usesBrowser(tool)) return;
-  const text = texts.filter((each) => each !== address).join('\n');
-  await askBeforeSending(context, { address, text, place });
+  const text = texts.filter((each) => !isAddress(each) && each !== address).join('\n');
+  await askBeforeSending(context, { address, text, place: `「${source}」打开的网页` });
 }
 
 /** The values of the arguments. Their names stand in the row's details. */
