@@ -21,6 +21,7 @@ test.each([
 
 test.each([
   ['https://a.example/b?c=d', '', true],
+  ['https://a.example/?d=血压偏高，三个月后 复查', '', true],
   ['a.example/?c=d', '', true],
   ['a.example', 'url', true],
   ['sk-1:x@a.example', 'url', true],

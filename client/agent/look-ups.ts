@@ -4,6 +4,8 @@
 export const ADDRESS_END = /[\s"'`<>|\\，。；、！？）】」》]|$/;
 
 const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）】」》]+/gi;
+/** Whatever follows is part of it, blanks and Chinese marks as well. */
+const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):\/\//i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
 const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
 const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
@@ -11,11 +13,11 @@ const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
 /** The addresses in a text. */
 export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?? [];
 
-/** Whether an argument, by its value or else its name, is one address and nothing more. */
+/** Whether an argument is an address, by its value or else its name. */
 export const isAddress = (value: string, name = ''): boolean =>
-  addressesIn(value)[0] === value.trim() ||
+  BEGINS_AS_ADDRESS.test(value) ||
   WITHOUT_SCHEME.test(value.trim()) ||
-  (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S+$/.test(value.trim()));
+  (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));
 
 /** The first argument that is an address, also within others; undefined when there is none. */
 export function addressAmong(value: unknown, name = ''): string | undefined {

@@ -26,7 +26,8 @@ interface Sending {
 export async function askBeforeSending(context: OperationContext, { address = '', text = '', place = '' }: Sending) {
   const site = readAddress(address);
   if (currentAgentAccess() === 'full' || (site && isLocalAddress(site.href))) return;
-  const words = [address, text].flatMap((each) => privateWordsIn(context.run, each));
+  const found = new Set([address, text].flatMap((each) => privateWordsIn(context.run, each)));
+  const words = [...found].sort((one, other) => other.length - one.length);
   const to = site?.host ?? place;
   if (words.length > 0) await askForConsent(context, questionBeforeSending(to, words), `发送 ${to}`);
 }

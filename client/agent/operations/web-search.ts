@@ -63,7 +63,8 @@ export const WEB_SEARCH: OperationDefinition = {
     if (!query) return { ok: false, text: '没有给出要搜索的内容。请在 query 里写清楚要查什么。' };
     try {
       // Search services also open addresses.
-      for (const address of addressesIn(query)) await askBeforeSending(context, { address });
+      const [address] = addressesIn(query);
+      if (address) await askBeforeSending(context, { address, text: query });
     } catch (error) {
       return failureOf(error);
     }
