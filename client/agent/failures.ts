@@ -91,7 +91,8 @@ function addExplanation(run: AgentRun, reply: Reply | null): boolean {
 
 /** Tells the user of failures in the program's own words, for when the persona can't. */
 function tellFailures(run: AgentRun, failures: readonly OperationResult[]) {
-  for (const { foreign, text } of failures) insertAgentResult(run, `操作失败：${text}`, { foreign });
+  for (const { foreign, tellable, text } of failures)
+    insertAgentResult(run, `操作失败：${text}`, { foreign, tellable });
 }
 
 const shortened = (failure: OperationResult) => ({ ...failure, text: cutMiddle(failure.text, MAX_FAILURE) });

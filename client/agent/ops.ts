@@ -16,6 +16,8 @@ import { AgentRun } from './run.ts';
 export interface OperationResult extends Outcome {
   /** Whether the user should read the text of a refused step if the persona doesn't go on. */
   isForUser?: boolean;
+  /** Whether the user has refused this step alone. Others that lead to the same ask for themselves. */
+  isAlone?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
 }
@@ -95,6 +97,8 @@ interface OperationEntry {
   system: boolean;
   /** Whether others have written the operation's description and whatever it returns. */
   foreign: boolean;
+  /** Whether anybody may know what a step brings, such as a web page; by default it is the user's own affair. */
+  isPublic?(args: Args): boolean;
   /** Whether the operation is offered as a tool only, since the model isn't taught any tag for it. */
   indexHidden?: boolean;
   /** The tags for models that can't call tools, one a line. Missing when only the tool's name works as a tag. */

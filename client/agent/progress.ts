@@ -3,6 +3,7 @@
  * stops.
  */
 import { fingerprint } from '../../common/fingerprint.ts';
+import type { ChatMessage } from '../state/records.ts';
 import { asksUser } from './asks-user.ts';
 import { leavesOpen } from './leaves-open.ts';
 
@@ -53,6 +54,8 @@ export interface Outcome {
    * for words of this program alone. When missing, the text may still name something of others, such as a file.
    */
   foreign?: boolean;
+  /** As in a `ChatMessage`. */
+  tellable?: ChatMessage['tellable'];
 }
 
 /** Why a task can't go on. */
@@ -66,8 +69,12 @@ export class Progress {
   readonly record: string[] = [];
   /** The arguments of the steps that the user has refused. */
   readonly refusals: Args[] = [];
-  /** What the user has allowed until the task ends, such as a site, each by a key of its own. */
-  readonly consents = new Set<string>();
+  /** What the user has allowed or refused until the task ends, such as a site, each by a key of its own. */
+  readonly consents = new Map<string, boolean>();
+  /** Whether she has run or written something: what she reads from then on may be her own work. */
+  hasWritten = false;
+  /** The letters of all private things that she has told the web: what she reads there from then on may repeat them. */
+  told = '';
   /** What the persona has promised, but nobody will do. She hasn't been told yet. */
   readonly brokenPromises: Outcome[] = [];
   /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */
@@ -170,7 +177,7 @@ export class Progress {
    */
   isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (this.hasAsked || this.refusals.length > 0) return false;
+    if (this.hasAsked || this.refusals.length > 0 || [...this.consents.values()].includes(false)) return false;
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
     if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;

@@ -30,28 +30,33 @@ export function resultForModel({ ok, text, advice = '', foreign, terms }: Operat
 /** Adds the result of tool calls to the conversation, once for each. The model sees it, the user doesn't. */
 export function insertToolResults(run: AgentRun, calls: readonly ToolCall[], result: OperationResult) {
   const text = resultForModel(result);
-  const { foreign } = result;
-  const messages = calls.map(({ id }) => ({ role: 'tool' as const, toolCallId: id, text, hidden: true, foreign }));
+  const { foreign, tellable } = result;
+  const messages = calls.map(({ id }) => ({
+    role: 'tool' as const,
+    toolCallId: id,
+    text,
+    hidden: true,
+    foreign,
+    tellable,
+  }));
   addResultMessages(run, messages);
 }
 
 /** Adds the result of a tag to the conversation. The model sees it, and the user only if it `isForUser`. */
 export const insertTagResult = (run: AgentRun, result: OperationResult, isForUser = false) =>
-  insertAgentResult(run, resultForModel(result), { asContext: !isForUser, foreign: result.foreign });
+  insertAgentResult(run, resultForModel(result), { ...result, asContext: !isForUser });
 
 type Place = Pick<AgentRun, 'conversationId'>;
 
-interface ResultOptions {
+interface ResultOptions extends Pick<OperationResult, 'foreign' | 'tellable'> {
   /** Whether only the model reads the notice. */
   asContext?: boolean;
-  /** Whether others have written the text, as in an `OperationResult`. */
-  foreign?: boolean;
 }
 
 /** Adds a notice of the system to the conversation. */
-export function insertAgentResult(run: Place, text: string, { asContext, foreign }: ResultOptions = {}) {
+export function insertAgentResult(run: Place, text: string, { asContext, foreign, tellable }: ResultOptions = {}) {
   addResultMessages(run, [
-    { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }), foreign },
+    { role: 'ai', text: `${AGENT_RESULT_HEADING}\n${text}`, ...(asContext && { hidden: true }), foreign, tellable },
   ]);
 }
 

@@ -9,6 +9,7 @@ import { adviceForHalf, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import { OstrelOps, type OperationResult } from './ops.ts';
 import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
+import { tellableOf } from './private-words.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tag-grammar.ts';
@@ -84,7 +85,7 @@ export const leadOn = (results: readonly OperationResult[]): boolean =>
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
-  const result = await attempt(run, async () => {
+  const outcome = await attempt(run, async () => {
     if (mayServeRefusedAim(run.progress.refusals, name, args)) {
       OstrelOps.showStep(name, args, { run, row });
       return REFUSED_AIM;
@@ -92,9 +93,10 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
     const outcome = await OstrelOps.invoke(name, args, { run, row });
     if (!outcome.refused) return outcome;
     const withdrawn = refusalBy(run);
-    if (!withdrawn) run.progress.refusals.push(args);
+    if (!withdrawn && !outcome.isAlone) run.progress.refusals.push(args);
     return withdrawn ?? outcome;
   });
+  const result = outcome.refused ? outcome : { ...outcome, tellable: tellableOf(run, name, args, outcome) };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
   const line = isLeft ? '' : `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;

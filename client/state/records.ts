@@ -95,6 +95,11 @@ export interface ChatMessage {
   toolCallId?: string;
   /** Whether others have written the text of an operation's result. Missing where that isn't certain. */
   foreign?: boolean;
+  /**
+   * What the persona may tell others of an operation's result without asking the user: all of it, as of a web page, or
+   * only its addresses, which she can't have composed. Missing: nothing.
+   */
+  tellable?: 'all' | 'addresses';
   /** The services that have refused the message, by their hosts. */
   refusedBy?: Partial<Record<string, Refusal>>;
 }

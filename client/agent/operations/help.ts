@@ -21,6 +21,7 @@ export const HELP: OperationDefinition = {
     required: ['capability'],
   },
   risk: 'safe',
+  isPublic: () => true,
   indexHidden: true,
   hints: ['怎么用', '说明书', '参数'],
   manual: MANUAL,

@@ -17,7 +17,15 @@ export interface Question extends Approval {
 }
 
 /** The user has refused the step. The message is for the model. */
-class NotAllowed extends Error {}
+class NotAllowed extends Error {
+  /** As in an `OperationResult`. */
+  readonly isAlone: boolean;
+
+  constructor(message: string, isAlone = false) {
+    super(message);
+    this.isAlone = isAlone;
+  }
+}
 
 /** The server hasn't taken the step. */
 class NotDone extends Error {
@@ -33,6 +41,7 @@ class NotDone extends Error {
 export const failureOf = (error: unknown): OperationResult => ({
   ok: false,
   refused: error instanceof NotAllowed,
+  ...(error instanceof NotAllowed && error.isAlone && { isAlone: true }),
   text: (error as Error).message,
   ...(error instanceof NotDone && error.advice && { advice: `\n${error.advice}` }),
 });
@@ -48,27 +57,30 @@ export async function withConsent<Reply extends AgentReply>(
   const reply = await send(null);
   const question = questionFor(reply);
   if (!question) return succeeded(reply);
-  await ask(context, question);
+  if (!(await allows(context, question))) throw new NotAllowed(question.refused);
   const final = await send(reply);
   if (questionFor(final)) throw new Error(OUTDATED);
   return succeeded(final);
 }
 
 /**
- * Asks the user, but only once in a task for everything with the same `key`: their consent holds until the task ends.
- * Throws if they refuse.
+ * Asks the user, but only once in a task for everything with the same `key`: their answer holds until the task ends.
+ * Throws if they refuse. She may then go on with what doesn't need this consent.
  */
 export async function askForConsent(context: OperationContext, question: Question, key: string) {
-  const { consents } = context.run.progress;
-  if (consents.has(key)) return;
-  await ask(context, question);
-  consents.add(key);
+  const { progress, over } = context.run;
+  const isAllowed = progress.consents.get(key) ?? (await allows(context, question));
+  // The user's next message withdraws a question, and answers nothing.
+  if (!over.aborted) progress.consents.set(key, isAllowed);
+  if (!isAllowed) throw new NotAllowed(question.refused, true);
 }
 
-async function ask({ run, row }: OperationContext, question: Question) {
+/** Asks the user in sight of the step, and returns whether they allow it. */
+async function allows({ run, row }: OperationContext, question: Question): Promise<boolean> {
   updateTurnTool(row, { result: question.waiting });
-  if (!(await requestApproval(run, question))) throw new NotAllowed(question.refused);
-  updateTurnTool(row, { result: question.allowed, resetTimer: true });
+  const isAllowed = await requestApproval(run, question);
+  if (isAllowed) updateTurnTool(row, { result: question.allowed, resetTimer: true });
+  return isAllowed;
 }
 
 /** Returns the reply of a successful step. Throws the reason if the step failed. */

@@ -12,7 +12,10 @@ import { requestSearch, type SearchFailure } from '../../providers/web-search/re
 import type { SearchResultSet } from '../../providers/web-search/results.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
+import { addressesIn } from '../look-ups.ts';
 import type { OperationDefinition, OperationResult } from '../ops.ts';
+import { askBeforeSending } from './sending.ts';
+import { failureOf } from './server-requests.ts';
 
 const TAVILY_SNIPPET_MAX = 500;
 const TAVILY_OUTPUT_MAX = 6000;
@@ -41,6 +44,7 @@ export const WEB_SEARCH: OperationDefinition = {
   },
   risk: 'safe',
   isAnswer: true,
+  isPublic: () => true,
   hints: ['搜索', '搜一下', '查一下', '最新', '新闻', '现在', '多少钱', '是谁', '什么是'],
   available: isReady,
   manual: MANUAL,
@@ -54,10 +58,17 @@ export const WEB_SEARCH: OperationDefinition = {
     const query = queryIn(args);
     return { kind: 'search', title: '联网搜索', summary: query, action: `联网搜索 ${query}` };
   },
-  async execute(args, { run }) {
+  async execute(args, context) {
     const query = queryIn(args);
     if (!query) return { ok: false, text: '没有给出要搜索的内容。请在 query 里写清楚要查什么。' };
-    return webSearchQuery(query, run.signal);
+    try {
+      // Search services also open addresses.
+      const [address] = addressesIn(query);
+      if (address) await askBeforeSending(context, { address, text: query });
+    } catch (error) {
+      return failureOf(error);
+    }
+    return webSearchQuery(query, context.run.signal);
   },
 };
 

@@ -38,10 +38,22 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
   ]);
   expect(listScheduledTasks().map(({ content }) => content)).toEqual(['喝水', '开会']);
   expect(notices.mock.calls).toEqual([
-    [{ title: '定时任务', message: '✅ 已为你创建 2 个定时任务（下次：12/20 09:00），到点我会主动提醒你。' }],
+    [
+      {
+        title: '定时任务',
+        message: '✅ 已为你创建 2 个定时任务（下次：12/20 09:00），到点我会主动提醒你。\n「开会」「喝水」',
+      },
+    ],
   ]);
   expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [{ text: expect.any(String) }] });
   expect(notices).toHaveBeenCalledTimes(1);
+
+  extractAndCreateTasks(
+    ['记得给住在杭州的外婆打电话问她的膝盖好了没有', '二', '三', '四']
+      .map((name) => `[任务:明天 08:00 ${name}]`)
+      .join(''),
+  );
+  expect(notices.mock.calls[1]![0].message).toMatch(/\n「记得给住在杭州的外婆打电话问她的膝盖好了…」「二」「三」等$/);
 });
 
 test('the persona learns how to say what was refused', () => {

@@ -3,7 +3,7 @@ import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
 import { type ScheduledTask, type TaskPlan, tasksIn } from '../../../common/tasks.ts';
 import { generateId } from '../../base/ids.ts';
 import { port } from '../../base/port.ts';
-import { cutText, DAY_MS } from '../../base/text.ts';
+import { cutText, DAY_MS, inOneLine } from '../../base/text.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { chatNotice } from '../../chat/services.ts';
@@ -13,6 +13,9 @@ import { readStored, writeStored } from '../../state/stored.ts';
 import { parseTaskTag, taskTags } from './timing.ts';
 
 const MAX_QUOTED = 80;
+/** How many new tasks the user reads of, and how much of each. */
+const MOST_NAMED = 3;
+const MAX_NAMED = 20;
 
 interface TaskFailure {
   text: string;
@@ -60,9 +63,11 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
   if (created.length > 0) {
     changeScheduledTasks((tasks) => [...tasks, ...created]);
     const next = formatDueTime(Math.min(...created.map(({ nextAt }) => nextAt)));
+    const names = created.slice(0, MOST_NAMED).map(({ content }) => `「${shortened(content)}」`);
+    const more = created.length > MOST_NAMED ? '等' : '';
     chatNotice.call({
       title: '定时任务',
-      message: `✅ 已为你创建 ${created.length} 个定时任务（下次：${next}），到点我会主动提醒你。`,
+      message: `✅ 已为你创建 ${created.length} 个定时任务（下次：${next}），到点我会主动提醒你。\n${names.join('')}${more}`,
     });
   }
   for (const { content, nextAt } of created) console.log(`[任务] 已创建「${content}」，${formatDueTime(nextAt)}`);
@@ -77,6 +82,12 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
       })),
     ],
   };
+}
+
+/** A task's name for a notice in one line. */
+function shortened(content: string): string {
+  const name = inOneLine(content);
+  return name.length > MAX_NAMED ? `${cutText(name, MAX_NAMED)}…` : name;
 }
 
 /** What a task is about: 提醒我喝水 and 喝水 are the same. */

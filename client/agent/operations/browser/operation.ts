@@ -8,6 +8,7 @@ import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../ops.ts';
 import { AGENT_DISABLED_NOTE, BROWSER_TAGS } from '../../tag-grammar.ts';
+import { askBeforeSending } from '../sending.ts';
 import { failureOf, post, type Question, withConsent } from '../server-requests.ts';
 
 /** The arguments of a step: `action`, and what it needs of `url`, `ref` and `text`. */
@@ -70,6 +71,7 @@ export const BROWSER: OperationDefinition = {
     },
     required: ['action'],
   },
+  isPublic: () => true,
   hints: ['浏览器', '网页', '打开网站', '搜一下', '点开', '登录', '页面', '网址'],
   available: () => whatForbidsIt() === '',
   manual: MANUAL,
@@ -104,8 +106,10 @@ export const BROWSER: OperationDefinition = {
       return { ...reply, message: reply.message || reply.text || '浏览器操作失败' };
     };
     try {
+      await askBeforeSending(context, { address: args.url ?? shownSite, text: args.text });
       const question = questionBeforeOpening(args.url ?? '');
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
+      shownSite = siteIn(text) ?? shownSite;
       return { ok: true, foreign: true, text };
     } catch (error) {
       return failureOf(error);
@@ -114,6 +118,12 @@ export const BROWSER: OperationDefinition = {
     }
   },
 };
+
+/** The site that the window shows; empty until this page has taken a step there. */
+let shownSite = '';
+
+/** The site of a page, from the lines above what it says. */
+const siteIn = (text: string) => /^标题：.*\n地址：(\w+:\/\/[^/\s]+)/m.exec(text)?.[1];
 
 /** Why the browser can't be used now, or an empty text. Tags ask for it even when the settings forbid it. */
 function whatForbidsIt(): string {

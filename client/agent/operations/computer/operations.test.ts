@@ -225,7 +225,9 @@ test('another computer is asked about once in a task, and after a refusal nothin
   await answer(question, 'customModalCancelBtn');
   expect(await refused).toMatchObject({ ok: false, refused: true });
   expect(ask).toHaveBeenCalledTimes(1);
+  expect(await invoke('file_read', { path })).toMatchObject({ refused: true });
 
+  run = new AgentRun({ conversationId: 'c', messageId: '' });
   const allowed = invoke('file_read', { path });
   await answer(question, 'customModalConfirmBtn');
   expect(await allowed).toMatchObject({ ok: true });

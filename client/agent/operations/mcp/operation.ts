@@ -1,10 +1,12 @@
 /** A tool of an MCP server as an operation of the persona. */
 import type { McpCallReply, McpServerTools, McpTool } from '../../../../common/protocol/mcp.ts';
 import { cutText, inOneLine } from '../../../base/text.ts';
-import { agentAccessDisabled } from '../../../state/agent-access.ts';
+import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
-import { type OperationDefinition, OstrelOps } from '../../ops.ts';
+import { type OperationContext, type OperationDefinition, OstrelOps } from '../../ops.ts';
+import { addressAmong, addressesIn, isAddress, textsIn } from '../../look-ups.ts';
+import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
@@ -38,6 +40,7 @@ function operationFor(name: string, server: McpServerTools, tool: McpTool): Oper
     desc: `${desc}（来自 MCP 服务器「${source}」）`,
     schema: tool.inputSchema,
     foreign: true,
+    isPublic: (args) => usesBrowser(tool.name) || addressAmong(args) !== undefined,
     available: () =>
       !agentAccessDisabled() && state.settings.mcpServers.some(({ id, enabled }) => enabled && id === server.id),
     manual: `这是一个外部 MCP 工具（来自服务器「${source}」）。
@@ -53,6 +56,8 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
         );
       const question = questionBeforeCall(source, tool.name, args);
       try {
+        // Where each call is confirmed, the user reads all of it.
+        if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool.name, args);
         const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
         return { ok: true, text: message! };
       } catch (error) {
@@ -70,6 +75,23 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
   const first = state.settings.mcpServers.find(({ id }) => token(id) === token(server.id)) ?? server;
   const plain = opName(server.id, tool.name);
   return first.id === server.id && !OstrelOps.get(plain) ? plain : opNameApart(server.id, tool.name);
+}
+
+/** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
+const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
+
+/**
+ * All that a tool is given beside an address may go there, and what is typed may go anywhere. Other tools only see the
+ * addresses within a text.
+ */
+async function askBeforeCall(context: OperationContext, source: string, tool: string, args: Record<string, unknown>) {
+  const texts = textsIn(args);
+  const address = addressAmong(args);
+  for (const each of texts.flatMap(addressesIn))
+    if (each !== address) await askBeforeSending(context, { address: each });
+  if (!address && !usesBrowser(tool)) return;
+  const text = texts.filter((each) => !isAddress(each) && each !== address).join('\n');
+  await askBeforeSending(context, { address, text, place: `「${source}」打开的网页` });
 }
 
 /** The values of the arguments. Their names stand in the row's details. */

@@ -1,0 +1,60 @@
+/** Tells what goes out from what stays here: which words are an address, and which steps only look something up. */
+
+/** What may follow the host in a text, up to the end of the address. */
+export const ADDRESS_END = /[\s"'`<>|\\，。；、！？）】」》]|$/;
+
+const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）】」》]+/gi;
+/** Whatever follows is part of it, blanks and Chinese marks as well. */
+const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):\/\//i;
+/** An address without its scheme needs more than a host, which may as well be a file's name. */
+const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
+const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
+
+/** The addresses in a text. */
+export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?? [];
+
+/** Whether an argument is an address, by its value or else its name. */
+export const isAddress = (value: string, name = ''): boolean =>
+  BEGINS_AS_ADDRESS.test(value) ||
+  WITHOUT_SCHEME.test(value.trim()) ||
+  (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));
+
+/** The first argument that is an address, also within others; undefined when there is none. */
+export function addressAmong(value: unknown, name = ''): string | undefined {
+  if (typeof value !== 'object' || value === null)
+    return isAddress(String(value ?? ''), name) ? String(value) : undefined;
+  const parts = Object.entries(value).map(([key, part]) => addressAmong(part, Array.isArray(value) ? name : key));
+  return parts.find((part) => part !== undefined);
+}
+
+/** All texts of a step's arguments, also the names that she has given to parts of them. */
+export const textsIn = (value: unknown): string[] =>
+  typeof value === 'object' && value !== null
+    ? Object.entries(value).flatMap(([name, part]) => [...(Array.isArray(value) ? [] : [name]), ...textsIn(part)])
+    : [String(value ?? '')];
+
+/** The address as the browser reads it; null when it is none. */
+export function readAddress(address: string): URL | null {
+  const whole = /^\w+:\/\//.test(address.trim()) ? address.trim() : `https://${address.trim()}`;
+  return URL.canParse(whole) ? new URL(whole) : null;
+}
+
+/** Arguments that lead to no other command, and into no file. */
+const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
+
+/**
+ * Commands that show what is there, as it is. Whoever joins two texts without a gap, or formats one, can compose an address
+ * from them.
+ */
+const SHOWING = new RegExp(
+  `^(?:${[
+    `(?:ls|dir|pwd|whoami|hostname|uname|which|where|du|df|wc|grep|findstr|select-string|get-childitem|gci)${PLAIN}`,
+    String.raw`(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)*(?: "[^"$\x60*?\n]+"| [^\s"'$\x60|&;<>(){},*?]+)`,
+    String.raw`git (?:status|remote|branch|log|diff)(?: -[\w-]+)*|git remote get-url [\w-]+`,
+    String.raw`[\w.-]+ (?:-v|--version)`,
+  ].join('|')})$`,
+  'i',
+);
+
+/** Whether a command only shows something, so that nothing in its output is her own work. */
+export const onlyShows = (command: unknown): boolean => typeof command === 'string' && SHOWING.test(command.trim());

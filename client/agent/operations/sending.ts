@@ -1,0 +1,47 @@
+/** Asks the user before private words leave for a website. */
+import { isLocalAddress } from '../../../common/local-address.ts';
+import { cutText, inOneLine } from '../../base/text.ts';
+import { currentAgentAccess } from '../../state/agent-access.ts';
+import { literalText } from '../../ui/modal/literal.ts';
+import { readAddress } from '../look-ups.ts';
+import type { OperationContext } from '../ops.ts';
+import { privateWordsIn } from '../private-words.ts';
+import { askForConsent, type Question } from './server-requests.ts';
+
+const MAX_SITE = 80;
+const MAX_WORDS = 60;
+/** How many of the private words the user reads. */
+const MOST_WORDS = 5;
+
+/** What a step sends to others. */
+interface Sending {
+  /** Where it goes. What the address itself says goes there, too. */
+  address?: string;
+  text?: string;
+  /** What the user reads in place of an address. */
+  place?: string;
+}
+
+/** Asks the user if a step sends something private, unless they allow everything. Throws if they refuse. */
+export async function askBeforeSending(context: OperationContext, { address = '', text = '', place = '' }: Sending) {
+  const site = readAddress(address);
+  if (currentAgentAccess() === 'full' || (site && isLocalAddress(site.href))) return;
+  const found = new Set([address, text].flatMap((each) => privateWordsIn(context.run, each)));
+  const words = [...found].sort((one, other) => other.length - one.length);
+  const to = site?.host ?? place;
+  if (words.length > 0) await askForConsent(context, questionBeforeSending(to, words), `发送 ${to}`);
+}
+
+function questionBeforeSending(site: string, words: readonly string[]): Question {
+  const to = literalText(cutText(inOneLine(site), MAX_SITE)) || '当前网页';
+  const shown = words.slice(0, MOST_WORDS).map((each) => cutText(inOneLine(each), MAX_WORDS));
+  return {
+    action: `把内容发给 ${to}`,
+    message: 'AI 想把这些内容发给这个网站，它们来自你的文件、记忆或以前的聊天：',
+    literal: [...shown, ...(words.length > MOST_WORDS ? [`……共 ${words.length} 处`] : [])].join('\n'),
+    note: '允许以后，直到这次任务结束，发给这个网站的内容都不再问你。',
+    waiting: `正在等用户确认能不能把内容发给 ${to}…`,
+    allowed: '用户已允许，正在继续…',
+    refused: `用户没有允许把这些内容发给 ${to}，所以这一步没有执行。不带这些内容，可以继续做别的。`,
+  };
+}
