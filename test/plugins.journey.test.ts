@@ -108,6 +108,10 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
       ok: true,
       text: expect.stringContaining('出门'),
     });
+    const functions = [...guide.matchAll(/\bOstrel\w+\.\w+(?=\()/g)].map(String);
+    expect(await page.evaluate<string[]>(`[${functions}].map((each) => typeof each)`)).toEqual(
+      functions.map(() => 'function'),
+    );
     const [, fields] = /\| `define` 的字段.*\n\|.*\n((?:\|.*\n)+)/.exec(guide)!;
     const told = [...fields!.matchAll(/(?<=^\|[^|]*`)\w+(?=`)/gm)].map(String);
     expect(told).toContain('tool');
