@@ -105,7 +105,7 @@ export async function unpackPackage(
     throw new PackageError(`${kind}解压后超过 64MB 上限`);
   }
   const files: PackageFile[] = [];
-  for (const { path, unpack } of accepted) files.push({ path: path.normalize(), data: await unpack() });
+  for (const { path, unpack } of accepted) files.push({ path, data: await unpack() });
   return { files, refused: inFolder.map(({ path }) => path).filter((path) => !isInstallable(path)) };
 }
 
@@ -115,7 +115,8 @@ export async function unpackPackage(
  */
 export function filesInZip(zip: Uint8Array<ArrayBuffer>) {
   const files = readZip(zip)
-    .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/'), size, unpack }))
+    // macOS takes accented letters apart, and nobody types them like that.
+    .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/').normalize(), size, unpack }))
     .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
   if (files.length === 0) throw new PackageError('zip 为空或无法解析');
   const top = topFolder(files.map(({ path }) => path));
