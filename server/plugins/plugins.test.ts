@@ -211,7 +211,7 @@ test('a file is found however its name is composed', async () => {
   await upload('packed.zip', plugin('packed', '1', { [names[1]!]: 'a' }));
   for (const id of ['by-hand', 'packed'])
     for (const name of names)
-      expect((await fetch(`${server.url}/mods/${id}/${encodeURIComponent(name)}`)).status, `${id} ${name}`).toBe(200);
+      expect(await (await fetch(`${server.url}/mods/${id}/${encodeURIComponent(name)}`)).text()).toBe('a');
 });
 
 test('browsers get the files of a plug-in, and each only once', async () => {
