@@ -20,7 +20,8 @@ import {
   stoppedNotice,
   unansweredNotice,
 } from './notices.ts';
-import { type OperationResult, OstrelOps } from './ops.ts';
+import type { OperationResult } from './operation.ts';
+import { OstrelOps } from './ops.ts';
 import { mayQuotePicture, ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import {
   actionsOf,
