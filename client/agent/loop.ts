@@ -150,6 +150,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
+  // A quoted operation and a quoted reminder fail with the same result.
   const failures = [...new Set([...results.filter(({ refused }) => !refused), ...taskFailures])];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
