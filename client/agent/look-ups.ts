@@ -41,18 +41,24 @@ export function readAddress(address: string): URL | null {
 
 /** Arguments that lead to no other command, and into no file. */
 const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
+/** One file or folder. */
+const PATH = String.raw`(?:"[^"$\x60*?\n]+"|'[^'*?\n]+'|[^\s"'$\x60|&;<>(){},*?]+)`;
+/** A word for `find` that is no option, however the shell reads it. */
+const SOUGHT = String.raw`(?:"[^-"$\x60\\\n][^"$\x60\\\n]*"|'[^-'\n][^'\n]*'|[^-\s"'$\x60|&;<>(){}\\][^\s"'$\x60|&;<>(){}\\]*)`;
 
 /**
  * Commands that show what is there, as it is. Whoever joins two texts without a gap, or formats one, can compose an address
  * from them.
  */
 const SHOWING = new RegExp(
-  `^(?:${[
+  `^(?:cd ${PATH}(?: &&|;) )?(?:${[
     `(?:ls|dir|pwd|whoami|hostname|uname|which|where|du|df|wc|grep|findstr|select-string|get-childitem|gci)${PLAIN}`,
-    String.raw`(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)*(?: "[^"$\x60*?\n]+"| [^\s"'$\x60|&;<>(){},*?]+)`,
-    String.raw`git (?:status|remote|branch|log|diff)(?: -[\w-]+)*|git remote get-url [\w-]+`,
-    String.raw`[\w.-]+ (?:-v|--version)`,
-  ].join('|')})$`,
+    `(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)* ${PATH}(?: -encoding \\w+)?`,
+    String.raw`(?:head|tail) (?:-n ?|-)\d+ ${PATH}`,
+    String.raw`find(?: -(?:i?name|i?path|type|size|mtime|mmin|maxdepth|\d+)| ${SOUGHT})*`,
+    String.raw`git(?: -C ${PATH})? (?:(?:status|remote|branch|log|diff)(?: -[\w-]+)*|remote get-url [\w-]+|config --get [\w.-]+)`,
+    String.raw`[\w.-]+ (?:-v|--version)|date|uptime|free(?: -\w)?`,
+  ].join('|')})(?: 2> ?(?:/dev/null|\\$null))?$`,
   'i',
 );
 
