@@ -43,6 +43,8 @@ test.each([
   ['sk-1:x@a.example', 'url', true],
   ['a.example', 'name', false],
   ['docs/notes.md', 'path', false],
+  ['a.example/index.html', 'path', false],
+  ['a.example/index.html', 'file_url', true],
   ['file:///home/li/notes.txt', 'url', false],
   ['见 https://a.example/b', 'text', false],
 ])('%j as an argument called %j is an address: %s', (value, name, isOne) => {

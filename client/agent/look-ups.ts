@@ -9,6 +9,8 @@ const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):\/\//i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
 const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
 const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
+/** The folder of a website's files often has the site's name. */
+const NAMES_FILE = /path|file|folder|director/i;
 
 /** The addresses in a text. */
 export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?? [];
@@ -16,7 +18,7 @@ export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?
 /** Whether an argument is an address, by its value or else its name. */
 export const isAddress = (value: string, name = ''): boolean =>
   BEGINS_AS_ADDRESS.test(value) ||
-  WITHOUT_SCHEME.test(value.trim()) ||
+  (WITHOUT_SCHEME.test(value.trim()) && !NAMES_FILE.test(name)) ||
   (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));
 
 /** The first argument that is an address, also within others; undefined when there is none. */

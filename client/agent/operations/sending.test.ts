@@ -134,7 +134,7 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
   [
     'a note for a tool that stays here',
     'mcp__m__note',
-    { path: 'notes/a.md', content: `${SECRET}，见 https://wiki.firma.example/` },
+    { path: 'lihua.example/a.md', content: `${SECRET}，见 https://wiki.firma.example/` },
   ],
 ])('everyday steps ask nothing: %s', async (_, name, args) => {
   read(
