@@ -185,14 +185,19 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
   if (!host) return address;
   const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
   let length = 0;
-  const learnFrom = (source: string) => {
+  const learnFrom = (given: string) => {
+    // As JSON and web pages write it.
+    const source = given.replaceAll('\\/', '/').replaceAll('&amp;', '&');
     const lower = source.toLowerCase();
     for (let at = lower.indexOf(host); at >= 0; at = lower.indexOf(host, at + host.length)) {
       // Part of a longer name is another host.
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
-      const own = [found, found.replace(/\.git$/, '')].map(lettersIn).filter((known) => !progress.told.includes(known));
-      for (const known of [lettersIn(host), ...(source === memory ? [] : own)])
+      // In a table, the next column may follow.
+      const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
+        .map(lettersIn)
+        .filter((known) => !progress.told.includes(known));
+      for (const known of [lettersIn(host), ...(given === memory ? [] : own)])
         if (known.length > length && letters.startsWith(known)) length = known.length;
     }
   };
