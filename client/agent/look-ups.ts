@@ -5,7 +5,7 @@ export const ADDRESS_END = /[\s"'`<>|\\，。；、！？）】」》]|$/;
 
 const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）】」》]+/gi;
 /** Whatever follows is part of it, blanks and Chinese marks as well. */
-const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):\/\//i;
+const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):[\\/]/i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
 const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
 const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
@@ -37,7 +37,10 @@ export const textsIn = (value: unknown): string[] =>
 
 /** The address as the browser reads it; null when it is none. */
 export function readAddress(address: string): URL | null {
-  const whole = /^\w+:\/\//.test(address.trim()) ? address.trim() : `https://${address.trim()}`;
+  const given = address.trim();
+  // Browsers also take `http:/example.com` and `http:\\example.com`. In `localhost:80`, there is no scheme and so no host.
+  const isWhole = /^\w+:\/\//.test(given) || (URL.canParse(given) && new URL(given).host !== '');
+  const whole = isWhole ? given : `https://${given}`;
   return URL.canParse(whole) ? new URL(whole) : null;
 }
 

@@ -106,7 +106,9 @@ export const BROWSER: OperationDefinition = {
       return { ...reply, message: reply.message || reply.text || '浏览器操作失败' };
     };
     try {
-      await askBeforeSending(context, { address: args.url ?? shownSite, text: args.text });
+      // Other steps take place in the page that is open, whatever address she adds to them.
+      const address = actionOf(args) === 'goto' ? args.url : shownSite;
+      await askBeforeSending(context, { address, text: args.text });
       const question = questionBeforeOpening(args.url ?? '');
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
       shownSite = siteIn(text) ?? shownSite;
