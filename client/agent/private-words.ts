@@ -60,6 +60,9 @@ function rowsWithin(rows: ReadonlySet<string>, texts: readonly string[]): Set<st
   return found;
 }
 
+/** The end of the line that names a file, before what the file says. Both side by side would make up words of their own. */
+const FILE_HEAD = /(?<=^文件内容（.*）：)\n/;
+
 interface Texts {
   /** What she knows of the user. */
   secret: string[];
@@ -84,8 +87,9 @@ function textsFor({ conversationId }: AgentRun): Texts {
   ].join('\n');
   const said = textsOf(messages.filter(({ role }) => role === 'user'));
   const open = textsOf(results.filter(({ tellable }) => tellable === 'all'));
+  const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all'));
   return {
-    secret: [...textsOf(results.filter(({ tellable }) => tellable !== 'all')), memory],
+    secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
     withAddresses: textsOf(results.filter(({ tellable }) => tellable)),
     memory,
@@ -178,11 +182,20 @@ function isInWordsOf(request: string, row: string): boolean {
   return pairs.length > 0 && known.length * 3 >= pairs.length * 2 && words.every((word) => request.includes(word));
 }
 
+/** How many letters two texts have in common from the beginning. */
+function sharedLength(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length += 1;
+  return length;
+}
+
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
 function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
   const host = readAddress(address)?.hostname;
   if (!host) return address;
   const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
+  const site = lettersIn(host);
+  if (!letters.startsWith(site)) return address;
   let length = 0;
   const learnFrom = (source: string) => {
     const lower = source.toLowerCase();
@@ -191,8 +204,9 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
       const own = [found, found.replace(/\.git$/, '')].map(lettersIn).filter((known) => !progress.told.includes(known));
-      for (const known of [lettersIn(host), ...(source === memory ? [] : own)])
-        if (known.length > length && letters.startsWith(known)) length = known.length;
+      // She may also go up from a page, as from an issue to the list of all.
+      for (const known of [site, ...(source === memory ? [] : own)])
+        length = Math.max(length, sharedLength(known, letters));
     }
   };
   // Her memory is in her own words: it tells only which sites there are.

@@ -100,6 +100,12 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
     'browser_action',
     { action: 'goto', url: 'https://wiki.firma.example/teams/design/roadmap-2027/q1#top' },
   ],
+  ['a page above one', 'browser_action', { action: 'goto', url: 'https://git.example/lihua-hangzhou/blog/issues' }],
+  [
+    'eleven letters of a file, where the letter before them also ends the file’s name',
+    'browser_action',
+    { action: 'goto', url: 'https://shop.example/?keyword=小米米家台灯1S增强版' },
+  ],
   ['its site alone', 'browser_action', { action: 'goto', url: 'https://wiki.firma.example/' }],
   ['a repository’s page', 'browser_action', { action: 'goto', url: 'https://github.com/lihua/reisetagebuch' }],
   [
@@ -133,6 +139,8 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
       `# await 的用法和常见的几个误区\n见 https://wiki.firma.example/teams/design/roadmap-2027。\n${SECRET}`,
     'addresses',
   );
+  read('文件内容（/home/li/清单.md）：\n- 小米米家台灯1S增强版\n- 垃圾袋', 'addresses');
+  read('还没改：https://git.example/lihua-hangzhou/blog/issues/12', 'addresses');
   read('origin\tgit@github.com:lihua/reisetagebuch.git (fetch)', 'addresses');
   read(
     '1. 花\n   https://news.example/2026/12/%E6%B5%B7%E6%A3%A0%E8%8A%B1%E5%BC%80%E5%85%AB%E5%85%AB%E5%85%AD%E5%9B%9B%E4%BA%86%E5%90%97%E5%A4%A7%E5%AE%B6%E8%AF%B4%E8%AF%B4',
