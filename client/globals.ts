@@ -36,7 +36,19 @@ import { OstrelUpdate } from './upkeep/update/index.ts';
 /** Its third button may answer with null. */
 const modalOptions = (given: unknown) => ({ ...options(given), altValue: record(given).altValue });
 /** What scripts say of an operation. What it does, they add with `setExec` and `setManual`. */
-const SAID = ['ns', 'desc', 'schema', 'risk', 'system', 'foreign', 'indexHidden', 'tag', 'hints', 'available'];
+const SAID = [
+  'ns',
+  'desc',
+  'schema',
+  'risk',
+  'system',
+  'foreign',
+  'indexHidden',
+  'tag',
+  'hints',
+  'available',
+  'isAnswer',
+];
 const definition = (given: unknown) => {
   const all = options(given);
   return {

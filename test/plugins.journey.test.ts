@@ -104,6 +104,19 @@ describe.skipIf(!CHROMIUM)('plug-ins', () => {
     expect(await page.locator('.message-item-user').last().textContent()).toMatch(/故?事吧|去哪里|家乡/);
     await expect.poll(() => page.textContent('#sidebarModSlot')).toMatch(/\d:\d\d:\d\d/);
 
+    expect(await page.evaluate(`OstrelOps.invoke('flip_coin', { heads: '出门' })`)).toEqual({
+      ok: true,
+      text: expect.stringContaining('出门'),
+    });
+    const functions = [...guide.matchAll(/\bOstrel\w+\.\w+(?=\()/g)].map(String);
+    expect(await page.evaluate<string[]>(`[${functions}].map((each) => typeof each)`)).toEqual(
+      functions.map(() => 'function'),
+    );
+    const [, fields] = /\| `define` 的字段.*\n\|.*\n((?:\|.*\n)+)/.exec(guide)!;
+    const told = [...fields!.matchAll(/(?<=^\|[^|]*`)\w+(?=`)/gm)].map(String);
+    expect(told).toContain('tool');
+    expect(await page.evaluate(`Object.keys(OstrelOps.resolve('flip_coin'))`)).toEqual(expect.arrayContaining(told));
+
     await upload(page, 'curious', {
       'manifest.json': JSON.stringify({ capabilities: Object.keys(GROUPS), defaultEnabled: true }),
       'index.js': `OstrelMods.register('curious', (host) => ({ host }))`,

@@ -31,15 +31,62 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
   const namedId = idFromFileName(fileName);
   const badName = new PackageError(`插件名不合法：${fileName}。请把文件名改成字母和数字，再装一次`);
   if (!isPluginId(namedId)) throw badName;
-  const { files, refused } = await unpackPackage(zip);
+  const unpacked = await unpackPackage(zip);
+  const root = pluginFolder(unpacked.files.map(({ path }) => path));
+  const isOwn = (path: string) => path.startsWith(root);
+  const files = unpacked.files
+    .filter(({ path }) => isOwn(path))
+    .map(({ path, data }) => ({ path: path.slice(root.length), data }));
+  const refused = unpacked.refused.filter(isOwn).map((path) => path.slice(root.length));
   const manifest =
     files.find(({ path }) => path === 'manifest.json') ?? files.find(({ path }) => path.endsWith('/manifest.json'));
   const said = manifest ? parseManifest(manifest.data) : null;
   // Without an id in the manifest, the plug-in is known by its folder's name alone.
   if (!asPluginId(said?.id) && folderFor(namedId) !== namedId) throw badName;
-  const { id, name } = manifestOf(said, namedId);
+  const { id, name, entry } = manifestOf(said, namedId);
+  const start = manifest?.path === 'manifest.json' ? entry : 'index.js';
+  if (!files.some(({ path }) => leadsTo(start, path) || SKILL.test(path))) {
+    throw new PackageError(`安装包里没有 ${start}，装上也打不开。如果这是技能，请到「技能」页上传`);
+  }
   return { id, name, namedId, files, refused };
 }
+
+/**
+ * The folder of the package's plug-in, with its slash: authors also pack a whole project. Throws a `PackageError` when
+ * there are several.
+ */
+function pluginFolder(paths: string[]): string {
+  const known = new Set(paths);
+  const holds = (folder: string) => known.has(`${folder}manifest.json`) || known.has(`${folder}index.js`);
+  const outermost = [...new Set(paths.map((path) => foldersAround(path).find(holds)))].filter(
+    (found) => found !== undefined,
+  );
+  const described = outermost.filter((folder) => known.has(`${folder}manifest.json`));
+  const found = described.length > 0 ? described : outermost;
+  if (found.length > 1) {
+    const names = nameSome(found.map((folder) => folder.slice(0, -1)));
+    throw new PackageError(`安装包里不止一个插件：${names}。请把每个插件的文件夹单独打包，再一个个安装`);
+  }
+  return found[0] ?? '';
+}
+
+/** The folders around a file, from the outermost, which is the package itself, each with its slash. */
+export const foldersAround = (path: string) => [
+  '',
+  ...[...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1)),
+];
+
+/**
+ * Whether a path in a manifest can lead to this file. Authors also write one as in an address: escaped, or with a version
+ * behind it.
+ */
+function leadsTo(given: string, path: string): boolean {
+  const wanted = given.normalize().replaceAll('\\', '/').toLowerCase();
+  return wanted.includes('%') || wanted.includes(path.toLowerCase());
+}
+
+/** A skill, which also a plug-in without scripts can bring. */
+const SKILL = /^skills\/.*\bskill\.md$/i;
 
 /**
  * Unpacks the files that may be installed. `kind` names for the user what the package holds. Rejects with a
@@ -68,21 +115,25 @@ export async function unpackPackage(
  */
 export function filesInZip(zip: Uint8Array<ArrayBuffer>) {
   const files = readZip(zip)
-    .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/'), size, unpack }))
+    // macOS takes accented letters apart, and nobody types them like that.
+    .map(({ name, size, unpack }) => ({ path: name.replaceAll('\\', '/').normalize(), size, unpack }))
     .filter(({ path }) => path !== '' && !path.endsWith('/') && !OF_MACOS.test(path));
   if (files.length === 0) throw new PackageError('zip 为空或无法解析');
   const top = topFolder(files.map(({ path }) => path));
   return files.map((file) => ({ ...file, path: file.path.slice(top.length) }));
 }
 
-/** How many of the refused files the user reads of by name. */
+/** How many files or folders the user reads of by name. */
 const MAX_NAMED = 3;
 
 /** The end of a sentence for the user, which says what wasn't installed. Empty when nothing was refused. */
 export function describeRefused(refused: readonly string[]): string {
-  if (refused.length === 0) return '';
-  const more = refused.length > MAX_NAMED ? ` 等 ${refused.length} 个` : '';
-  return `；不允许带的文件没有装：${refused.slice(0, MAX_NAMED).join('、')}${more}`;
+  return refused.length === 0 ? '' : `；不允许带的文件没有装：${nameSome(refused)}`;
+}
+
+function nameSome(paths: readonly string[]): string {
+  const more = paths.length > MAX_NAMED ? ` 等 ${paths.length} 个` : '';
+  return paths.slice(0, MAX_NAMED).join('、') + more;
 }
 
 /** The reply to an installation. */
@@ -115,7 +166,7 @@ export const idFromFileName = (name: string) =>
     .replace(/(?<=.)-\d+(\.\d+)+(-[a-z][a-z\d.]*)?$/i, '');
 
 /** What macOS adds to every archive. */
-const OF_MACOS = /^__MACOSX\/|(^|\/)\.DS_Store$/;
+const OF_MACOS = /(^|\/)__MACOSX\/|(^|\/)\.DS_Store$/;
 
 /** Paths that lead out of the folder: absolute ones, and those with a ".." or what Windows takes for it. */
 const OUTSIDE = /^\/|^[a-z]:|(^|\/)\.[. ]+(\/|$)/i;

@@ -11,14 +11,18 @@ import type { Values } from '../store/values.ts';
 import { readPlugin } from './installed.ts';
 import type { Mods } from './mods.ts';
 
-/** Finds a file or folder inside another. Null when nothing is there, or when a link or ".." leads out. */
+/**
+ * Finds a file or folder inside another. Null when nothing is there, or when a link or ".." leads out. An accented letter
+ * may be one character or two: macOS writes names in another way than people type them.
+ */
 export async function findWithin(folder: string, path: string): Promise<{ path: string; stats: Stats } | null> {
-  try {
-    const found = await realpath(join(folder, path));
-    return (await isWithin(found, folder)) ? { path: found, stats: await stat(found) } : null;
-  } catch {
-    return null;
+  for (const name of new Set([path, path.normalize('NFC'), path.normalize('NFD')])) {
+    try {
+      const found = await realpath(join(folder, name));
+      if (await isWithin(found, folder)) return { path: found, stats: await stat(found) };
+    } catch {}
   }
+  return null;
 }
 
 /** Serves a plug-in's file. Browsers ask each time whether it has changed, so that an update never runs old code. */

@@ -205,6 +205,15 @@ test('of two folders with one id the higher version counts, and both go', async 
   expect(await plugins()).toEqual([]);
 });
 
+test('a file is found however its name is composed', async () => {
+  const names = ['プラグイン.js'.normalize('NFC'), 'プラグイン.js'.normalize('NFD')];
+  await folder('by-hand', {}, { [names[1]!]: 'a' });
+  await upload('packed.zip', plugin('packed', '1', { [names[1]!]: 'a' }));
+  for (const id of ['by-hand', 'packed'])
+    for (const name of names)
+      expect(await (await fetch(`${server.url}/mods/${id}/${encodeURIComponent(name)}`)).text()).toBe('a');
+});
+
 test('browsers get the files of a plug-in, and each only once', async () => {
   await folder('名字 #1', {}, { 'a b.js': 'a' });
   const url = `${server.url}/mods/${encodeURIComponent('名字 #1')}/a%20b.js`;

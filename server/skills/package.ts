@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { fnv1a } from '../../common/fnv1a.ts';
 import { DEVICE_NAME } from '../../common/plugins/ids.ts';
-import { idFromFileName, type PackageFile, unpackPackage } from '../../common/plugins/package.ts';
+import { foldersAround, idFromFileName, type PackageFile, unpackPackage } from '../../common/plugins/package.ts';
 import { PackageError } from '../../common/plugins/zip.ts';
 import { withoutEnd } from '../../common/text.ts';
 import { isSkillFile } from './find.ts';
@@ -29,10 +29,10 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
   const { files, refused } = await unpackPackage(zip, '技能');
   const namedId = idFrom(idFromFileName(fileName));
   const heads = new Map(
-    files.flatMap(({ path, data }) => (isSkillFile(basename(path)) ? [[foldersOf(path).at(-1)!, data]] : [])),
+    files.flatMap(({ path, data }) => (isSkillFile(basename(path)) ? [[foldersAround(path).at(-1)!, data]] : [])),
   );
   /** The folder of the skill to which a file belongs. A skill inside another one is a part of that. */
-  const skillFolderOf = (path: string) => foldersOf(path).find((folder) => heads.has(folder));
+  const skillFolderOf = (path: string) => foldersAround(path).find((folder) => heads.has(folder));
 
   const ids = new Map<string, string>();
   const known = new Set<string>();
@@ -54,9 +54,6 @@ export async function readSkillPackage(zip: Uint8Array<ArrayBuffer>, fileName: s
   });
   return { namedId, ids: [...ids.values()], files: own, refused };
 }
-
-/** The folders around a file, from the outermost, which is the package itself, each with its slash. */
-const foldersOf = (path: string) => ['', ...[...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1))];
 
 /** The longest id: file systems have room for two in one name. */
 const MAX_BYTES = 100;

@@ -160,6 +160,6 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   conversation.updatedAt = now.toISOString();
   saveConversations();
   Store._flush();
-  console.log(`[任务] 已提醒「${task.content}」`);
+  console.log(`[任务] 已提醒${quoteTalk(task.content)}`);
   if (reply) void carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
 }

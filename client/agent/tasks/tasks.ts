@@ -1,4 +1,5 @@
 /** The scheduled tasks as records: what the persona is to remind the user of, and when. */
+import { quoteTalk } from '../../../common/log-quotations.ts';
 import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
 import { type ScheduledTask, type TaskPlan, tasksIn } from '../../../common/tasks.ts';
 import { generateId } from '../../base/ids.ts';
@@ -70,7 +71,8 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
       message: `✅ 已为你创建 ${created.length} 个定时任务（下次：${next}），到点我会主动提醒你。\n${names.join('')}${more}`,
     });
   }
-  for (const { content, nextAt } of created) console.log(`[任务] 已创建「${content}」，${formatDueTime(nextAt)}`);
+  for (const { content, nextAt } of created)
+    console.log(`[任务] 已创建${quoteTalk(content)}，${formatDueTime(nextAt)}`);
   const broken = findReplyTags(text).filter(({ name, isWhole }) => name === '任务' && !isWhole);
   return {
     created,
@@ -157,7 +159,9 @@ export function bringBackTasks(now = serverTime()) {
       if (!isStray(task)) return task;
       // Its reminder may have come too early, and the new one needs an id of its own.
       const nextAt = nextTimeAfter(now, task) + 1;
-      console.log(`[任务] 「${task.content}」排到了 ${formatDueTime(task.nextAt)}，已改回 ${formatDueTime(nextAt)}`);
+      console.log(
+        `[任务] ${quoteTalk(task.content)}排到了 ${formatDueTime(task.nextAt)}，已改回 ${formatDueTime(nextAt)}`,
+      );
       return { ...task, nextAt };
     }),
   );

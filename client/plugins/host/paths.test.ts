@@ -5,6 +5,7 @@ test.each([
   ['', '/mods/my%20dice/sub/'],
   ['./lib/a.js?x=2', '/mods/my%20dice/sub/lib/a.js?x=2'],
   ['lib\\a.js', '/mods/my%20dice/sub/lib/a.js'],
+  ['50%25 é.js'.normalize('NFD'), '/mods/my%20dice/sub/50%25 é.js'.normalize('NFC')],
   ['/mods/my%20dice/sub/a.js', '/mods/my%20dice/sub/a.js'],
   ['https://example.com/a.js', '不能指向外部地址'],
   ['//example.com/a.js', '不能指向外部地址'],

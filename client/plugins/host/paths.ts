@@ -22,7 +22,9 @@ export function resolveModAsset(
   kind: string,
 ): string | null {
   const base = modBase(dir);
-  const given = String(path ?? '').trim();
+  const given = String(path ?? '')
+    .trim()
+    .normalize();
   const [, file = '', query = ''] = /^([^?#]*)(.*)$/s.exec(given)!;
   const inFolder = file.replaceAll('\\', '/');
   const refuse = (reason: string) => {

@@ -7,7 +7,10 @@ export function addStyleSheet(run: ModRun, path: unknown, kind: string): HTMLLin
   if (!href || run.signal.aborted) return null;
   const { id } = run.manifest;
   const elementId = `mod-style-${id}-${href.replace(/[^\w.-]/g, '_')}`;
-  const known = document.getElementById(elementId) as HTMLLinkElement | null;
+  // Two addresses can share an element's id, which has no letters but those of ASCII.
+  const known = [...document.head.querySelectorAll('link')].find(
+    (link) => link.dataset.mod === id && link.getAttribute('href') === href,
+  );
   const link = known ?? document.createElement('link');
   Object.assign(link, { id: elementId, rel: 'stylesheet', href });
   link.dataset.mod = id;

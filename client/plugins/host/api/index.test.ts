@@ -300,3 +300,13 @@ test('null stands for what is left out', async () => {
   expect(host.desktopWindow!.open(given)).toBe(false);
   host.dragSort!(given, given)();
 });
+
+test('each style sheet applies, however alike their names are, and none twice', async () => {
+  const host = await pluginNamed('guest');
+  for (const path of ['春天.css', '秋天.css', 'a b.css', 'a_b.css', '春天.css']) host.injectStyle(path);
+  const sheets = () => [...document.querySelectorAll<HTMLLinkElement>('link[data-mod="guest"]')];
+  const applied = () => sheets().filter((sheet) => !sheet.disabled).length;
+  expect([sheets().length, applied()]).toEqual([4, 4]);
+  await OstrelMods.setEnabled('guest', false);
+  expect(applied()).toBe(0);
+});

@@ -82,6 +82,15 @@ test.each([
   expect(buttonsOf('clumsy')).toHaveLength(1);
 });
 
+test('a syntax error is named as often as it occurs', async () => {
+  install({ id: 'typo' }, { 'index.js': 'let a b;' });
+  await OstrelMods.reload();
+  for (let time = 0; time < 2; time += 1) {
+    await OstrelMods.setEnabled('typo', true);
+    expect(rowOf('typo').error).toMatch(/^Unexpected identifier/);
+  }
+});
+
 test('a plug-in that keeps failing while it runs is switched off, and the next start counts anew', async () => {
   localStorage.setItem('clumsy', 'callbacks');
   installSample('clumsy');

@@ -90,7 +90,8 @@ async function injectScript(src: string, dir: string): Promise<unknown> {
     if (outcome !== NOT_LOADED) {
       const isAgain = everLoaded.has(src);
       loadedScripts.add(src);
-      everLoaded.add(src);
+      // A script with a syntax error has declared nothing.
+      if (!(outcome instanceof SyntaxError)) everLoaded.add(src);
       return isAgain && outcome instanceof SyntaxError
         ? new Error(`这个插件以前的代码还在页面里。请${RELOAD}，再打开它`, { cause: outcome })
         : outcome;
