@@ -61,7 +61,7 @@ function rowsWithin(rows: ReadonlySet<string>, texts: readonly string[]): Set<st
 }
 
 /** The end of the line that names a file, before what the file says. Both side by side would make up words of their own. */
-const FILE_HEAD = /(?<=^文件内容（.*）：)\n/;
+const FILE_HEAD = /(?<=^文件内容（.*）：)\n/m;
 
 interface Texts {
   /** What she knows of the user. */

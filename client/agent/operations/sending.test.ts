@@ -8,6 +8,7 @@ import { freshSettings } from '../../state/settings/defaults.ts';
 import { questionsElsewhere } from '../approvals.ts';
 import { OPERATIONS } from '../index.ts';
 import { OstrelOps } from '../ops.ts';
+import { resultForModel } from '../results.ts';
 import { AgentRun } from '../run.ts';
 import { runToolCalls } from '../steps.ts';
 import { defineTool } from './mcp/operation.ts';
@@ -139,7 +140,8 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
       `# await 的用法和常见的几个误区\n见 https://wiki.firma.example/teams/design/roadmap-2027。\n${SECRET}`,
     'addresses',
   );
-  read('文件内容（/home/li/清单.md）：\n- 小米米家台灯1S增强版\n- 垃圾袋', 'addresses');
+  const list = '文件内容（/home/li/清单.md）：\n- 小米米家台灯1S增强版\n- 垃圾袋';
+  read(resultForModel({ ok: true, foreign: true, text: list }), 'addresses');
   read('还没改：https://git.example/lihua-hangzhou/blog/issues/12', 'addresses');
   read('origin\tgit@github.com:lihua/reisetagebuch.git (fetch)', 'addresses');
   read(
