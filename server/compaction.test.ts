@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { quoteTalk } from '../common/log-quotations.ts';
 import { memoryCoreEntryId } from '../common/memory.ts';
 import { keepCompact } from './compaction.ts';
 import { type LastingDatabase, openDatabase } from './database.ts';
@@ -72,7 +73,7 @@ const filesWith = (text: string) =>
 
 const talk = (id: string, text: string, count = 2000) => ({
   id,
-  title: `${text}的对话`,
+  title: `『${text}』的对话`,
   messages: Array.from({ length: count }, (_, at) => ({
     id: `${id}${at}`,
     text: `${text}${at}`.repeat(1 + (at % 40)),
@@ -91,7 +92,8 @@ test('the words of a deleted talk and of a deleted memory leave all files, the r
   memory.write({ core: { ...memory.read(), promise: ['留下', SECRET] }, dropIds: [] });
   await expect.poll(isCompact).toBe(true);
   const size = sizeOfFile();
-  for (const text of [SECRET, '留下']) log.info('Page', `开始总结对话「${text}的对话」...`);
+  for (const { title } of [talk('gone', SECRET), kept])
+    for (const quoted of [quoteTalk(title), `「${title}」`]) log.info('Page', `开始总结对话${quoted}...`);
   expect(filesWith(SECRET)).toEqual(['logs/server.log', 'ostrel.sqlite']);
 
   save(values, kept);
@@ -103,7 +105,7 @@ test('the words of a deleted talk and of a deleted memory leave all files, the r
   await expect.poll(isCompact).toBe(true);
   expect(filesWith(SECRET)).toEqual([]);
 
-  expect(filesWith('「留下的对话」')).toEqual(['logs/server.log']);
+  expect(filesWith('「『留下』的对话」')).toEqual(['logs/server.log']);
 
   // All that goes by the connection goes on, and nothing is lost.
   expect(values.texts()).toEqual({ [TALKS]: JSON.stringify([kept]) });

@@ -7,7 +7,7 @@ import type { Reply } from '../chat/turn/deliver.ts';
 import { showToolReply } from '../chat/turn/tool-replies.ts';
 import { askPersona } from './asking.ts';
 import { endingNotice, failureNotice } from './notices.ts';
-import type { OperationResult } from './ops.ts';
+import type { OperationResult } from './operation.ts';
 import type { Ending } from './progress.ts';
 import { actionsOf, addReply, isActing, takeTaskFailures } from './replies.ts';
 import { insertAgentResult, resultForModel } from './results.ts';

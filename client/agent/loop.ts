@@ -20,7 +20,8 @@ import {
   stoppedNotice,
   unansweredNotice,
 } from './notices.ts';
-import { type OperationResult, OstrelOps } from './ops.ts';
+import type { OperationResult } from './operation.ts';
+import { OstrelOps } from './ops.ts';
 import { mayQuotePicture, ONLY_QUOTED, QUOTATION_NOTICE, withoutQuotations } from './quotations.ts';
 import {
   actionsOf,
@@ -149,6 +150,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     for (const result of taskFailures) insertTagResult(run, result);
     return continueAgentLoop(run);
   }
+  // A quoted operation and a quoted reminder fail with the same result.
   const failures = [...new Set([...results.filter(({ refused }) => !refused), ...taskFailures])];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);

@@ -4,7 +4,7 @@ import { getClientErrorPresentation } from '../base/errors/presentation.ts';
 import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { TaskUnderWay } from '../state/records.ts';
-import type { OperationResult } from './ops.ts';
+import type { OperationResult } from './operation.ts';
 import type { Ending, Outcome } from './progress.ts';
 import { type AgentRun, requestOf } from './run.ts';
 

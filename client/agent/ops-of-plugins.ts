@@ -29,7 +29,7 @@ function changesOf(run: ModRun): Changes {
 /** The operations as a plug-in finds them. */
 export const operationsFor = (run: ModRun): typeof OstrelOps => ({
   ...OstrelOps,
-  ...changingOperations(changesOf(run)),
+  ...changingOperations(changesOf(run), () => findCaller()?.script),
 });
 
 /** The tags as a plug-in finds them. */

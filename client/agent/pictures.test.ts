@@ -17,7 +17,8 @@ import { agentToolOptions } from './asking.ts';
 import { OPERATIONS } from './index.ts';
 import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
-import { type OperationContext, OstrelOps, type OperationResult } from './ops.ts';
+import type { OperationContext, OperationResult } from './operation.ts';
+import { OstrelOps } from './ops.ts';
 import { runsIn } from './run.ts';
 
 const PICTURE = 'WholePicture';

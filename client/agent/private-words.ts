@@ -10,7 +10,8 @@ import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { ADDRESS_END, onlyShows, readAddress, textsIn } from './look-ups.ts';
-import { type OperationResult, OstrelOps } from './ops.ts';
+import type { OperationResult } from './operation.ts';
+import { OstrelOps } from './ops.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
 /** So many letters in a row are no coincidence. */

@@ -6,7 +6,7 @@ import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
-import type { OperationResult } from './ops.ts';
+import type { OperationResult } from './operation.ts';
 import { ONLY_QUOTED, withoutQuotations } from './quotations.ts';
 import { type AgentRun, requestOf } from './run.ts';
 import { OstrelTags } from './tags.ts';

@@ -5,7 +5,8 @@ import { parseModelJson } from '../base/model-json.ts';
 import { cutText, inOneLine } from '../base/text.ts';
 import { live2dService } from '../chat/services.ts';
 import { agentAccessDisabled } from '../state/agent-access.ts';
-import { type ForbiddenTag, OstrelOps, type UnreadTag } from './ops.ts';
+import type { ForbiddenTag, UnreadTag } from './operation.ts';
+import { OstrelOps } from './ops.ts';
 
 /** What a tag leads to: an operation to run, a notice for the user, or a failure. */
 export type TagStep = { operation: string; args: Record<string, unknown> } | ForbiddenTag | UnreadTag;

@@ -1,7 +1,8 @@
-import { linkSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { linkSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { READS_SECRETS } from '../../common/protocol/agent.ts';
 import { dangersOf } from './commands/verdict/verdict.ts';
 
@@ -95,4 +96,19 @@ test('a command that also changes something is never said to read only', () => {
     'cat .env; rm a',
   ])
     expect(dangersOf(command, linux).some((reason) => reason !== READS_SECRETS)).toBe(true);
+});
+
+test('a browser’s folder that only another account can open keeps nobody from the other files', () => {
+  const { readdirSync } = fs;
+  const readsFolder = vi.spyOn(fs, 'readdirSync').mockImplementation(((path: string, options: undefined) => {
+    if (path.startsWith(at('.config/chromium'))) throw Object.assign(new Error('EACCES'), { code: 'EACCES' });
+    return readdirSync(path, options);
+  }) as unknown as typeof readdirSync);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    readsFolder.mockRestore();
+    syncBuiltinESMExports();
+  });
+  expect(dangersOf('cat p/a.ts', linux)).toEqual([]);
+  expect(dangersOf('cat .env', linux)).toEqual([READS_SECRETS]);
 });

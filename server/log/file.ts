@@ -1,5 +1,6 @@
 import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, renameSync, writeSync } from 'node:fs';
 import { join } from 'node:path';
+import { quoteTalk } from '../../common/log-quotations.ts';
 import { overwriteSync } from '../disks.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -61,12 +62,12 @@ export function openLogFile(directory: string) {
     /** Leaves out these texts where lines quote them. */
     forget(texts: ReadonlySet<string>) {
       close();
+      // Earlier versions wrote them between other marks.
+      const quotations = new Set([...texts].flatMap((text) => [quoteTalk(text), `「${text}」`]));
       for (const path of [current, ...Array.from({ length: OLD_FILES + 1 }, (_, age) => older(age))]) {
         try {
           const text = readFileSync(path, 'utf8');
-          const left = text.replace(/[「『]([^「」『』]*)[」』]/g, (quote, quoted) =>
-            texts.has(quoted) ? '「…」' : quote,
-          );
+          const left = text.replace(/『[^』]*』|「[^「」]*」/g, (quote) => (quotations.has(quote) ? '「…」' : quote));
           if (left !== text) overwriteSync(path, left);
         } catch {
           // There are fewer files at first.

@@ -1,5 +1,6 @@
 /** The tool by which the model reads how an operation is used, or what a skill says. */
-import { type OperationDefinition, type OperationResult, OstrelOps } from '../ops.ts';
+import type { OperationDefinition, OperationResult } from '../operation.ts';
+import { OstrelOps } from '../ops.ts';
 import { listedName, readSkillText } from '../skills/skills.ts';
 
 const MANUAL = `查看某项能力的使用方法，或读一份技能（资料）的正文。要用某个工具但不确定参数怎么填、不知道这台电脑上的真实位置、或要用到某个技能里的知识时，先调它。

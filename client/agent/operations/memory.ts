@@ -9,7 +9,7 @@ import { runRecallSearch } from '../../memory/recall-search/index.ts';
 import { hasAskedToForget } from '../../memory/wish-to-forget.ts';
 import { findConversation } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
-import type { OperationDefinition, OperationResult } from '../ops.ts';
+import type { OperationDefinition, OperationResult } from '../operation.ts';
 import { listScheduledTasks } from '../tasks/tasks.ts';
 
 const RECALL_MANUAL = `## recall_search 回忆检索

@@ -4,7 +4,7 @@ import { cutText, inOneLine } from '../../base/text.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { literalText } from '../../ui/modal/literal.ts';
 import { readAddress } from '../look-ups.ts';
-import type { OperationContext } from '../ops.ts';
+import type { OperationContext } from '../operation.ts';
 import { privateWordsIn } from '../private-words.ts';
 import { askForConsent, type Question } from './server-requests.ts';
 

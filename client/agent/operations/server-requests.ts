@@ -4,7 +4,7 @@ import { updateTurnTool } from '../../chat/turn/trace.ts';
 import { fetchFromServer, recordIn } from '../../platform/server/ask.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { type Approval, requestApproval } from '../approvals.ts';
-import type { OperationContext, OperationResult } from '../ops.ts';
+import type { OperationContext, OperationResult } from '../operation.ts';
 import type { AgentRun } from '../run.ts';
 
 export interface Question extends Approval {

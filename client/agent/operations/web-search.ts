@@ -13,7 +13,7 @@ import type { SearchResultSet } from '../../providers/web-search/results.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
 import { addressesIn } from '../look-ups.ts';
-import type { OperationDefinition, OperationResult } from '../ops.ts';
+import type { OperationDefinition, OperationResult } from '../operation.ts';
 import { askBeforeSending } from './sending.ts';
 import { failureOf } from './server-requests.ts';
 

@@ -1,4 +1,5 @@
 /** Notes down what a conversation leaves to remember. */
+import { quoteTalk } from '../../../common/log-quotations.ts';
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { fullDate } from '../../base/days.ts';
 import { DAY_MS } from '../../base/text.ts';
@@ -60,7 +61,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const portions = portionsOf(conversation, history, isSaid, count);
   if (portions.length === 0) return { ok: false, reason: 'empty' };
 
-  console.log(`[记忆] 开始总结对话「${conversation.title || '未命名'}」...`);
+  console.log(`[记忆] 开始总结对话${quoteTalk(conversation.title || '未命名')}...`);
   const noted: MemoryCore[] = [];
   let isChanged = false;
   for (const portion of portions) {

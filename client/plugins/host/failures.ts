@@ -1,7 +1,7 @@
 /** Which plug-ins have failed in this browser, and which have frozen the page. Without local storage, each page begins anew. */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { Store } from '../../platform/store/index.ts';
-import { isSamePackage, type ModPackage } from './registry.ts';
+import { isSamePackage, type ModPackage, packageOf } from './registry.ts';
 
 const MOD_FAILED_KEY_PREFIX = 'ostrel_plugin_failed_';
 
@@ -20,12 +20,9 @@ export function readModFailure(plugin: ModPackage): string | null {
   return record && isSamePackage(record, plugin) ? record.error : null;
 }
 
-export const writeModFailure = ({ id, dir, version, installedAt }: ModPackage, error: string) =>
-  writeNote(MOD_FAILED_KEY_PREFIX + id, {
-    id,
-    dir,
-    version,
-    installedAt,
+export const writeModFailure = (plugin: ModPackage, error: string) =>
+  writeNote(MOD_FAILED_KEY_PREFIX + plugin.id, {
+    ...packageOf(plugin),
     at: Date.now(),
     error,
   } satisfies ModFailureRecord);
@@ -59,8 +56,8 @@ let timer: ReturnType<typeof setInterval> | undefined;
 const write = () => writeNote(NOTE_KEY, starting.size > 0 ? { at: Date.now(), packages: [...starting] } : null);
 
 /** Notes that a plug-in starts. Returns a function to be called when it has started, or failed to. */
-export function noteStart({ id, dir, version, installedAt }: ModPackage): () => void {
-  const started = { id, dir, version, installedAt };
+export function noteStart(plugin: ModPackage): () => void {
+  const started = packageOf(plugin);
   starting.add(started);
   write();
   timer ??= setInterval(write, RENEW_MS);

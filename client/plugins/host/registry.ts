@@ -81,5 +81,13 @@ export function describeMod(entry: ModEntry) {
 /** What tells two packages of a plug-in apart. */
 export type ModPackage = Pick<ModManifest, 'id' | 'dir' | 'version' | 'installedAt'>;
 
+/** What tells a package from others, without the rest of its manifest. */
+export const packageOf = ({ id, dir, version, installedAt }: ModPackage): ModPackage => ({
+  id,
+  dir,
+  version,
+  installedAt,
+});
+
 export const isSamePackage = (one: ModPackage, other: ModPackage) =>
   one.version === other.version && one.installedAt === other.installedAt && one.dir === other.dir;

@@ -6,7 +6,7 @@
 import { isRecord, parseJson } from '../../base/json.ts';
 import { pause } from '../../base/pause.ts';
 import { findCaller } from './callers.ts';
-import type { ModPackage } from './registry.ts';
+import { type ModPackage, packageOf } from './registry.ts';
 
 const KEY = 'ostrel_mods_left';
 const LIMIT = 3;
@@ -28,8 +28,6 @@ interface Note extends Departure {
 let latest: { plugin: ModPackage; until: number } | null = null;
 /** What is making the browser leave the page; null while nothing does. */
 let departure: Departure | null = null;
-
-const packageOf = ({ id, dir, version, installedAt }: ModPackage): ModPackage => ({ id, dir, version, installedAt });
 
 /** Returns a function to be called when the plug-in has started, or failed to. */
 export function watchStart(plugin: ModPackage): () => void {

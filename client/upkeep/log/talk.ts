@@ -25,6 +25,8 @@ const COPYING_MS = 5000;
 
 /** These entries, the newest first, with a mark and its length in place of what was said. */
 export async function withoutTalk(entries: readonly LogEntry[]): Promise<LogEntry[]> {
+  // The open log asks every two seconds, and mostly nothing is new.
+  if (entries.length === 0) return [];
   await Promise.all(state.conversations.map(historyArrived));
   return hideTalk(entries, sayings());
 }
@@ -119,7 +121,7 @@ function hashOf(words: readonly number[], from: number, to: number): number {
 /** Gives a quick test for runs that certainly aren't in the log: conversations have millions of them. */
 function filterOf(lines: readonly Words[]): (run: number) => boolean {
   const count = lines.reduce((sum, { words }) => sum + words.length, 0);
-  const known = new Uint8Array(2 ** Math.ceil(Math.log2(8 * count + 1)));
+  const known = new Uint8Array(2 ** Math.max(20, Math.ceil(Math.log2(8 * count + 1))));
   for (const { words } of lines)
     for (let at = 0; at + RUN <= words.length; at += 1) known[hashOf(words, at, at + RUN) & (known.length - 1)] = 1;
   return (run) => known[run & (known.length - 1)] === 1;

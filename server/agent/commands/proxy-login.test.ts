@@ -1,7 +1,9 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { withoutProxyPassword } from './proxy-login.ts';
 
 const HIDDEN = '[已隐藏]';
+
+beforeEach(() => void vi.unstubAllEnvs());
 
 test.for([
   ['http://me:p%40ss-w0rd@proxy:8080', 'p@ss-w0rd'],
@@ -10,12 +12,15 @@ test.for([
   ['http://me:密码一二三四@proxy:8080', encodeURIComponent('密码一二三四')],
   ['http://me:abc@proxy:8080', 'http://me:abc@proxy:8080/'],
 ] as const)('of the proxy %s, no password is left in %s', ([address, printed]) => {
-  const shown = withoutProxyPassword(`at ${address}: ${printed}, 12%`, { https_proxy: address });
+  vi.stubEnv('https_proxy', address);
+  const shown = withoutProxyPassword(`at ${address}: ${printed}, 12%`);
   expect(shown.split(HIDDEN)).toHaveLength(3);
   expect(shown).toMatch(/^at .*me:.*@proxy:\d+: .*, 12%$/);
 });
 
 test('what is no password stays', () => {
-  for (const HTTP_PROXY of ['http://me:abc@proxy:8080', 'http://proxy:8080', 'http://me@proxy', ''])
-    expect(withoutProxyPassword('abc me proxy', { HTTP_PROXY })).toBe('abc me proxy');
+  for (const address of ['http://me:abc@proxy:8080', 'http://proxy:8080', 'http://me@proxy', '']) {
+    vi.stubEnv('HTTP_PROXY', address);
+    expect(withoutProxyPassword('abc me proxy')).toBe('abc me proxy');
+  }
 });

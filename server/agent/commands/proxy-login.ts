@@ -11,8 +11,8 @@ const SHORTEST = 6;
  * Hides the password of the user's proxy in what a command has printed. The variables keep it, since curl, git and pip
  * need it.
  */
-export function withoutProxyPassword(text: string, environment = process.env): string {
-  const patterns = Object.entries(environment).flatMap(([name, address = '']) => {
+export function withoutProxyPassword(text: string): string {
+  const patterns = Object.entries(process.env).flatMap(([name, address = '']) => {
     const proxy = PROXY.test(name) ? URL.parse(proxyAddress(address)) : null;
     return proxy?.password ? patternsOf(proxy) : [];
   });

@@ -6,7 +6,7 @@ import { cutText } from '../../../base/text.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
-import type { OperationDefinition } from '../../ops.ts';
+import type { OperationDefinition } from '../../operation.ts';
 import { AGENT_DISABLED_NOTE, BROWSER_TAGS } from '../../tag-grammar.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, post, type Question, withConsent } from '../server-requests.ts';

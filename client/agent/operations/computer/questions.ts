@@ -95,13 +95,14 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
   const risk = `风险：${reasons.join('、') || '可能改变系统状态'}
 ⚠️ 这类命令可能**不可撤销**（删除的文件、改掉的注册表、关掉的进程都不会自己回来）。
 `;
+  const warning = readsSecrets ? `它会读取一些文件，${GOES_OUT}\n` : dangerous ? risk : '';
   const mode = '\n（当前是「逐条确认」模式，每条命令都会问你一次。）';
   return {
     action: '电脑命令',
     dangerous,
     message: dangerous ? 'AI 想执行一条危险命令：' : 'AI 想执行一条命令：',
     literal: command,
-    note: `${readsSecrets ? `它会读取一些文件，${GOES_OUT}\n` : dangerous ? risk : ''}请确认命令内容确实是你想要的。${asksAlways ? mode : ''}`,
+    note: `${warning}请确认命令内容确实是你想要的。${asksAlways ? mode : ''}`,
     waiting: dangerous ? '⚠️ 这条命令被判定为危险操作，正在等用户确认…' : '正在等用户确认这条命令…',
     allowed: '用户已允许，正在执行…',
     refused: '用户没有允许执行这条命令。',

@@ -1,5 +1,5 @@
 /** Reads what follows the words of a tag about files or commands: a path, a path with the file's text, or a command. */
-import type { TagWords } from '../../ops.ts';
+import type { TagWords } from '../../operation.ts';
 import { WRITING_TAG } from '../../tag-grammar.ts';
 
 type ReadTag = Required<TagWords>['read'];

@@ -5,7 +5,7 @@ import { withoutOwnKeys } from '../../../platform/log-forwarding/text.ts';
 import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import { state } from '../../../state/app-state.ts';
 import { OVERTAKEN_STEP } from '../../notices.ts';
-import type { OperationResult } from '../../ops.ts';
+import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';

@@ -1,6 +1,6 @@
 /** The phone that the page runs on, which the persona operates in the user's stead. */
 import { state } from '../../../state/app-state.ts';
-import type { OperationDefinition } from '../../ops.ts';
+import type { OperationDefinition } from '../../operation.ts';
 import { readyBackends } from './backends.ts';
 import { runAgentPhoneOperation, SWITCHED_OFF } from './chain.ts';
 import { describePhoneOperation, parsePhoneOperation, PHONE_IN_BRIEF } from './grammar.ts';

@@ -26,9 +26,10 @@ export class PlaceSet {
     const known = this.#known.get(path);
     if (known !== undefined) return known;
     const parent = this.#paths.syntax.dirname(path);
-    const isOurs = this.#paths.keysOf(path).some((key) => this.#keys.has(key)) || (parent !== path && this.has(parent));
-    this.#known.set(path, isOurs);
-    return isOurs;
+    const isInside =
+      this.#paths.keysOf(path).some((key) => this.#keys.has(key)) || (parent !== path && this.has(parent));
+    this.#known.set(path, isInside);
+    return isInside;
   }
 
   /** Whether a path leads to one of them, or to a folder above it. */

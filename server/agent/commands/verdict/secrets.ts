@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isSecretByName, SECRET_PLACES } from '../../secret-files.ts';
+import { Unclear } from './call.ts';
 import type { Paths } from './paths.ts';
 import { PlaceSet } from './place-set.ts';
 
@@ -12,7 +13,13 @@ export class Secrets {
     const found = SECRET_PLACES.flatMap((place) => {
       // Few of the folders with a `*` are there, and it takes long to see where a missing one would lead.
       const isThere = !place.includes('*') || existsSync(join(home, place.replace(/\*.*/, '')));
-      return isThere ? paths.matchesOf(join(home, place), true, paths.namesIn(home).length) : [];
+      try {
+        return isThere ? paths.matchesOf(join(home, place), true, paths.namesIn(home).length) : [];
+      } catch (error) {
+        if (error instanceof Unclear) throw error;
+        // A folder that doesn't open for her, such as a browser's that once ran as root, hides its files from her as well.
+        return [];
+      }
     });
     this.#places = new PlaceSet(found, paths);
   }
