@@ -88,7 +88,7 @@ function textsFor({ conversationId }: AgentRun): Texts {
   ].join('\n');
   const said = textsOf(messages.filter(({ role }) => role === 'user'));
   const open = textsOf(results.filter(({ tellable }) => tellable === 'all'));
-  const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all'));
+  const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all' && tellable !== 'rest'));
   return {
     secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
@@ -248,7 +248,7 @@ export function tellableOf(
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
     if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
-    return progress.told ? 'addresses' : 'all';
+    return progress.told ? 'rest' : 'all';
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
   return foreign && !progress.hasWritten ? 'addresses' : undefined;
