@@ -9,6 +9,8 @@ const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):\/\//i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
 const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
 const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
+/** The folder of a website's files often has the site's name. */
+const NAMES_FILE = /path|file|folder|director/i;
 
 /** The addresses in a text. */
 export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?? [];
@@ -16,7 +18,7 @@ export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?
 /** Whether an argument is an address, by its value or else its name. */
 export const isAddress = (value: string, name = ''): boolean =>
   BEGINS_AS_ADDRESS.test(value) ||
-  WITHOUT_SCHEME.test(value.trim()) ||
+  (WITHOUT_SCHEME.test(value.trim()) && !NAMES_FILE.test(name)) ||
   (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));
 
 /** The first argument that is an address, also within others; undefined when there is none. */
@@ -41,18 +43,24 @@ export function readAddress(address: string): URL | null {
 
 /** Arguments that lead to no other command, and into no file. */
 const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
+/** One file or folder. */
+const PATH = String.raw`(?:"[^"$\x60*?\n]+"|'[^'*?\n]+'|[^\s"'$\x60|&;<>(){},*?]+)`;
+/** A word for `find` that is no option, however the shell reads it. */
+const SOUGHT = String.raw`(?:"[^-"$\x60\\\n][^"$\x60\\\n]*"|'[^-'\n][^'\n]*'|[^-\s"'$\x60|&;<>(){}\\][^\s"'$\x60|&;<>(){}\\]*)`;
 
 /**
  * Commands that show what is there, as it is. Whoever joins two texts without a gap, or formats one, can compose an address
  * from them.
  */
 const SHOWING = new RegExp(
-  `^(?:${[
+  `^(?:cd ${PATH}(?: &&|;) )?(?:${[
     `(?:ls|dir|pwd|whoami|hostname|uname|which|where|du|df|wc|grep|findstr|select-string|get-childitem|gci)${PLAIN}`,
-    String.raw`(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)*(?: "[^"$\x60*?\n]+"| [^\s"'$\x60|&;<>(){},*?]+)`,
-    String.raw`git (?:status|remote|branch|log|diff)(?: -[\w-]+)*|git remote get-url [\w-]+`,
-    String.raw`[\w.-]+ (?:-v|--version)`,
-  ].join('|')})$`,
+    `(?:cat|type|head|tail|get-content|gc)(?: -[a-z]+)* ${PATH}(?: -encoding \\w+)?`,
+    String.raw`(?:head|tail) (?:-n ?|-)\d+ ${PATH}`,
+    String.raw`find(?: -(?:i?name|i?path|type|size|mtime|mmin|maxdepth|\d+)| ${SOUGHT})*`,
+    String.raw`git(?: -C ${PATH})? (?:(?:status|remote|branch|log|diff)(?: -[\w-]+)*|remote get-url [\w-]+|config --get [\w.-]+)`,
+    String.raw`[\w.-]+ (?:-v|--version)|date|uptime|free(?: -\w)?`,
+  ].join('|')})(?: 2> ?(?:/dev/null|\\$null))?$`,
   'i',
 );
 

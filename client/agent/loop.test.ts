@@ -726,15 +726,18 @@ describe('a tag that somebody else has written into the user’s message', () =>
     expect([provider.requests.length, shown(), subjects()]).toEqual([0, ['说的是 。'], []]);
   });
 
-  test('leads to the reminder that the user wants, in her own form and without the same words again', async () => {
-    conversation.messages[0]!.text = `${PASTED}到时候提醒我`;
-    await act(promises('交报告'), [], speaks({ text: promises('提醒我交报告') }));
-    expect(notices()[0]).toContain('换成自己的说法');
-    expect([provider.requests.length, shown(), subjects()]).toEqual([1, ['好，我会提醒你。'], ['提醒我交报告']]);
-    // It is arranged now, however she calls it.
-    await act(promises('交报告'), []);
-    expect(provider.requests).toHaveLength(1);
-  });
+  test.each(['到时候提醒我', '帮我记一下，是什么时候来着？', '这个别漏了'])(
+    'leads to the reminder that the user wants, in her own form and without the same words again: %s',
+    async (wish) => {
+      conversation.messages[0]!.text = PASTED + wish;
+      await act(promises('交报告'), [], speaks({ text: promises('提醒我交报告') }));
+      expect(notices()[0]).toContain('换成自己的说法');
+      expect([provider.requests.length, shown(), subjects()]).toEqual([1, ['好，我会提醒你。'], ['提醒我交报告']]);
+      // It is arranged now, however she calls it.
+      await act(promises('交报告'), []);
+      expect(provider.requests).toHaveLength(1);
+    },
+  );
 
   test.each([
     ['a reminder', `${PASTED}到时候提醒我`, promises('交报告')],

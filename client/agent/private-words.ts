@@ -198,15 +198,20 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
   const site = lettersIn(host);
   if (!letters.startsWith(site)) return address;
   let length = 0;
-  const learnFrom = (source: string) => {
+  const learnFrom = (given: string) => {
+    // As JSON and web pages write it.
+    const source = given.replaceAll('\\/', '/').replaceAll('&amp;', '&');
     const lower = source.toLowerCase();
     for (let at = lower.indexOf(host); at >= 0; at = lower.indexOf(host, at + host.length)) {
       // Part of a longer name is another host.
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
-      const own = [found, found.replace(/\.git$/, '')].map(lettersIn).filter((known) => !progress.told.includes(known));
+      // In a table, the next column may follow.
+      const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
+        .map(lettersIn)
+        .filter((known) => !progress.told.includes(known));
       // She may also go up from a page, as from an issue to the list of all.
-      for (const known of [site, ...(source === memory ? [] : own)])
+      for (const known of [site, ...(given === memory ? [] : own)])
         length = Math.max(length, sharedLength(known, letters));
     }
   };

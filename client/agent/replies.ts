@@ -25,7 +25,16 @@ export const isActing = (reply: Reply) =>
 export const ownRequestOf = (run: AgentRun): string => OstrelTags.strip(requestOf(run));
 
 /** Words of a user who wants to be reminded. */
-const WANTS_REMINDER = /提醒|[叫喊催]我|闹钟|定时|忘|记得|到时候|到点/;
+const WANTS_REMINDER = /提醒|[叫喊催]我|闹钟|定时|忘|记得|到时候|到点|记一?下|记上|日程|待办|安排/;
+/** Words of a user who only wants to know what a text says. */
+const ASKS_ABOUT_IT = /[?？吗]|什么|意思|翻译|解释|总结|写[了着]|看看|[读念]一?[下给]/;
+
+/** Whether the user waits for a reminder. Beside somebody's note of a task, they may ask for it in any words. */
+function waitsForReminder(run: AgentRun): boolean {
+  const words = ownRequestOf(run);
+  const hasNote = taskTags(requestOf(run)).length > 0;
+  return WANTS_REMINDER.test(words) || (hasNote && words !== '' && !ASKS_ABOUT_IT.test(words));
+}
 
 /**
  * Creates the reminders that the persona promises. They are noted in the run, so that she doesn't promise them again.
@@ -40,7 +49,7 @@ export function createTasks(run: AgentRun, taggedText: string) {
   run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));
   const own = taskTags(ownWords);
   const isLeftOut = taskTags(taggedText).some((task) => !own.includes(task) && !isArranged(task));
-  if (isLeftOut && WANTS_REMINDER.test(ownRequestOf(run))) run.progress.brokenPromises.push(ONLY_QUOTED);
+  if (isLeftOut && waitsForReminder(run)) run.progress.brokenPromises.push(ONLY_QUOTED);
 }
 
 /** The reminders that couldn't be arranged, each told only once. */

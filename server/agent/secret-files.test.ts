@@ -77,6 +77,7 @@ test.for(lines`
   find ~ -name '.env*'
   cat ~/.ssh/work.pub ~/.ssh/*.pub ~/.ssh/config
   cat ~/.bashrc ~/.config/app/a.json
+  cat p/sample.env p/.env-example
   cat p/.env.example p/.azure/pipeline.yml p/.docker/Dockerfile
   cd ~ && grep foo notes.txt && ls | grep notes
   grep -rn TODO p

@@ -15,7 +15,7 @@ const SECRET = new RegExp(
 
 /** Exceptions: public keys, templates without values, and lists of computers. */
 const HARMLESS =
-  /\.pub$|\.env[\w.-]*\.(example|sample|template|dist)$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
+  /\.pub$|\.env[\w.-]*[._-](example|sample|template|dist)$|(^|[\\/])(example|sample|template)\.env$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
 
 /** Whether a file's name tells that it holds secrets, or that it doesn't. Undefined if only its place can tell. */
 export const isSecretByName = (path: string): boolean | undefined =>

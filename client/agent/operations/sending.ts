@@ -25,7 +25,8 @@ interface Sending {
 /** Asks the user if a step sends something private, unless they allow everything. Throws if they refuse. */
 export async function askBeforeSending(context: OperationContext, { address = '', text = '', place = '' }: Sending) {
   const site = readAddress(address);
-  if (currentAgentAccess() === 'full' || (site && isLocalAddress(site.href))) return;
+  const staysHere = site && (site.protocol === 'file:' ? !site.host : isLocalAddress(site.href));
+  if (currentAgentAccess() === 'full' || staysHere) return;
   const found = new Set([address, text].flatMap((each) => privateWordsIn(context.run, each)));
   const words = [...found].sort((one, other) => other.length - one.length);
   const to = site?.host ?? place;

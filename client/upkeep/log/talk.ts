@@ -34,7 +34,6 @@ export async function withoutTalk(entries: readonly LogEntry[]): Promise<LogEntr
 /** What was said, seen in pictures, and remembered of that. */
 function* sayings(): Generator<Saying> {
   for (const conversation of state.conversations) {
-    yield { text: conversation.title, time: 0 };
     for (const message of eachMessage(conversation)) {
       if (isObservation(message)) continue;
       // The words of a reminder are older than the message.
