@@ -102,20 +102,18 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
     'browser_action',
     { action: 'goto', url: 'https://wiki.firma.example/teams/design/roadmap-2027/q1#top' },
   ],
-<<<<<<< HEAD
   ['a page above one', 'browser_action', { action: 'goto', url: 'https://git.example/lihua-hangzhou/blog/issues' }],
   [
     'eleven letters of a file, where the letter before them also ends the file’s name',
     'browser_action',
     { action: 'goto', url: 'https://shop.example/?keyword=小米米家台灯1S增强版' },
-=======
+  ],
   ['one from a table', 'browser_action', { action: 'goto', url: 'https://shop.example/item/123456789012345' }],
   ['one from JSON', 'browser_action', { action: 'goto', url: 'https://shop.example/order/998877665544332' }],
   [
     'one from a web page’s source',
     'browser_action',
     { action: 'goto', url: 'https://shop.example/?a=123456789&b=1234' },
->>>>>>> main
   ],
   ['its site alone', 'browser_action', { action: 'goto', url: 'https://wiki.firma.example/' }],
   ['a repository’s page', 'browser_action', { action: 'goto', url: 'https://github.com/lihua/reisetagebuch' }],
