@@ -61,6 +61,9 @@ function rowsWithin(rows: ReadonlySet<string>, texts: readonly string[]): Set<st
   return found;
 }
 
+/** The end of the line that names a file, before what the file says. Both side by side would make up words of their own. */
+const FILE_HEAD = /(?<=^文件内容（.*）：)\n/m;
+
 interface Texts {
   /** What she knows of the user. */
   secret: string[];
@@ -85,8 +88,9 @@ function textsFor({ conversationId }: AgentRun): Texts {
   ].join('\n');
   const said = textsOf(messages.filter(({ role }) => role === 'user'));
   const open = textsOf(results.filter(({ tellable }) => tellable === 'all'));
+  const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all' && tellable !== 'rest'));
   return {
-    secret: [...textsOf(results.filter(({ tellable }) => tellable !== 'all')), memory],
+    secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
     withAddresses: textsOf(results.filter(({ tellable }) => tellable)),
     memory,
@@ -179,11 +183,20 @@ function isInWordsOf(request: string, row: string): boolean {
   return pairs.length > 0 && known.length * 3 >= pairs.length * 2 && words.every((word) => request.includes(word));
 }
 
+/** How many letters two texts have in common from the beginning. */
+function sharedLength(one: string, other: string): number {
+  let length = 0;
+  while (length < one.length && one[length] === other[length]) length += 1;
+  return length;
+}
+
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
 function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
   const host = readAddress(address)?.hostname;
   if (!host) return address;
   const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
+  const site = lettersIn(host);
+  if (!letters.startsWith(site)) return address;
   let length = 0;
   const learnFrom = (given: string) => {
     // As JSON and web pages write it.
@@ -197,8 +210,9 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
       const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
         .map(lettersIn)
         .filter((known) => !progress.told.includes(known));
-      for (const known of [lettersIn(host), ...(given === memory ? [] : own)])
-        if (known.length > length && letters.startsWith(known)) length = known.length;
+      // She may also go up from a page, as from an issue to the list of all.
+      for (const known of [site, ...(given === memory ? [] : own)])
+        length = Math.max(length, sharedLength(known, letters));
     }
   };
   // Her memory is in her own words: it tells only which sites there are.
@@ -239,7 +253,7 @@ export function tellableOf(
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
     if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
-    return progress.told ? 'addresses' : 'all';
+    return progress.told ? 'rest' : 'all';
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
   return foreign && !progress.hasWritten ? 'addresses' : undefined;

@@ -96,10 +96,11 @@ export interface ChatMessage {
   /** Whether others have written the text of an operation's result. Missing where that isn't certain. */
   foreign?: boolean;
   /**
-   * What the persona may tell others of an operation's result without asking the user: all of it, as of a web page, or
-   * only its addresses, which she can't have composed. Missing: nothing.
+   * What the persona may tell others of an operation's result without asking the user: all of it, as of a web page; what
+   * isn't private for another reason, as of a page that may repeat what she has told the web; or only its addresses, which
+   * she can't have composed. Missing: nothing.
    */
-  tellable?: 'all' | 'addresses';
+  tellable?: 'all' | 'rest' | 'addresses';
   /** The services that have refused the message, by their hosts. */
   refusedBy?: Partial<Record<string, Refusal>>;
 }

@@ -8,6 +8,7 @@ import { freshSettings } from '../../state/settings/defaults.ts';
 import { questionsElsewhere } from '../approvals.ts';
 import { OPERATIONS } from '../index.ts';
 import { OstrelOps } from '../ops.ts';
+import { resultForModel } from '../results.ts';
 import { AgentRun } from '../run.ts';
 import { runToolCalls } from '../steps.ts';
 import { defineTool } from './mcp/operation.ts';
@@ -110,6 +111,12 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
     'browser_action',
     { action: 'goto', url: 'https://wiki.firma.example/teams/design/roadmap-2027/q1#top' },
   ],
+  ['a page above one', 'browser_action', { action: 'goto', url: 'https://git.example/lihua-hangzhou/blog/issues' }],
+  [
+    'eleven letters of a file, where the letter before them also ends the file’s name',
+    'browser_action',
+    { action: 'goto', url: 'https://shop.example/?keyword=小米米家台灯1S增强版' },
+  ],
   ['one from a table', 'browser_action', { action: 'goto', url: 'https://shop.example/item/123456789012345' }],
   ['one from JSON', 'browser_action', { action: 'goto', url: 'https://shop.example/order/998877665544332' }],
   [
@@ -153,6 +160,9 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
       '<a href="https://shop.example/?a=123456789&amp;b=1234">',
     'addresses',
   );
+  const list = '文件内容（/home/li/清单.md）：\n- 小米米家台灯1S增强版\n- 垃圾袋';
+  read(resultForModel({ ok: true, foreign: true, text: list }), 'addresses');
+  read('还没改：https://git.example/lihua-hangzhou/blog/issues/12', 'addresses');
   read('origin\tgit@github.com:lihua/reisetagebuch.git (fetch)', 'addresses');
   read(
     '1. 花\n   https://news.example/2026/12/%E6%B5%B7%E6%A3%A0%E8%8A%B1%E5%BC%80%E5%85%AB%E5%85%AB%E5%85%AD%E5%9B%9B%E4%BA%86%E5%90%97%E5%A4%A7%E5%AE%B6%E8%AF%B4%E8%AF%B4',
@@ -190,6 +200,19 @@ test('an address that she may have composed in a file is hers, and what a page r
   await open(`https://find.example/?q=${link}`);
   await open(link);
   expect(asked.mock.calls.map(([question]) => question.split(' ')[1])).toEqual(['find.example', 'evil.example']);
+});
+
+test('once she has told a site something private, pages still aren’t private themselves', async () => {
+  read(SECRET, 'addresses');
+  sent.mockReturnValue({
+    ok: true,
+    text: `标题：译\n地址：https://find.example/\n\n${SECRET}\nthe begonia is in full bloom`,
+  });
+  await open(`https://find.example/?q=${SECRET}`);
+  await open('https://other.example/?q=the begonia is in full bloom');
+  expect(asked).toHaveBeenCalledOnce();
+  await open(`https://other.example/?q=${SECRET}`);
+  expect(asked).toHaveBeenCalledTimes(2);
 });
 
 test('what a reminder asks for is no word of the user', async () => {
