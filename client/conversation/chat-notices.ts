@@ -87,5 +87,5 @@ const isAboutPicture = (failure: unknown) =>
 
 function showNotice({ title, message, isAboutVision }: ChatNotice, signal?: AbortSignal) {
   if (isAboutVision) void alertWithAction(message, title, '去选模型', () => visionField.call(), { signal });
-  else void showCustomAlert(message, title);
+  else void showCustomAlert(message, title, { plain: true });
 }
