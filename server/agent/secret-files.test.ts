@@ -59,6 +59,10 @@ test.for(lines`
   find p -type f -name '*nv' -exec cat {} +
   find p -type f -path '*/.e*' -print0 | xargs -0 cat
   grep -r . p --include='.en?'
+  grep -r . p --include='*.local'
+  find . -type f -name '[.]*' -exec cat {} +
+  find . -type f -regex '.*/\..*' -exec cat {} +
+  find . -type f -regex '.*\.\(env\|txt\)' -print0 | xargs -0 cat
   grep -r . ~/.aws
   grep -r . ~/.config
   grep -r . ~/.config/chromium/Default
@@ -83,6 +87,8 @@ test.for(lines`
   grep -rn TODO p
   grep -rn TODO . --include='*.ts'
   find p -type f -name '*.*' -exec grep -l x {} +
+  find p -type f -name '[!.]*' -exec grep -l x {} +
+  find p -type f -regex '.*/[^/]*\.\(md\|txt\)' -exec cat {} +
   find p -type f -iname '*发票*' -exec cat {} +
   grep -r x ~/.config/app`)('%s asks nothing', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);

@@ -55,17 +55,23 @@ export const SECRET_PLACES: readonly string[] = [
 ];
 
 /** Names that a search may look for. */
-const SOUGHT = ['.env', '.npmrc', '.netrc', '.git-credentials', '.bash_history'];
+const SOUGHT = ['.env', '.env.local', '.env.production', '.npmrc', '.netrc', '.git-credentials', '.bash_history'];
+/** A name without a letter of those. What it fits as well is no search for them, but one for all files. */
+const ORDINARY = 'x.xxx';
 
 /** Whether a pattern for names, as in `find -name '*nv'`, looks for such files. One that all names fit doesn't. */
-export function seeksSecrets(pattern: string): boolean {
-  const name = pattern.replace(/.*[\\/]/s, '');
-  if (isSecretByName(name)) return true;
-  if (!/[*?[]/.test(name) || !/^\.|[\p{L}\d]/u.test(name)) return false;
-  const fitting = name
-    .replace(/\[[^\]]*\]?/g, '?')
-    .replace(/[^\w*?]/g, '\\$&')
-    .replace(/\*+/g, '.*')
-    .replace(/\?/g, '.');
-  return SOUGHT.some((sought) => new RegExp(`^${fitting}$`, 'i').test(sought));
+export function seeksSecrets(pattern: string | RegExp): boolean {
+  if (typeof pattern !== 'string') return !pattern.test(ORDINARY) && SOUGHT.some((name) => pattern.test(name));
+  const name = pattern.replace(/^.*[\\/]/s, '');
+  return isSecretByName(name) || seeksSecrets(regexOf(name));
+}
+
+/** The names that fit a pattern with `*`, `?` and `[…]`. */
+function regexOf(pattern: string): RegExp {
+  const source = pattern.replace(/\[[^[\]]+\]|\*+|[^\w]/g, (part) => {
+    if (part.startsWith('*')) return '.*';
+    if (part === '?') return '.';
+    return part.length > 1 ? part.replace('[!', '[^') : `\\${part}`;
+  });
+  return new RegExp(`^${source}$`, 'i');
 }
