@@ -71,6 +71,10 @@ test.for(lines`
   cat ~/.config/*/hosts.yml
   jq . ~/.docker/config.json
   sort ~/.bash_history
+  cat p/server-key.pem
+  cat p/tls.key
+  find p -name '*.pem' -type f -exec cat {} +
+  cat ~/.config/vivaldi/Default/Cookies
   cat /etc/shadow`)('%s asks, since it reads keys', (command) => {
   expect(dangersOf(command, linux)).toEqual([READS_SECRETS]);
 });
@@ -81,7 +85,8 @@ test.for(lines`
   find ~ -name '.env*'
   cat ~/.ssh/work.pub ~/.ssh/*.pub ~/.ssh/config
   cat ~/.bashrc ~/.config/app/a.json
-  cat p/sample.env p/.env-example
+  cat p/sample.env p/.env-example p/.env.defaults p/.env.d.ts
+  cat p/i18n.key p/cookies p/public.pem p/public-key.pem /etc/ssl/certs/*.pem
   cat p/.env.example p/.azure/pipeline.yml p/.docker/Dockerfile
   cd ~ && grep foo notes.txt && ls | grep notes
   grep -rn TODO p
