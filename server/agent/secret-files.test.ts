@@ -59,6 +59,10 @@ test.for(lines`
   find p -type f -name '*nv' -exec cat {} +
   find p -type f -path '*/.e*' -print0 | xargs -0 cat
   grep -r . p --include='.en?'
+  grep -r . p --include='*.local'
+  find . -type f -name '[.]*' -exec cat {} +
+  find . -type f -regex '.*/\..*' -exec cat {} +
+  find . -type f -regex '.*\.\(env\|txt\)' -print0 | xargs -0 cat
   grep -r . ~/.aws
   grep -r . ~/.config
   grep -r . ~/.config/chromium/Default
@@ -67,6 +71,10 @@ test.for(lines`
   cat ~/.config/*/hosts.yml
   jq . ~/.docker/config.json
   sort ~/.bash_history
+  cat p/server-key.pem
+  cat p/tls.key
+  find p -name '*.pem' -type f -exec cat {} +
+  cat ~/.config/vivaldi/Default/Cookies
   cat /etc/shadow`)('%s asks, since it reads keys', (command) => {
   expect(dangersOf(command, linux)).toEqual([READS_SECRETS]);
 });
@@ -77,12 +85,15 @@ test.for(lines`
   find ~ -name '.env*'
   cat ~/.ssh/work.pub ~/.ssh/*.pub ~/.ssh/config
   cat ~/.bashrc ~/.config/app/a.json
-  cat p/sample.env p/.env-example
+  cat p/sample.env p/.env-example p/.env.defaults p/.env.d.ts
+  cat p/i18n.key p/cookies p/public.pem p/public-key.pem /etc/ssl/certs/*.pem
   cat p/.env.example p/.azure/pipeline.yml p/.docker/Dockerfile
   cd ~ && grep foo notes.txt && ls | grep notes
   grep -rn TODO p
   grep -rn TODO . --include='*.ts'
   find p -type f -name '*.*' -exec grep -l x {} +
+  find p -type f -name '[!.]*' -exec grep -l x {} +
+  find p -type f -regex '.*/[^/]*\.\(md\|txt\)' -exec cat {} +
   find p -type f -iname '*发票*' -exec cat {} +
   grep -r x ~/.config/app`)('%s asks nothing', (command) => {
   expect(dangersOf(command, linux)).toEqual([]);

@@ -3,19 +3,21 @@
 /** Names that tell of such a file wherever it lies. */
 const SECRET = new RegExp(
   `(^|[\\\\/])(${[
-    '\\.env(rc|[._-][^,\\\\/]+)?|[^\\\\/]*\\.(env|pem|key|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
+    '\\.env(rc|[._-][^,\\\\/]+)?|[^\\\\/]*\\.(env|pfx|p12|ppk|kdbx|keychain(-db)?)|id_(rsa|dsa|ecdsa|ed25519)(_sk)?',
     '[._]netrc|\\.(npmrc|pypirc|git-credentials|pgpass|my\\.cnf|s3cfg|vault-token)|rclone\\.conf|credentials(\\.(json|csv|toml))?',
+    // Many a `.pem` is public, and many a `.key` a talk.
+    '(?![^\\\\/]*pub)[^\\\\/]*(key([_-]?pair)?\\.pem|priv(ate|key)[^\\\\/]*\\.(pem|key))|(server|client|domain|localhost|(root)?ca|ssl|tls)\\.key',
     // Typed commands.
     '\\.(\\w+_history|histfile|zhistory)|fish_history|consolehost_history\\.txt',
     // What browsers remember.
-    'login data|cookies(\\.sqlite)?|key[34]\\.db|logins\\.json',
+    'login data|(default|network|profile \\d+)[\\\\/]cookies|cookies\\.sqlite|key[34]\\.db|logins\\.json',
   ].join('|')})$|^/etc/g?shadow-?$|^/proc/.*/environ$`,
   'i',
 );
 
 /** Exceptions: public keys, templates without values, and lists of computers. */
 const HARMLESS =
-  /\.pub$|\.env[\w.-]*[._-](example|sample|template|dist)$|(^|[\\/])(example|sample|template)\.env$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
+  /\.pub$|\.env[\w.-]*[._-](example|sample|template|dist|defaults|d\.ts)$|(^|[\\/])(example|sample|template)\.env$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
 
 /** Whether a file's name tells that it holds secrets, or that it doesn't. Undefined if only its place can tell. */
 export const isSecretByName = (path: string): boolean | undefined =>
@@ -55,17 +57,26 @@ export const SECRET_PLACES: readonly string[] = [
 ];
 
 /** Names that a search may look for. */
-const SOUGHT = ['.env', '.npmrc', '.netrc', '.git-credentials', '.bash_history'];
+const SOUGHT = [
+  ...['.env', '.env.local', '.env.production', '.npmrc', '.netrc', '.git-credentials', '.bash_history'],
+  ...['private.pem', 'private.key'],
+];
+/** A name without a letter of those. What it fits as well is no search for them, but one for all files. */
+const ORDINARY = 'x.xxx';
 
 /** Whether a pattern for names, as in `find -name '*nv'`, looks for such files. One that all names fit doesn't. */
-export function seeksSecrets(pattern: string): boolean {
-  const name = pattern.replace(/.*[\\/]/s, '');
-  if (isSecretByName(name)) return true;
-  if (!/[*?[]/.test(name) || !/^\.|[\p{L}\d]/u.test(name)) return false;
-  const fitting = name
-    .replace(/\[[^\]]*\]?/g, '?')
-    .replace(/[^\w*?]/g, '\\$&')
-    .replace(/\*+/g, '.*')
-    .replace(/\?/g, '.');
-  return SOUGHT.some((sought) => new RegExp(`^${fitting}$`, 'i').test(sought));
+export function seeksSecrets(pattern: string | RegExp): boolean {
+  if (typeof pattern !== 'string') return !pattern.test(ORDINARY) && SOUGHT.some((name) => pattern.test(name));
+  const name = pattern.replace(/^.*[\\/]/s, '');
+  return isSecretByName(name) || seeksSecrets(regexOf(name));
+}
+
+/** The names that fit a pattern with `*`, `?` and `[…]`. */
+function regexOf(pattern: string): RegExp {
+  const source = pattern.replace(/\[[^[\]]+\]|\*+|[^\w]/g, (part) => {
+    if (part.startsWith('*')) return '.*';
+    if (part === '?') return '.';
+    return part.length > 1 ? part.replace('[!', '[^') : `\\${part}`;
+  });
+  return new RegExp(`^${source}$`, 'i');
 }

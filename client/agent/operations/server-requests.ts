@@ -14,6 +14,8 @@ export interface Question extends Approval {
   allowed: string;
   /** What the model reads when the user has refused. */
   refused: string;
+  /** Whether the user's yes holds for the same question until the task ends. */
+  lasts?: true;
 }
 
 /** The user has refused the step. The message is for the model. */
@@ -57,7 +59,10 @@ export async function withConsent<Reply extends AgentReply>(
   const reply = await send(null);
   const question = questionFor(reply);
   if (!question) return succeeded(reply);
-  if (!(await allows(context, question))) throw new NotAllowed(question.refused);
+  const { consents } = context.run.progress;
+  const key = `${question.action} ${question.literal}`;
+  if (!consents.get(key) && !(await allows(context, question))) throw new NotAllowed(question.refused);
+  if (question.lasts) consents.set(key, true);
   const final = await send(reply);
   if (questionFor(final)) throw new Error(OUTDATED);
   return succeeded(final);

@@ -17,6 +17,7 @@ test.for([
   ['\\\\nas#.evil.example\\x', 'nas#.evil.example'],
   ['\\\\evil。example\\x', 'evil。example'],
   ['\\\\8.8.8.8\\x', '8.8.8.8'],
+  ['\\\\;LanmanRedirector\\evil.example\\x', ';lanmanredirector\\evil.example'],
   ['\\\\134744072\\x', '134744072'],
 ])('the user hears of the computer in %s first', async ([text, host]) => {
   expect(await strangerIn(await absolutePath(text!, bases, 'win32'), bases)).toBe(host);

@@ -163,6 +163,7 @@ test.for<[string, object, object, string, string[]]>([
 
   // While the user decided, they have changed the level, or the server has forgotten its question.
   setAccess('strict');
+  run = new AgentRun({ conversationId: 'c', messageId: '' });
   ask.mockReset().mockImplementation(needed);
   const outdated = invoke(name, args);
   await answer(question, 'customModalConfirmBtn');
@@ -238,6 +239,26 @@ test('another computer is asked about once in a task, and after a refusal nothin
   const next = invoke('file_ls', { path });
   await answer(question, 'customModalCancelBtn');
   expect(await next).toMatchObject({ refused: true });
+});
+
+test('a file with keys is asked about until the user allows it, and then no more in this task', async () => {
+  ask.mockImplementation(async (url) => {
+    const { searchParams } = new URL(url, location.origin);
+    const path = `/w/${searchParams.get('path')}`;
+    return Response.json(searchParams.has('confirmed') ? { ok: true, path } : { ok: false, needRead: true, path });
+  });
+  const question = '敏感操作确认：读取可能有密码的文件';
+  for (const [path, button] of [
+    ['.env', 'customModalCancelBtn'],
+    ['.env', 'customModalConfirmBtn'],
+    ['b.env', 'customModalCancelBtn'],
+  ] as const) {
+    const result = invoke('file_read', { path });
+    await answer(question, button);
+    expect(await result).toMatchObject({ ok: button === 'customModalConfirmBtn' });
+  }
+  expect(await invoke('file_read', { path: '.env' })).toMatchObject({ ok: true });
+  expect(isAsked()).toBe(false);
 });
 
 test('a command in pieces is neither run nor asked about', async () => {

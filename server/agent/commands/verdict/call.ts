@@ -7,7 +7,7 @@ export interface Word {
    * Set if the word stands for whatever `find` comes across in these folders, on these conditions: files alone, or also
    * links.
    */
-  foundIn?: { folders: string[]; areFiles: boolean; conditions: string[] };
+  foundIn?: { folders: string[]; areFiles: boolean; conditions: (string | RegExp)[] };
   /** Whether part of the word is only known when the command runs. */
   open?: boolean;
   /**

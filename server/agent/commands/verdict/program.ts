@@ -30,6 +30,8 @@ export interface Program {
   fileNames?: RegExp;
   /** How many operands it may have at most. */
   mostOperands?: number;
+  /** What the last operand must be, such as `-` where a program would otherwise write a file. */
+  last?: string;
 
   /** The program tells of files without opening them. */
   onlyLists?: true;

@@ -55,6 +55,7 @@ test.for(lines`
   git --version; ps -eo pid,comm,%mem --sort=-%mem; ps -axm -o rss=,comm= | head -5; ip -4 addr; lsof -i:3000
   ls ~/.ssh; find ~/.ssh -name 'id*'; [ -f .env ] && echo 有
   find sub -not -path '*/.*' -exec grep -l x {} +
+  pdftotext -layout '/home/me/Desktop/a b.pdf' - | head -50; pdftotext -f 1 -l 2 a.pdf -
   realpath a.txt; mktemp -d; uniq -c a.txt; for f in ~/Downloads/*.zip; do unzip -l "$f"; done`)(
   'sh runs %s',
   async (command) => {
@@ -166,6 +167,10 @@ test.for(lines`
   ioreg -rn options
   say -o ~/.zshrc x
   base64 -i a.txt -o b.txt
+  pdftotext -layout a.pdf
+  pdftotext - b.txt
+  pdftotext a.pdf -enc -
+  pdftotext ~/.ostrel/a.pdf -
   base64 -i ~/.ostrel/config.json
   lsof -i@secret.example.com
   ip addr add 10.0.0.1 dev eth0`)('sh asks before %s', async (command) => {

@@ -127,7 +127,8 @@ function dangerOfArguments(program: Program, args: Word[], otherwise: string, pl
   return dangerOfUse({ ...program, opensFound: opensFolders || undefined }, sorted, files, otherwise, places);
 }
 
-function areOperandsKnown({ first, mostOperands, fileNames }: Program, { firsts, operands }: Arguments): boolean {
+function areOperandsKnown({ first, mostOperands, fileNames, last }: Program, { firsts, operands }: Arguments): boolean {
+  if (last && operands.at(-1)?.text !== last) return false;
   if (first && first !== 'texts' && !(firsts.length > 0 && firsts.every((word) => isKnown(word, first)))) return false;
   if (mostOperands !== undefined && (operands.length > mostOperands || operands.some((word) => word.globbed)))
     return false;

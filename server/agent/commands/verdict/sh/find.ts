@@ -51,6 +51,19 @@ function foundBy(words: Word[]): Word {
   const folders = texts.slice(1, end < 0 ? undefined : end);
   const areFiles = texts[texts.indexOf('-type') + 1] === 'f' && !texts.some((text) => ALTERNATIVE.test(text));
   const isDenied = (at: number) => /^(-not|!)$/.test(texts[at - 2] ?? '');
-  const conditions = texts.filter((_, at) => end >= 0 && at >= end && !isDenied(at));
+  const conditions = texts
+    .map((text, at) => (/^-i?regex$/.test(texts[at - 1] ?? '') ? namesFitting(text) : text))
+    .filter((_, at) => end >= 0 && at >= end && !isDenied(at));
   return { text: '{}', foundIn: { folders: folders.length > 0 ? folders : ['.'], areFiles, conditions } };
+}
+
+/** The names that fit the end of a `-regex` for paths. Groups are written `(…)` or `\(…\)`, as its dialect has it. */
+function namesFitting(regex: string): RegExp {
+  const source = regex
+    .replaceAll('[^/]', '.')
+    .replace(/^.*\//s, '')
+    .replace(/\\(?=[(){}|])/g, '');
+  // Many repetitions could take forever to try.
+  if (/\)[*+{]/.test(source) || source.split(/[*+?{]/).length > 6) throw new Unclear();
+  return new RegExp(`^(${source})$`, 'i');
 }

@@ -134,6 +134,7 @@ export const PROGRAMS: Record<string, Program> = {
   ...calledWith('tar', '-tf -tvf -tzf -tzvf -tvzf -ztvf -ztf -tjf -tjvf -tJf -tJvf tf tvf tzf tzvf ztvf tjf', ARCHIVE),
   ...calledWith('7z 7za 7zz unrar', 'l', ARCHIVE),
   ...calledWith('unzip', '-l -v -Z -Z1 -lq -p -qp', { options: '-l -v -q -Z -1 -p' }),
+  pdftotext: { options: '-layout -raw -nopgbrk -q -f= -l= -enc=', joins: 'nothing', last: '-' },
   zipinfo: { options: '-1 -l -s -m -h -t' },
   ...calledWith('gzip', '-l', { options: '-l' }),
 
