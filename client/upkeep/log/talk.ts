@@ -6,6 +6,7 @@ import { QUOTED_TALK } from '../../../common/log-quotations.ts';
 import { MEMORY_KINDS, type MemoryEntry } from '../../../common/memory.ts';
 import type { LogEntry } from '../../../common/protocol/log.ts';
 import { timeOfId } from '../../base/ids.ts';
+import { withoutPercentSigns } from '../../base/percent-signs.ts';
 import { isObservation } from '../../chat/turn/agent-results.ts';
 import { state } from '../../state/app-state.ts';
 import { eachMessage, historyArrived } from '../../state/conversation-records.ts';
@@ -61,15 +62,10 @@ const withoutMarked = (message: string) => message.replace(QUOTED_TALK, (_, quot
 
 /** Text as people read it: some services escape all but English letters. */
 const inPlainLetters = (message: string) =>
-  message
-    .replace(/\\+u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
-    .replace(/(?:%[\da-f]{2})+/gi, (escaped) => {
-      try {
-        return decodeURIComponent(escaped);
-      } catch {
-        return escaped;
-      }
-    });
+  withoutPercentSigns(
+    // Looking only where the backslashes begin takes no longer for a row of them.
+    message.replace(/(?<!\\)\\+u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16))),
+  );
 
 /** A text as numbers: one for each word, or letter where scripts don't part words. */
 interface Words {
