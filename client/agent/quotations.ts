@@ -2,12 +2,15 @@
  * Finds the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
  * not act through her.
  */
+import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
+import { textFromBase64 } from '../base/base64.ts';
+import { withoutPercentSigns } from '../base/percent-signs.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { toolsAllowedFor } from '../providers/chat/terms.ts';
 import { chatSettingsOf } from '../providers/models/pairs.ts';
-import { findConversation } from '../state/app-state.ts';
+import { findConversation, state } from '../state/app-state.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import type { OperationResult } from './operation.ts';
@@ -37,14 +40,14 @@ export function withoutQuotations(run: AgentRun, taggedText: string): string {
   const tags = findReplyTags(taggedText).filter(({ name }) => ACTING_TAGS.includes(name));
   if (tags.length === 0) return taggedText;
   // A list of things to do is no tag, and the user may well want to be reminded of it.
-  const isQuoted = quotationsFrom([...foreignTexts(run), ...textsFromUser(run).flatMap(tagsIn)]);
+  const isQuoted = quotationsFrom([...foreignTexts(run), ...mixedTexts(run).flatMap(tagsIn)]);
   const quoted = tags.filter(({ name, content }) => isQuoted(`${name}:${content}`));
   return replaceTags(taggedText, quoted, () => '');
 }
 
 /** Whether a tool call is one that the persona has only written down as she has read it. */
 export const isQuotedCall = (run: AgentRun, { written }: ToolCall): boolean =>
-  written !== undefined && quotationsFrom([...foreignTexts(run), ...textsFromUser(run)])(written);
+  written !== undefined && quotationsFrom([...foreignTexts(run), ...mixedTexts(run)])(written);
 
 /**
  * Whether the persona's operation tags may stand in a picture that only her model has seen. One that calls tools isn't
@@ -108,24 +111,34 @@ function foreignTexts(run: AgentRun): string[] {
   );
   const described = OstrelOps.list().filter(({ foreign }) => foreign);
   return [
-    ...results.map(({ foreign, text }) => (foreign ? materialIn(text) : text)),
+    ...results.flatMap(({ foreign, text }) => readingsOf(foreign ? materialIn(text) : text)),
     ...described.flatMap(({ desc, schema }) => [desc, JSON.stringify(schema)]),
     run.progress.foreignFailure,
   ];
 }
 
 /**
- * What the user has sent, in which others may have written: what stands in pictures, and messages into which something
- * may have been pasted. One that is nothing but a tag is the user's own order.
+ * Texts in which others may have written: what stands in the user's pictures, messages into which something may have been
+ * pasted, and what she remembers, since that may come from somebody else's backup. A message that is nothing but a tag is
+ * the user's own order.
  */
-function textsFromUser(run: AgentRun): string[] {
+function mixedTexts(run: AgentRun): string[] {
   const said = recentMessages(run).filter(({ role }) => role === 'user');
   const inSight = [...sentPicturesIn(run.conversationId).values()];
+  const memories = MEMORY_KINDS.flatMap((kind): MemoryEntry[] => state.memoryCore[kind]);
   return [
     ...said.flatMap(({ text, imageDescription = '' }) => [stripReplyTags(text) && text, imageDescription]),
     // A message keeps only how a description begins.
     ...inSight.map(({ description = '' }) => description),
-  ];
+    ...memories.flatMap((memory) => (typeof memory === 'string' ? memory : Object.values(memory).flat().map(String))),
+    state.userProfile.impression,
+  ].flatMap(readingsOf);
+}
+
+/** A text, and what it says without the percent signs of addresses and in base64: she may be asked to decode it. */
+function readingsOf(text: string): string[] {
+  const tokens = text.match(/[\w+/-]{16,}={0,2}/g) ?? [];
+  return [...new Set([text, withoutPercentSigns(text), ...tokens.flatMap((token) => textFromBase64(token) ?? [])])];
 }
 
 /**

@@ -21,3 +21,13 @@ export function fromBase64(text: string): Uint8Array<ArrayBuffer> | null {
     return null;
   }
 }
+
+/** The text that stands in base64, also in the form for addresses; null where there is none. */
+export function textFromBase64(text: string): string | null {
+  const bytes = fromBase64(text.replaceAll('-', '+').replaceAll('_', '/'));
+  try {
+    return bytes && new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    return null;
+  }
+}

@@ -24,6 +24,9 @@ test.for<[kind: string, said: string, line: string, left: string]>([
   ['a short message', '我怀孕了', 'HTTP 400: 我怀孕了 is not allowed', 'HTTP 400: 〔对话 4 字〕 is not allowed'],
   ['a short message in English', 'I am pregnant!', 'input I am pregnant refused', 'input 〔对话 13 字〕 refused'],
   ['a single word', '怀孕', '敏感词："怀孕"，请修改', '敏感词："〔对话 2 字〕"，请修改'],
+  ['a word of a sentence', LONG, '敏感词："怀孕！"', '敏感词："〔对话 2 字〕！"'],
+  ['some words of a sentence', 'I could kill my boss today', 'flagged "kill my boss"', 'flagged "〔对话 12 字〕"'],
+  ['a telephone number', '打13800138000找我', "input '13800138000' refused", "input '〔对话 11 字〕' refused"],
   ['a sentence of a message', LONG, '违规内容：我还没有告诉他', '违规内容：〔对话 7 字〕'],
   ['a message that was cut', LONG, `{"input":"${LONG.slice(3, 22)}`, '{"input":"〔对话 19 字〕'],
   [
@@ -49,6 +52,7 @@ test.each([
   ['error', '{"error":{"message":"Rate limit reached"}}'],
   ['好的', '好的模型都在忙，请稍后再试'],
   ['message', 'a message of 12 letters'],
+  ['帮我换成 gpt-5-mini 吧', 'HTTP 404: The model "gpt-5-mini" does not exist'],
   ['连接失败', '实时同步连接失败（不影响本地读写）'],
   [
     '看看这个：\n[09:30:05.042] [Provider] [ERRO] HTTP 400: max_tokens is too large: 9999',
