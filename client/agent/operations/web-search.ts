@@ -63,8 +63,8 @@ export const WEB_SEARCH: OperationDefinition = {
     if (!query) return { ok: false, text: '没有给出要搜索的内容。请在 query 里写清楚要查什么。' };
     try {
       // Search services also open addresses.
-      const [address] = addressesIn(query);
-      if (address) await askBeforeSending(context, { address, text: query });
+      const addresses = addressesIn(query);
+      if (addresses.length > 0) await askBeforeSending(context, { addresses, text: query });
     } catch (error) {
       return failureOf(error);
     }

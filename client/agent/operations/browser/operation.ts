@@ -108,7 +108,7 @@ export const BROWSER: OperationDefinition = {
     try {
       // Other steps take place in the page that is open, whatever address she adds to them.
       const address = actionOf(args) === 'goto' ? args.url : shownSite;
-      await askBeforeSending(context, { address, text: args.text });
+      await askBeforeSending(context, { addresses: address ? [address] : [], text: args.text });
       const question = questionBeforeOpening(args.url ?? '');
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
       shownSite = siteIn(text) ?? shownSite;
