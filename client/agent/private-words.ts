@@ -22,15 +22,20 @@ const BLOCK = ROW / 2;
 const LETTER = /[\p{L}\p{N}]/u;
 const OTHERS = /[^\p{L}\p{N}]+/gu;
 
-/** The text without the percent signs of addresses. */
+/** The text as it was before it was written for an address (also several times), for JSON or for a web page. */
 const decoded = (text: string): string =>
-  text.replace(/(?:%[\da-f]{2})+/gi, (bytes) => {
-    try {
-      return decodeURIComponent(bytes);
-    } catch {
-      return bytes;
-    }
-  });
+  text
+    .replace(/%(?:25)+(?=[\da-f]{2})/gi, '%')
+    .replace(/(?:%[\da-f]{2})+/gi, (bytes) => {
+      try {
+        return decodeURIComponent(bytes);
+      } catch {
+        return bytes;
+      }
+    })
+    .replace(/\\u([\da-f]{4})|&#x([\da-f]{2,5});|&#(\d{2,6});/gi, (_, unit, hex, decimal) =>
+      unit ? String.fromCharCode(parseInt(unit, 16)) : String.fromCodePoint(hex ? parseInt(hex, 16) : Number(decimal)),
+    );
 
 const lettersIn = (text: string): string => decoded(text).normalize('NFKC').toLowerCase().replace(OTHERS, '');
 
@@ -95,7 +100,7 @@ function textsFor({ conversationId }: AgentRun): Texts {
 
 /** A text with its letters, each with its place. */
 function spelled(given: string) {
-  const text = decoded(decoded(given)).normalize('NFC');
+  const text = decoded(given).normalize('NFC');
   const letters: string[] = [];
   const places: number[] = [];
   let place = 0;
@@ -113,13 +118,14 @@ function spelled(given: string) {
   return { text, letters: letters.join(''), places };
 }
 
-/** What a text says when it is read in other ways: without the names of a form's values, and from base64. */
+/** What a text says when it is read in other ways: without the names of a form's values, and from base64 or hex. */
 function readings(sent: string): string[] {
   const values = sent.replace(/(^|[?&;#])[^=&;?#/]*=/g, '$1');
   const plain = [...new Set([sent, values])];
   const tokens = plain.flatMap((text) => [/[^\w+/-]+/, /[^\w+-]+/].flatMap((gap) => decoded(text).split(gap)));
   const hidden = [...new Set(tokens)].flatMap((token) => (token.length < ROW ? [] : (textInBase64(token) ?? [])));
-  return [...plain, ...hidden];
+  const bytes = sent.replace(/(?:[\da-f]{2}){6,}/gi, (digits) => digits.replace(/../g, '%$&'));
+  return [...plain, ...hidden, ...(bytes === sent ? [] : [bytes])];
 }
 
 function textInBase64(token: string): string | null {
