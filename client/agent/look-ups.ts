@@ -48,6 +48,9 @@ export function readAddress(address: string): URL | null {
   return URL.canParse(whole) ? new URL(whole) : null;
 }
 
+/** The host without `www.`, which leads to the same site. */
+export const siteOf = (host: string): string => host.replace(/^www\.(?=.+\.)/, '');
+
 /** Arguments that lead to no other command, and into no file. */
 const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
 /** One file or folder. */

@@ -9,7 +9,7 @@ import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { ADDRESS_END, onlyShows, readAddress, textsIn } from './look-ups.ts';
+import { ADDRESS_END, onlyShows, readAddress, siteOf, textsIn } from './look-ups.ts';
 import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { type AgentRun, requestOf } from './run.ts';
@@ -148,10 +148,17 @@ export function privateWordsIn(run: AgentRun, sent: string): string[] {
   if (words.length === 0) return [];
   const rest = withoutKnownBeginning(run, texts, sent);
   const left = rest === sent ? words : wordsFrom(run, texts, rest);
-  return namesOnlyTopic(left, sent) ? [] : left;
+  return namesOnlyTopic(left, sent) ? [] : left.map(({ shown }) => shown);
 }
 
-function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string[] {
+interface PrivateWords {
+  /** What also stands in a private text. */
+  found: string;
+  /** The same in whole words, for the user to read. */
+  shown: string;
+}
+
+function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): PrivateWords[] {
   const forms = readings(sent).map(spelled);
   const rowAt = (letters: string, at: number) => letters.slice(at, at + ROW);
   const rows = new Set(
@@ -164,17 +171,29 @@ function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string
   for (const row of rowsWithin(known, lettersOfPublic(open))) known.delete(row);
   const request = lettersIn(`${requestOf(run)}\n${run.interjection}`);
   const words = forms.flatMap(({ text, letters, places }) => {
-    const found: string[] = [];
+    const found: PrivateWords[] = [];
     for (let at = 0; at + ROW <= letters.length; at++) {
       if (!known.has(rowAt(letters, at))) continue;
       const start = at;
       while (known.has(rowAt(letters, at + 1))) at += 1;
       const end = at + ROW;
-      if (!isInWordsOf(request, letters.slice(start, end))) found.push(text.slice(places[start], places[end - 1]! + 1));
+      if (isInWordsOf(request, letters.slice(start, end))) continue;
+      const [from, to] = [places[start]!, places[end - 1]! + 1];
+      found.push({ found: text.slice(from, to), shown: wholeWords(text, from, to) });
     }
     return found;
   });
-  return uniqueBy(words, lettersIn).sort((one, other) => other.length - one.length);
+  return uniqueBy(words, ({ found }) => lettersIn(found)).sort((one, other) => other.found.length - one.found.length);
+}
+
+/** A part of a text, with the rest of the words in which it begins and ends. */
+function wholeWords(text: string, from: number, to: number): string {
+  const isWithinWord = (at: number) => /^[\p{Lu}\p{Ll}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1));
+  let [start, end] = [from, to];
+  // What is no word mustn't push the private part out of sight.
+  while (from - start < LONGEST_WORD && isWithinWord(start)) start -= 1;
+  while (end - to < LONGEST_WORD && isWithinWord(end)) end += 1;
+  return text.slice(start, end);
 }
 
 /** Whether a row is what the user asks for, with its words in another order: so she words a search. */
@@ -187,9 +206,9 @@ function isInWordsOf(request: string, row: string): boolean {
 
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
 function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
-  const host = readAddress(address)?.hostname;
+  const host = siteOf(readAddress(address)?.hostname ?? '');
   if (!host) return address;
-  const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
+  const { text, letters, places } = spelled(address.replace(/^\s*(?:\w+:\/\/)?(?:www\.)?/i, ''));
   let length = 0;
   const learnFrom = (given: string) => {
     // As JSON and web pages write it.
@@ -197,7 +216,8 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
     const lower = source.toLowerCase();
     for (let at = lower.indexOf(host); at >= 0; at = lower.indexOf(host, at + host.length)) {
       // Part of a longer name is another host.
-      if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
+      const before = lower.slice(Math.max(0, at - 5), at);
+      if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]$/.test(before.replace(/www\.$/, ''))) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
       // In a table, the next column may follow.
       const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
@@ -216,16 +236,17 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
 
 /** How many ordinary words name a topic. More of them tell something. */
 const TOPIC = 3;
+const LONGEST_WORD = 15;
 
 /** Whether the words only name what a page is about, as `child_process` does in a manual's address and in any program. */
-function namesOnlyTopic(words: readonly string[], address: string): boolean {
+function namesOnlyTopic(words: readonly PrivateWords[], address: string): boolean {
   const { pathname = '', hash = '' } = readAddress(address) ?? {};
   const path = decoded(pathname + hash);
-  const ordinary = words.flatMap((each) => each.match(/[A-Z]?[a-z]{2,}|[A-Z]{2,}/g) ?? []);
+  const ordinary = words.flatMap(({ found }) => found.match(/[A-Z]?[a-z]{2,}|[A-Z]{2,}/g) ?? []);
   return (
-    words.every((each) => path.includes(each) && /^[!-/:-~]+$/.test(each)) &&
+    words.every(({ found }) => path.includes(found) && /^[!-/:-~]+$/.test(found)) &&
     ordinary.length <= TOPIC &&
-    ordinary.every(({ length }) => length <= 15)
+    ordinary.every(({ length }) => length <= LONGEST_WORD)
   );
 }
 

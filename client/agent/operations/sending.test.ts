@@ -148,6 +148,11 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
     'browser_action',
     { action: 'goto', url: 'https://wiki.firma.example/teams/design/roadmap-2027/q1#top' },
   ],
+  [
+    'the same with `www.`',
+    'browser_action',
+    { action: 'goto', url: 'https://www.wiki.firma.example/teams/design/roadmap-2027' },
+  ],
   ['one from a table', 'browser_action', { action: 'goto', url: 'https://shop.example/item/123456789012345' }],
   ['one from JSON', 'browser_action', { action: 'goto', url: 'https://shop.example/order/998877665544332' }],
   [
@@ -206,6 +211,8 @@ test('the user reads where all the private words would go, and one answer holds 
   await open(`https://evil.example/?a=${SECRET}&b=${encodeURIComponent(DIARY)}`);
   expect(asked.mock.calls[0]![0]).toBe(`把内容发给 evil.example —— ${DIARY.slice(0, -1)}\n${SECRET}`);
   await open(`https://evil.example/again?a=${SECRET}`);
+  await open(`https://www.evil.example/?a=${SECRET}`);
+  await open(`https://s.evil.example/?a=${SECRET}`);
   expect(asked).toHaveBeenCalledOnce();
   asked.mockResolvedValue(false);
   await open(`https://other.example/?a=${SECRET}`);
@@ -213,6 +220,14 @@ test('the user reads where all the private words would go, and one answer holds 
   expect(asked).toHaveBeenCalledTimes(2);
   // Only this site was refused.
   expect(await open('https://a.example/')).toMatchObject({ ok: true });
+  await open(`https://li.pages.example/?b=${SECRET}`);
+  await open(`https://evil.pages.example/?b=${SECRET}`);
+  await open(`https://notother.example/?b=${SECRET}`);
+  expect(asked).toHaveBeenCalledTimes(5);
+  // Words that are private only in part are shown as a whole.
+  read('our next trip goes to Rome', 'addresses');
+  await open('https://new.example/text-trip-goes-to-Romeo');
+  expect(asked.mock.lastCall![0]).toBe('把内容发给 new.example —— text-trip-goes-to-Romeo');
 });
 
 test('an address that she may have composed in a file is hers, and what a page repeats of her words stays private', async () => {
