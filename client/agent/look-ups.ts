@@ -8,7 +8,8 @@ const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）
 const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):[\\/]/i;
 /** An address without its scheme needs more than a host, which may as well be a file's name. */
 const WITHOUT_SCHEME = /^[^\s/]+(?:\.[a-z]{2,}|(?:\.\d+){3})(?::\d+)?[/?#]\S*$/i;
-const NAMES_ADDRESS = /ur[il]|link|href|host|domain|site/i;
+/** A URI has its scheme: without one, it is a file's name. */
+const NAMES_ADDRESS = /url|link|href|host|domain|site/i;
 /** The folder of a website's files often has the site's name. */
 const NAMES_FILE = /path|file|folder|director/i;
 
@@ -55,7 +56,7 @@ export const siteOf = (host: string): string => host.replace(/^www\.(?=.+\.)/, '
 const PLAIN = String.raw`(?: [^$\x60|&;<>(){}\n]*)?`;
 /** One file or folder. */
 const PATH = String.raw`(?:"[^"$\x60*?\n]+"|'[^'*?\n]+'|[^\s"'$\x60|&;<>(){},*?]+)`;
-/** A word for `find` that is no option, however the shell reads it. */
+/** A word that is no option, however the shell reads it. */
 const SOUGHT = String.raw`(?:"[^-"$\x60\\\n][^"$\x60\\\n]*"|'[^-'\n][^'\n]*'|[^-\s"'$\x60|&;<>(){}\\][^\s"'$\x60|&;<>(){}\\]*)`;
 
 /**
@@ -70,7 +71,9 @@ const SHOWING = new RegExp(
     String.raw`find(?: -(?:i?name|i?path|type|size|mtime|mmin|maxdepth|\d+)| ${SOUGHT})*`,
     String.raw`git(?: -C ${PATH})? (?:(?:status|remote|branch|log|diff)(?: -[\w-]+)*|remote get-url [\w-]+|config --get [\w.-]+)`,
     String.raw`[\w.-]+ (?:-v|--version)|date|uptime|free(?: -\w)?`,
-  ].join('|')})(?: 2> ?(?:/dev/null|\\$null))?$`,
+  ].join(
+    '|',
+  )})(?: 2> ?(?:/dev/null|\\$null))?(?: \\| (?:grep(?: -\\w+)* ${SOUGHT}|(?:head|tail)(?: (?:-n ?|-)\\d+)?))*$`,
   'i',
 );
 
