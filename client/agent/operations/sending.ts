@@ -3,7 +3,7 @@ import { isLocalAddress } from '../../../common/local-address.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { literalText } from '../../ui/modal/literal.ts';
-import { readAddress, siteOf } from '../look-ups.ts';
+import { readAddress, siteOf } from '../addresses.ts';
 import type { OperationContext } from '../operation.ts';
 import { privateWordsIn } from '../private-words.ts';
 import { askForConsent, type Question } from './server-requests.ts';

@@ -12,7 +12,7 @@ import { requestSearch, type SearchFailure } from '../../providers/web-search/re
 import type { SearchResultSet } from '../../providers/web-search/results.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
-import { addressesIn } from '../look-ups.ts';
+import { addressesIn } from '../addresses.ts';
 import type { OperationDefinition, OperationResult } from '../operation.ts';
 import { askBeforeSending } from './sending.ts';
 import { failureOf } from './server-requests.ts';

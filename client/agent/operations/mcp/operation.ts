@@ -7,7 +7,7 @@ import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
 import type { OperationContext, OperationDefinition } from '../../operation.ts';
 import { OstrelOps } from '../../ops.ts';
-import { addressesAmong, addressesIn, namesFile, textsIn } from '../../look-ups.ts';
+import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
