@@ -173,7 +173,7 @@ export function tellableOf(
   run: AgentRun,
   name: string,
   args: Record<string, unknown>,
-  { foreign }: OperationResult,
+  { foreign, tellable = 'all' }: OperationResult,
 ): ChatMessage['tellable'] {
   const { progress } = run;
   const operation = OstrelOps.resolve(name);
@@ -181,7 +181,7 @@ export function tellableOf(
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
     if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
-    return progress.told ? 'addresses' : 'all';
+    return progress.told ? 'addresses' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
   return foreign && !progress.hasWritten ? 'addresses' : undefined;

@@ -246,14 +246,22 @@ test('an address that she may have composed in a file is hers, and what a page r
 });
 
 test.each<[string, tool: string, args: Record<string, unknown>, isPublic: boolean]>([
-  ['a web page', 'fetch', { url: 'https://a.example/', format: 'markdown' }, true],
-  ['a page of this computer', 'fetch', { url: 'http://localhost/' }, false],
-  ['a file by its address', 'fetch', { url: 'file:///home/li/notes.md' }, false],
-  ['a file that may be a site', 'fetch', { url: 'notes.md' }, false],
-  ['a file beside an address', 'fetch', { source: { path: 'notes.md' }, url: 'https://a.example/' }, false],
-  ['a file, with an address that the tool overlooks', 'read', { path: 'notes.md', url: 'https://a.example/' }, false],
-])('whether she may tell what a tool has read: %s', async (_, tool, args, isPublic) => {
-  const { ok, tellable } = await take(`mcp__m__${tool}`, args);
+  ['a router’s page', 'browser_action', { action: 'goto', url: 'http://192.168.1.1/wifi' }, false],
+  ['a web page', 'browser_action', { action: 'goto', url: 'https://a.example/' }, true],
+  ['a web page, by a tool', 'mcp__m__fetch', { url: 'https://a.example/', format: 'markdown' }, true],
+  ['a page of this computer', 'mcp__m__fetch', { url: 'http://localhost/' }, false],
+  ['a file by its address', 'mcp__m__fetch', { url: 'file:///home/li/notes.md' }, false],
+  ['a file that may be a site', 'mcp__m__fetch', { url: 'notes.md' }, false],
+  ['a file beside an address', 'mcp__m__fetch', { source: { path: 'notes.md' }, url: 'https://a.example/' }, false],
+  [
+    'a file, with an address that the tool overlooks',
+    'mcp__m__read',
+    { path: 'notes.md', url: 'https://a.example/' },
+    false,
+  ],
+])('whether she may tell what she has read: %s', async (_, tool, args, isPublic) => {
+  sent.mockReturnValue({ ok: true, text: `标题：a\n地址：${args.url}\n` });
+  const { ok, tellable } = await take(tool, args);
   expect([ok, tellable === 'all']).toEqual([true, isPublic]);
 });
 
