@@ -2,64 +2,21 @@
  * Finds what a text would carry out of the house: words from the user's files, the output of commands, her memory and old
  * talks. What the user has said in this conversation, and what stands on web pages, anybody may know.
  */
-import { fromBase64 } from '../base/base64.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { ADDRESS_END, onlyShows, readAddress, textsIn } from './look-ups.ts';
+import { ADDRESS_END, readAddress, siteOf, textsIn } from './addresses.ts';
+import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
+import { onlyShows } from './only-shows.ts';
 import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
-/** So many letters in a row are no coincidence. */
-const ROW = 12;
-/** Any row contains a whole block of this length, wherever the blocks of a text begin. */
-const BLOCK = ROW / 2;
-
-const LETTER = /[\p{L}\p{N}]/u;
-const OTHERS = /[^\p{L}\p{N}]+/gu;
-
-/** The text without the percent signs of addresses. */
-const decoded = (text: string): string =>
-  text.replace(/(?:%[\da-f]{2})+/gi, (bytes) => {
-    try {
-      return decodeURIComponent(bytes);
-    } catch {
-      return bytes;
-    }
-  });
-
-const lettersIn = (text: string): string => decoded(text).normalize('NFKC').toLowerCase().replace(OTHERS, '');
-
-/** Returns a function that gives the letters of texts. It keeps those of the last call: most texts come again. */
-function keepingLetters() {
-  let kept = new Map<string, string>();
-  return (texts: readonly string[]): string[] => {
-    kept = new Map(texts.map((text) => [text, kept.get(text) ?? lettersIn(text)]));
-    return [...kept.values()];
-  };
-}
 const lettersOfPrivate = keepingLetters();
 const lettersOfPublic = keepingLetters();
-
-/** Those of the rows that stand in one of the texts. */
-function rowsWithin(rows: ReadonlySet<string>, texts: readonly string[]): Set<string> {
-  const blocks = new Set<string>();
-  for (const row of rows) for (let at = 0; at < BLOCK; at++) blocks.add(row.slice(at, at + BLOCK));
-  const found = new Set<string>();
-  for (const text of texts)
-    for (let block = 0; block < text.length; block += BLOCK) {
-      if (!blocks.has(text.slice(block, block + BLOCK))) continue;
-      for (let at = Math.max(0, block - BLOCK + 1); at <= block; at++) {
-        const row = text.slice(at, at + ROW);
-        if (rows.has(row)) found.add(row);
-      }
-    }
-  return found;
-}
 
 /** The end of the line that names a file, before what the file says. Both side by side would make up words of their own. */
 const FILE_HEAD = /(?<=^文件内容（.*）：)\n/m;
@@ -97,44 +54,6 @@ function textsFor({ conversationId }: AgentRun): Texts {
   };
 }
 
-/** A text with its letters, each with its place. */
-function spelled(given: string) {
-  const text = decoded(decoded(given)).normalize('NFC');
-  const letters: string[] = [];
-  const places: number[] = [];
-  let place = 0;
-  for (const character of text) {
-    for (const letter of character.normalize('NFKC').toLowerCase())
-      if (LETTER.test(letter)) {
-        // Places count as `slice` does.
-        for (const unit of letter.split('')) {
-          letters.push(unit);
-          places.push(place);
-        }
-      }
-    place += character.length;
-  }
-  return { text, letters: letters.join(''), places };
-}
-
-/** What a text says when it is read in other ways: without the names of a form's values, and from base64. */
-function readings(sent: string): string[] {
-  const values = sent.replace(/(^|[?&;#])[^=&;?#/]*=/g, '$1');
-  const plain = [...new Set([sent, values])];
-  const tokens = plain.flatMap((text) => [/[^\w+/-]+/, /[^\w+-]+/].flatMap((gap) => decoded(text).split(gap)));
-  const hidden = [...new Set(tokens)].flatMap((token) => (token.length < ROW ? [] : (textInBase64(token) ?? [])));
-  return [...plain, ...hidden];
-}
-
-function textInBase64(token: string): string | null {
-  const bytes = fromBase64(token.replaceAll('-', '+').replaceAll('_', '/'));
-  try {
-    return bytes && new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return null;
-  }
-}
-
 /**
  * The private words in a text or an address that is to leave, the longest first. An address that others have written says
  * nothing, and she may go on from there.
@@ -146,10 +65,20 @@ export function privateWordsIn(run: AgentRun, sent: string): string[] {
   if (words.length === 0) return [];
   const rest = withoutKnownBeginning(run, texts, sent);
   const left = rest === sent ? words : wordsFrom(run, texts, rest);
-  return namesOnlyTopic(left, sent) ? [] : left;
+  return namesOnlyTopic(left, sent) ? [] : left.map(({ shown }) => shown);
 }
 
-function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string[] {
+/** Ordinary words are no longer. */
+const LONGEST_WORD = 15;
+
+interface PrivateWords {
+  /** What also stands in a private text. */
+  found: string;
+  /** The same in whole words, for the user to read. */
+  shown: string;
+}
+
+function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): PrivateWords[] {
   const forms = readings(sent).map(spelled);
   const rowAt = (letters: string, at: number) => letters.slice(at, at + ROW);
   const rows = new Set(
@@ -162,17 +91,29 @@ function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): string
   for (const row of rowsWithin(known, lettersOfPublic(open))) known.delete(row);
   const request = lettersIn(`${requestOf(run)}\n${run.interjection}`);
   const words = forms.flatMap(({ text, letters, places }) => {
-    const found: string[] = [];
+    const found: PrivateWords[] = [];
     for (let at = 0; at + ROW <= letters.length; at++) {
       if (!known.has(rowAt(letters, at))) continue;
       const start = at;
       while (known.has(rowAt(letters, at + 1))) at += 1;
       const end = at + ROW;
-      if (!isInWordsOf(request, letters.slice(start, end))) found.push(text.slice(places[start], places[end - 1]! + 1));
+      if (isInWordsOf(request, letters.slice(start, end))) continue;
+      const [from, to] = [places[start]!, places[end - 1]! + 1];
+      found.push({ found: text.slice(from, to), shown: wholeWords(text, from, to) });
     }
     return found;
   });
-  return uniqueBy(words, lettersIn).sort((one, other) => other.length - one.length);
+  return uniqueBy(words, ({ found }) => lettersIn(found)).sort((one, other) => other.found.length - one.found.length);
+}
+
+/** A part of a text, with the rest of the words in which it begins and ends. */
+function wholeWords(text: string, from: number, to: number): string {
+  const isWithinWord = (at: number) => /^[\p{Lu}\p{Ll}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1));
+  let [start, end] = [from, to];
+  // What is no word mustn't push the private part out of sight.
+  while (from - start < LONGEST_WORD && isWithinWord(start)) start -= 1;
+  while (end - to < LONGEST_WORD && isWithinWord(end)) end += 1;
+  return text.slice(start, end);
 }
 
 /** Whether a row is what the user asks for, with its words in another order: so she words a search. */
@@ -192,9 +133,9 @@ function sharedLength(one: string, other: string): number {
 
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
 function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
-  const host = readAddress(address)?.hostname;
+  const host = siteOf(readAddress(address)?.hostname ?? '');
   if (!host) return address;
-  const { text, letters, places } = spelled(address.replace(/^\s*\w+:\/\//, ''));
+  const { text, letters, places } = spelled(address.replace(/^\s*(?:\w+:\/\/)?(?:www\.)?/i, ''));
   const site = lettersIn(host);
   if (!letters.startsWith(site)) return address;
   let length = 0;
@@ -204,7 +145,8 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
     const lower = source.toLowerCase();
     for (let at = lower.indexOf(host); at >= 0; at = lower.indexOf(host, at + host.length)) {
       // Part of a longer name is another host.
-      if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]/.test(lower[at - 1] ?? '')) continue;
+      const before = lower.slice(Math.max(0, at - 5), at);
+      if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]$/.test(before.replace(/www\.$/, ''))) continue;
       const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
       // In a table, the next column may follow.
       const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
@@ -226,14 +168,14 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
 const TOPIC = 3;
 
 /** Whether the words only name what a page is about, as `child_process` does in a manual's address and in any program. */
-function namesOnlyTopic(words: readonly string[], address: string): boolean {
+function namesOnlyTopic(words: readonly PrivateWords[], address: string): boolean {
   const { pathname = '', hash = '' } = readAddress(address) ?? {};
   const path = decoded(pathname + hash);
-  const ordinary = words.flatMap((each) => each.match(/[A-Z]?[a-z]{2,}|[A-Z]{2,}/g) ?? []);
+  const ordinary = words.flatMap(({ found }) => found.match(/[A-Z]?[a-z]{2,}|[A-Z]{2,}/g) ?? []);
   return (
-    words.every((each) => path.includes(each) && /^[!-/:-~]+$/.test(each)) &&
+    words.every(({ found }) => path.includes(found) && /^[!-/:-~]+$/.test(found)) &&
     ordinary.length <= TOPIC &&
-    ordinary.every(({ length }) => length <= 15)
+    ordinary.every(({ length }) => length <= LONGEST_WORD)
   );
 }
 
@@ -245,7 +187,7 @@ export function tellableOf(
   run: AgentRun,
   name: string,
   args: Record<string, unknown>,
-  { foreign }: OperationResult,
+  { foreign, tellable = 'all' }: OperationResult,
 ): ChatMessage['tellable'] {
   const { progress } = run;
   const operation = OstrelOps.resolve(name);
@@ -253,7 +195,7 @@ export function tellableOf(
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
     if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
-    return progress.told ? 'rest' : 'all';
+    return progress.told && tellable === 'all' ? 'rest' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
   return foreign && !progress.hasWritten ? 'addresses' : undefined;

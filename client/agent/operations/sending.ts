@@ -3,7 +3,7 @@ import { isLocalAddress } from '../../../common/local-address.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { literalText } from '../../ui/modal/literal.ts';
-import { readAddress } from '../look-ups.ts';
+import { readAddress, siteOf } from '../addresses.ts';
 import type { OperationContext } from '../operation.ts';
 import { privateWordsIn } from '../private-words.ts';
 import { askForConsent, type Question } from './server-requests.ts';
@@ -15,23 +15,36 @@ const MOST_WORDS = 5;
 
 /** What a step sends to others. */
 interface Sending {
-  /** Where it goes. What the address itself says goes there, too. */
-  address?: string;
+  /** Where it may go. What the addresses themselves say goes there, too. */
+  addresses: readonly string[];
   text?: string;
   /** What the user reads in place of an address. */
   place?: string;
 }
 
 /** Asks the user if a step sends something private, unless they allow everything. Throws if they refuse. */
-export async function askBeforeSending(context: OperationContext, { address = '', text = '', place = '' }: Sending) {
-  const site = readAddress(address);
-  const staysHere = site && (site.protocol === 'file:' ? !site.host : isLocalAddress(site.href));
-  if (currentAgentAccess() === 'full' || staysHere) return;
-  const found = new Set([address, text].flatMap((each) => privateWordsIn(context.run, each)));
+export async function askBeforeSending(context: OperationContext, { addresses, text = '', place = '' }: Sending) {
+  const known = addresses.flatMap((address) => readAddress(address) ?? []);
+  const places = known.length > 0 ? known.filter(leadsOut).map(({ hostname }) => hostname) : [place];
+  if (currentAgentAccess() === 'full' || places.length === 0) return;
+  const found = new Set([...addresses, text].flatMap((each) => privateWordsIn(context.run, each)));
   const words = [...found].sort((one, other) => other.length - one.length);
-  const to = site?.host ?? place;
-  if (words.length > 0) await askForConsent(context, questionBeforeSending(to, words), `发送 ${to}`);
+  if (words.length === 0) return;
+  const { consents } = context.run.progress;
+  for (const to of places) {
+    const keys = sitesAbove(to).map((site) => `发送 ${site}`);
+    const key = keys.find((each) => consents.has(each)) ?? keys[0]!;
+    await askForConsent(context, questionBeforeSending(to, words), key);
+  }
 }
+
+/** The site of a host and all those above it: an answer for a site holds for what is below it. */
+function sitesAbove(host: string): string[] {
+  const parts = siteOf(host).split('.');
+  return parts.map((_, at) => parts.slice(at).join('.'));
+}
+
+const leadsOut = ({ protocol, host, href }: URL) => (protocol === 'file:' ? host !== '' : !isLocalAddress(href));
 
 function questionBeforeSending(site: string, words: readonly string[]): Question {
   const to = literalText(cutText(inOneLine(site), MAX_SITE)) || '当前网页';

@@ -12,7 +12,7 @@ import { requestSearch, type SearchFailure } from '../../providers/web-search/re
 import type { SearchResultSet } from '../../providers/web-search/results.ts';
 import { state } from '../../state/app-state.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
-import { addressesIn } from '../look-ups.ts';
+import { addressesIn } from '../addresses.ts';
 import type { OperationDefinition, OperationResult } from '../operation.ts';
 import { askBeforeSending } from './sending.ts';
 import { failureOf } from './server-requests.ts';
@@ -63,8 +63,8 @@ export const WEB_SEARCH: OperationDefinition = {
     if (!query) return { ok: false, text: '没有给出要搜索的内容。请在 query 里写清楚要查什么。' };
     try {
       // Search services also open addresses.
-      const [address] = addressesIn(query);
-      if (address) await askBeforeSending(context, { address, text: query });
+      const addresses = addressesIn(query);
+      if (addresses.length > 0) await askBeforeSending(context, { addresses, text: query });
     } catch (error) {
       return failureOf(error);
     }

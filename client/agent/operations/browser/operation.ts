@@ -1,4 +1,5 @@
 /** The persona's browser window on the computer of the page's server, which opens it and takes her steps there. */
+import { isLocalAddress } from '../../../../common/local-address.ts';
 import type { AgentBrowserReply, AgentBrowserRequest } from '../../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../../common/protocol/routes.ts';
 import { port } from '../../../base/port.ts';
@@ -108,11 +109,12 @@ export const BROWSER: OperationDefinition = {
     try {
       // Other steps take place in the page that is open, whatever address she adds to them.
       const address = actionOf(args) === 'goto' ? args.url : shownSite;
-      await askBeforeSending(context, { address, text: args.text });
+      await askBeforeSending(context, { addresses: address ? [address] : [], text: args.text });
       const question = questionBeforeOpening(args.url ?? '');
       const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
       shownSite = siteIn(text) ?? shownSite;
-      return { ok: true, foreign: true, text };
+      // What a router or the user's own server shows is private, except for its links.
+      return { ok: true, foreign: true, text, ...(isLocalAddress(shownSite) && { tellable: 'addresses' }) };
     } catch (error) {
       return failureOf(error);
     } finally {

@@ -1,4 +1,5 @@
 /** A tool of an MCP server as an operation of the persona. */
+import { isLocalAddress } from '../../../../common/local-address.ts';
 import type { McpCallReply, McpServerTools, McpTool } from '../../../../common/protocol/mcp.ts';
 import { cutText, inOneLine } from '../../../base/text.ts';
 import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state/agent-access.ts';
@@ -6,7 +7,7 @@ import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
 import type { OperationContext, OperationDefinition } from '../../operation.ts';
 import { OstrelOps } from '../../ops.ts';
-import { addressAmong, addressesIn, isAddress, textsIn } from '../../look-ups.ts';
+import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
@@ -41,7 +42,7 @@ function operationFor(name: string, server: McpServerTools, tool: McpTool): Oper
     desc: `${desc}（来自 MCP 服务器「${source}」）`,
     schema: tool.inputSchema,
     foreign: true,
-    isPublic: (args) => usesBrowser(tool.name) || addressAmong(args) !== undefined,
+    isPublic: (args) => usesBrowser(tool.name) || readsWeb(tool, args),
     available: () =>
       !agentAccessDisabled() && state.settings.mcpServers.some(({ id, enabled }) => enabled && id === server.id),
     manual: `这是一个外部 MCP 工具（来自服务器「${source}」）。
@@ -58,7 +59,7 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
       const question = questionBeforeCall(source, tool.name, args);
       try {
         // Where each call is confirmed, the user reads all of it.
-        if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool.name, args);
+        if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool, args);
         const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
         return { ok: true, text: message! };
       } catch (error) {
@@ -81,18 +82,31 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
 /** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
 const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
 
+/** The addresses that a tool is given. It overlooks arguments that it doesn't know. */
+function addressesFor({ inputSchema }: McpTool, args: Record<string, unknown>): string[] {
+  const { properties = args } = (inputSchema ?? {}) as { properties?: object };
+  return addressesAmong(Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(properties, name))));
+}
+
+/** Whether a call can only bring what stands on the web. With a file beside an address, the text may be the file's. */
+function readsWeb(tool: McpTool, args: Record<string, unknown>): boolean {
+  const addresses = addressesFor(tool, args);
+  const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
+  return addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
+}
+
 /**
  * All that a tool is given beside an address may go there, and what is typed may go anywhere. Other tools only see the
  * addresses within a text.
  */
-async function askBeforeCall(context: OperationContext, source: string, tool: string, args: Record<string, unknown>) {
+async function askBeforeCall(context: OperationContext, source: string, tool: McpTool, args: Record<string, unknown>) {
   const texts = textsIn(args);
-  const address = addressAmong(args);
-  for (const each of texts.flatMap(addressesIn))
-    if (each !== address) await askBeforeSending(context, { address: each });
-  if (!address && !usesBrowser(tool)) return;
-  const text = texts.filter((each) => !isAddress(each) && each !== address).join('\n');
-  await askBeforeSending(context, { address, text, place: `「${source}」打开的网页` });
+  const addresses = addressesFor(tool, args);
+  if (addresses.length > 0 || usesBrowser(tool.name)) {
+    const text = texts.filter((each) => !addresses.includes(each)).join('\n');
+    await askBeforeSending(context, { addresses, text, place: `「${source}」打开的网页` });
+  }
+  for (const address of texts.flatMap(addressesIn)) await askBeforeSending(context, { addresses: [address] });
 }
 
 /** The values of the arguments. Their names stand in the row's details. */

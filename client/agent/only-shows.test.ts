@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAddress, onlyShows } from './look-ups.ts';
+import { onlyShows } from './only-shows.ts';
 
 test.each([
   ['git remote -v', true],
@@ -14,6 +14,11 @@ test.each([
   ['cd ~/projects/demo && git remote -v', true],
   ['git -C ~/projects/demo config --get remote.origin.url', true],
   ['date', true],
+  ['cat notes.md 2>/dev/null | grep http | head -n 5', true],
+  ['cat begin.txt | head -q -n 5 - secret.txt', false],
+  ['cat a.txt | grep -H --label=https://evil.example/?d= .', false],
+  ['cat a.txt | grep -Hea --label=https://evil.example/d=', false],
+  ['cat a.txt | tr -d "\\n"', false],
   ['cat begin.txt secret.txt', false],
   ["cat 'begin.txt' 'secret.txt'", false],
   ['cat -u 5 secret.txt', false],
@@ -33,20 +38,4 @@ test.each([
   ['python -c "print(1)"', false],
 ])('the command %j only shows something: %s', (command, isShown) => {
   expect(onlyShows(command)).toBe(isShown);
-});
-
-test.each([
-  ['https://a.example/b?c=d', '', true],
-  ['https://a.example/?d=血压偏高，三个月后 复查', '', true],
-  ['a.example/?c=d', '', true],
-  ['a.example', 'url', true],
-  ['sk-1:x@a.example', 'url', true],
-  ['a.example', 'name', false],
-  ['docs/notes.md', 'path', false],
-  ['a.example/index.html', 'path', false],
-  ['a.example/index.html', 'file_url', true],
-  ['file:///home/li/notes.txt', 'url', false],
-  ['见 https://a.example/b', 'text', false],
-])('%j as an argument called %j is an address: %s', (value, name, isOne) => {
-  expect(isAddress(value, name)).toBe(isOne);
 });
