@@ -28,6 +28,8 @@ interface Note extends Departure {
 let latest: { plugin: ModPackage; until: number } | null = null;
 /** What is making the browser leave the page; null while nothing does. */
 let departure: Departure | null = null;
+/** The tab's note. A plug-in may empty the tab's storage before it leaves the page. */
+let note = readNote();
 
 /** Returns a function to be called when the plug-in has started, or failed to. */
 export function watchStart(plugin: ModPackage): () => void {
@@ -38,15 +40,14 @@ export function watchStart(plugin: ModPackage): () => void {
 
 /** The plug-in that keeps the page from staying open; null when there is none. */
 export function takeReloading(): ModPackage | null {
-  const note = readNote();
   if (!note || note.count < LIMIT) return null;
+  const { plugin } = note;
   writeNote(null);
-  return note.plugin;
+  return plugin;
 }
 
 /** To be awaited before a start: on the page that is to show who is to blame, until the last start is long enough ago. */
 export async function keepApart() {
-  const note = readNote();
   if (latest && note?.count === LIMIT - 1 && !note.isCertain) await pause(latest.until - Date.now());
 }
 
@@ -71,19 +72,20 @@ else
   });
 
 addEventListener('pagehide', () => {
-  if (departure) writeNote({ ...departure, count: (readNote()?.count ?? 0) + 1 });
+  if (departure) writeNote({ ...departure, count: (note?.count ?? 0) + 1 });
 });
 
 function readNote(): Note | null {
   try {
-    const note = parseJson(sessionStorage.getItem(KEY) ?? '');
-    return isRecord(note) && isRecord(note.plugin) ? (note as unknown as Note) : null;
+    const stored = parseJson(sessionStorage.getItem(KEY) ?? '');
+    return isRecord(stored) && isRecord(stored.plugin) ? (stored as unknown as Note) : null;
   } catch {
     return null;
   }
 }
 
-function writeNote(note: Note | null) {
+function writeNote(next: Note | null) {
+  note = next;
   try {
     if (note) sessionStorage.setItem(KEY, JSON.stringify(note));
     else sessionStorage.removeItem(KEY);
