@@ -1,7 +1,8 @@
 /**
  * A plug-in that loads the page anew, or leads it elsewhere, whenever it starts would lock the user out. So each tab counts
  * the pages that a script has left soon after a plug-in had started. At the third, whoever is to blame stays off. Where
- * nothing shows which plug-in that is, the third page starts them far apart, and it is the one that has started last.
+ * nothing shows which plug-in that is, the third page starts them late and far apart, and it is the one that has started
+ * last. If that page is left before the first one starts, it is none of them.
  */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { pause } from '../../base/pause.ts';
@@ -46,9 +47,9 @@ export function takeReloading(): ModPackage | null {
   return plugin;
 }
 
-/** To be awaited before a start: on the page that is to show who is to blame, until the last start is long enough ago. */
+/** To be awaited before a start: on the page that is to show who is to blame, it comes long enough after the last one. */
 export async function keepApart() {
-  if (latest && note?.count === LIMIT - 1 && !note.isCertain) await pause(latest.until - Date.now());
+  if (note?.count === LIMIT - 1 && !note.isCertain) await pause(latest ? latest.until - Date.now() : SOON_MS);
 }
 
 /** To be called when all plug-ins have started. If the page then stays open, the count begins anew. */
