@@ -493,7 +493,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
     });
 
     test.each([
-      ['as soon as it starts', 'location.reload()'],
+      ['as soon as it starts', 'sessionStorage.clear(); location.reload()'],
       ['after a while', 'setTimeout(location.reload.bind(location), 1500)'],
     ])('stays open for a plug-in that loads it anew %s', async (_, code) => {
       await upload('calm', { 'index.js': "OstrelMods.register('calm', () => {})" });

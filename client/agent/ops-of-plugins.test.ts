@@ -38,6 +38,17 @@ test.each([
   ['in its factory', inFactory(`OstrelOps.define(${SONG})`)],
   ['after a pause', inFactory(`await new Promise((done) => setTimeout(done)); OstrelOps.define(${SONG})`)],
   ['by a timer', inFactory(`setTimeout(OstrelOps.define, 0, ${SONG})`)],
+  [
+    'from a text, as development builds do',
+    `eval(${JSON.stringify(`${inFactory(`OstrelOps.define(${SONG})`)}\n//# sourceURL=webpack-internal:///./band.js`)})`,
+  ],
+  [
+    'from deep within the browser’s own functions',
+    inFactory(`setTimeout(() => [1].forEach(function each(depth) {
+      if (depth < 100) [depth + 1].forEach(each);
+      else OstrelOps.define(${SONG});
+    }))`),
+  ],
   ['by a promise', inFactory(`Promise.resolve(${SONG}).then(window.OstrelOps.define)`)],
   [
     'whenever it is switched on',

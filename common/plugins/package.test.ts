@@ -74,6 +74,7 @@ test.each([
   { entry: '.\\lib\\灯.js' },
   { entry: 'プラグイン.js'.normalize('NFD') },
   { entry: 'a%20b.js' },
+  { entry: '/mods/demo/main.js' },
 ])('a plug-in may start with %o', async (said) => {
   const files = { 'main.js': '', 'lib/灯.js': '', ['プラグイン.js'.normalize('NFD')]: '', 'a b.js': '' };
   const found = await read({ 'manifest.json': JSON.stringify(said), ...files });
@@ -104,6 +105,12 @@ test.each<[string, string, Uint8Array<ArrayBuffer>, string?]>([
   ['zip 内没有可用文件', 'only programs', zip({ 'a.exe': '' })],
   ['安装包里没有 index.js', 'a skill', zip({ 'SKILL.md': '' })],
   ['安装包里没有 main.js', 'a source to be built', zip({ 'manifest.json': '{"entry": "main.js"}', 'src/main.ts': '' })],
+  [
+    '安装包里没有 dist/index.js',
+    'a build in another place',
+    zip({ 'manifest.json': '{"entry": "dist/index.js"}', 'index.js': '' }),
+  ],
+  ['安装包里没有 100%.js', 'no address', zip({ 'manifest.json': '{"entry": "100%.js"}', '100%.js': '' })],
   ['安装包里不止一个插件：灯、lamp。', 'two plug-ins', zip({ ...inFolder('灯'), ...inFolder('lamp') })],
 ])('"%s" is said of %s', async (message, _, bytes, fileName = 'demo.zip') => {
   await expect(readPackage(bytes, fileName)).rejects.toThrow(message);

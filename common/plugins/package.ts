@@ -1,5 +1,6 @@
 /** Finds out what a plug-in's package installs. All of it is checked in memory, before any file is touched. */
 import type { PluginChangeReply } from '../protocol/plugins.ts';
+import { ROUTES } from '../protocol/routes.ts';
 import { withoutEnd } from '../text.ts';
 import { asPluginId, folderFor, isPluginId } from './ids.ts';
 import { manifestOf, parseManifest } from './manifest.ts';
@@ -45,7 +46,7 @@ export async function readPackage(zip: Uint8Array<ArrayBuffer>, fileName: string
   if (!asPluginId(said?.id) && folderFor(namedId) !== namedId) throw badName;
   const { id, name, entry } = manifestOf(said, namedId);
   const start = manifest?.path === 'manifest.json' ? entry : 'index.js';
-  if (!files.some(({ path }) => leadsTo(start, path) || SKILL.test(path))) {
+  if (!files.some(({ path }) => leadsTo(start, folderFor(id), path) || SKILL.test(path))) {
     throw new PackageError(`安装包里没有 ${start}，装上也打不开。如果这是技能，请到「技能」页上传`);
   }
   return { id, name, namedId, files, refused };
@@ -77,12 +78,17 @@ export const foldersAround = (path: string) => [
 ];
 
 /**
- * Whether a path in a manifest can lead to this file. Authors also write one as in an address: escaped, or with a version
- * behind it.
+ * Whether a path in a manifest leads to this file. The page takes it for an address, which may be escaped or have a version
+ * behind it. Not every system minds the case.
  */
-function leadsTo(given: string, path: string): boolean {
-  const wanted = given.normalize().replaceAll('\\', '/').toLowerCase();
-  return wanted.includes('%') || wanted.includes(path.toLowerCase());
+function leadsTo(given: string, folder: string, path: string): boolean {
+  const base = `${ROUTES.pluginFiles}${folder}/`;
+  try {
+    const { pathname } = new URL(given.normalize(), `http://localhost${base}`);
+    return decodeURIComponent(pathname).toLowerCase() === (base + path).toLowerCase();
+  } catch {
+    return false;
+  }
 }
 
 /** A skill, which also a plug-in without scripts can bring. */

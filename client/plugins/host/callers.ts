@@ -1,14 +1,29 @@
 /**
  * Tells which plug-in's code asks for a global name. A plug-in uses those names in its factory as well as after a pause or
- * from a module, so only the addresses in the call stack tell.
+ * from a module, so the addresses in the call stack tell. Code made from a text has none of the plug-in's: while one plug-in
+ * starts, it is taken for that one's.
  */
 import { modBase } from './paths.ts';
 import type { ModRun } from './run.ts';
 
+declare global {
+  interface ErrorConstructor {
+    stackTraceLimit: number;
+  }
+}
+
 /** The latest run of the code in each folder. The code of a deleted plug-in stays in the page. */
 const runs = new Map<string, ModRun>();
 
-export const noteRun = (run: ModRun) => void runs.set(run.manifest.dir, run);
+/** The runs whose scripts or factory haven't ended. */
+const starting = new Set<ModRun>();
+
+/** Notes that a plug-in starts. Returns a function to be called when it has started, or failed to. */
+export function noteRun(run: ModRun): () => void {
+  runs.set(run.manifest.dir, run);
+  starting.add(run);
+  return () => void starting.delete(run);
+}
 
 interface Caller {
   run: ModRun;
@@ -18,7 +33,7 @@ interface Caller {
 
 /** The plug-in whose code is the innermost on the stack; null when there is none. */
 export function findCaller(): Caller | null {
-  const { stack = '' } = new Error();
+  const stack = wholeStack();
   let caller: Caller | null = null;
   let first = Infinity;
   for (const [dir, run] of runs) {
@@ -31,6 +46,15 @@ export function findCaller(): Caller | null {
   return caller;
 }
 
+/** The call stack without the limit that browsers, or a plug-in, set to it. */
+function wholeStack(): string {
+  const { stackTraceLimit } = Error;
+  Error.stackTraceLimit = Infinity;
+  const { stack = '' } = new Error();
+  Error.stackTraceLimit = stackTraceLimit;
+  return stack;
+}
+
 /** A property of the global object that is another one for each plug-in. `make` is given null for all other code. */
 export function forCallers<Api>(make: (run: ModRun | null) => Api): PropertyDescriptor {
   const general = make(null);
@@ -39,7 +63,7 @@ export function forCallers<Api>(make: (run: ModRun | null) => Api): PropertyDesc
     configurable: true,
     enumerable: true,
     get() {
-      const run = findCaller()?.run;
+      const run = findCaller()?.run ?? (starting.size === 1 ? [...starting][0] : null);
       if (!run) return general;
       if (!made.has(run)) made.set(run, make(run));
       return made.get(run);

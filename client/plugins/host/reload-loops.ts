@@ -1,7 +1,8 @@
 /**
  * A plug-in that loads the page anew, or leads it elsewhere, whenever it starts would lock the user out. So each tab counts
  * the pages that a script has left soon after a plug-in had started. At the third, whoever is to blame stays off. Where
- * nothing shows which plug-in that is, the third page starts them far apart, and it is the one that has started last.
+ * nothing shows which plug-in that is, the third page starts them late and far apart, and it is the one that has started
+ * last. If that page is left before the first one starts, it is none of them.
  */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { pause } from '../../base/pause.ts';
@@ -28,6 +29,8 @@ interface Note extends Departure {
 let latest: { plugin: ModPackage; until: number } | null = null;
 /** What is making the browser leave the page; null while nothing does. */
 let departure: Departure | null = null;
+/** The tab's note. A plug-in may empty the tab's storage before it leaves the page. */
+let note = readNote();
 
 /** Returns a function to be called when the plug-in has started, or failed to. */
 export function watchStart(plugin: ModPackage): () => void {
@@ -38,16 +41,15 @@ export function watchStart(plugin: ModPackage): () => void {
 
 /** The plug-in that keeps the page from staying open; null when there is none. */
 export function takeReloading(): ModPackage | null {
-  const note = readNote();
   if (!note || note.count < LIMIT) return null;
+  const { plugin } = note;
   writeNote(null);
-  return note.plugin;
+  return plugin;
 }
 
-/** To be awaited before a start: on the page that is to show who is to blame, until the last start is long enough ago. */
+/** To be awaited before a start: on the page that is to show who is to blame, it comes long enough after the last one. */
 export async function keepApart() {
-  const note = readNote();
-  if (latest && note?.count === LIMIT - 1 && !note.isCertain) await pause(latest.until - Date.now());
+  if (note?.count === LIMIT - 1 && !note.isCertain) await pause(latest ? latest.until - Date.now() : SOON_MS);
 }
 
 /** To be called when all plug-ins have started. If the page then stays open, the count begins anew. */
@@ -71,19 +73,20 @@ else
   });
 
 addEventListener('pagehide', () => {
-  if (departure) writeNote({ ...departure, count: (readNote()?.count ?? 0) + 1 });
+  if (departure) writeNote({ ...departure, count: (note?.count ?? 0) + 1 });
 });
 
 function readNote(): Note | null {
   try {
-    const note = parseJson(sessionStorage.getItem(KEY) ?? '');
-    return isRecord(note) && isRecord(note.plugin) ? (note as unknown as Note) : null;
+    const stored = parseJson(sessionStorage.getItem(KEY) ?? '');
+    return isRecord(stored) && isRecord(stored.plugin) ? (stored as unknown as Note) : null;
   } catch {
     return null;
   }
 }
 
-function writeNote(note: Note | null) {
+function writeNote(next: Note | null) {
+  note = next;
   try {
     if (note) sessionStorage.setItem(KEY, JSON.stringify(note));
     else sessionStorage.removeItem(KEY);

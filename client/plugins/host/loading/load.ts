@@ -114,7 +114,7 @@ async function runCode(entry: ModEntry): Promise<boolean> {
   if (earlier && !isSamePackage(earlier.manifest, manifest)) forgetScripts(earlier.manifest);
   else if (earlier?.hasFailed) runEntryAgain(manifest);
   const run = new ModRun(manifest);
-  noteRun(run);
+  const noteEnds = [noteRun(run), noteStart(manifest), watchStart(manifest)];
   earlier?.dispose(run);
   Object.assign(entry, {
     run,
@@ -122,7 +122,6 @@ async function runCode(entry: ModEntry): Promise<boolean> {
     regName: undefined,
     faultCount: 0,
   } satisfies Partial<ModEntry>);
-  const noteEnds = [noteStart(manifest), watchStart(manifest)];
   try {
     for (const path of manifest.styles)
       if (!addStyleSheet(run, path, 'styles'))
