@@ -18,6 +18,11 @@ test.for([
   expect(shown).toMatch(/^at .*me:.*@proxy:\d+: .*, 12%$/);
 });
 
+test('nor is that of a proxy that only npm knows', () => {
+  vi.stubEnv('npm_config_https_proxy', 'http://me:pa55word@proxy:8080');
+  expect(withoutProxyPassword('http://me:pa55word@proxy:8080')).toBe(`http://me:${HIDDEN}@proxy:8080`);
+});
+
 test('what is no password stays', () => {
   for (const address of ['http://me:abc@proxy:8080', 'http://proxy:8080', 'http://me@proxy', '']) {
     vi.stubEnv('HTTP_PROXY', address);

@@ -2,8 +2,8 @@ import { inAnyEncoding } from '../../../common/redaction.ts';
 import { loginOf } from '../../egress/connect.ts';
 import { proxyAddress } from '../../egress/system-proxy.mjs';
 
-/** The variables by which the programs of a command find the user's proxy. */
-const PROXY = /^(https?|all)_proxy$/i;
+/** The variables by which programs find the user's proxy. npm adds some, such as `npm_config_https_proxy`. */
+const PROXY = /proxy$/i;
 /** The length from which a password is hidden wherever it stands. A shorter one may be an ordinary word or number. */
 const SHORTEST = 6;
 
