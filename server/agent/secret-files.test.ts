@@ -1,4 +1,4 @@
-import fs, { linkSync, mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import fs, { linkSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -11,21 +11,14 @@ afterAll(() => rmSync(home, { recursive: true }));
 const at = (name: string) => join(home, name);
 
 for (const name of [
-  ...['.ssh/id_rsa', '.ssh/work', '.ssh/work.pub', '.ssh/config', 'dotfiles/x', '.docker/config.json', '.bash_history'],
+  ...['.ssh/id_rsa', '.ssh/work', '.ssh/work.pub', '.ssh/config', 'settings/x', '.docker/config.json', '.bash_history'],
   ...['.config/gh/hosts.yml', '.config/app/a.json', '.config/chromium/Default/Login Data', '.bashrc', 'notes.txt'],
-  ...[
-    'work/.env',
-    'work/p/.env.local',
-    'work/p/.env.example',
-    'work/p/.azure/pipeline.yml',
-    'work/p/.docker/Dockerfile',
-  ],
-  ...['work/p/a.ts', 'work/links/x', '.ostrel/config.json'],
+  ...['work/.env', 'work/p/.env.local', 'work/p/.env.example', 'work/p/a.ts', 'work/links/x', '.ostrel/config.json'],
+  ...['work/p/.azure/pipeline.yml', 'work/p/.docker/Dockerfile'],
 ]) {
   mkdirSync(dirname(at(name)), { recursive: true });
   writeFileSync(at(name), '');
 }
-renameSync(at('dotfiles'), at('settings'));
 symlinkSync(at('settings'), at('.aws'));
 symlinkSync(at('.ssh/work'), at('work/links/y'));
 linkSync(at('.docker/config.json'), at('work/links/z'));
