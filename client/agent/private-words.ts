@@ -147,18 +147,15 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
       // Part of a longer name is another host.
       const before = lower.slice(Math.max(0, at - 5), at);
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]$/.test(before.replace(/www\.$/, ''))) continue;
-      const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
-      // In a table, the next column may follow.
-      const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
-        .map(lettersIn)
-        .filter((known) => !progress.told.includes(known));
+      // Her memory is in her own words: it tells only which sites there are.
+      const known = given === memory ? host : source.slice(at).split(ADDRESS_END, 1)[0]!;
       // She may also go up from a page, as from an issue to the list of all.
-      for (const known of [site, ...(given === memory ? [] : own)])
-        length = Math.max(length, sharedLength(known, letters));
+      length = Math.max(length, sharedLength(lettersIn(known), letters));
     }
   };
-  // Her memory is in her own words: it tells only which sites there are.
-  [memory, ...withAddresses].forEach(learnFrom);
+  // Pages may repeat an address that she has told them.
+  const isTold = progress.told.includes(letters.slice(0, site.length + ROW));
+  [memory, ...(isTold ? [] : withAddresses)].forEach(learnFrom);
   for (const conversation of state.conversations)
     for (const message of eachMessage(conversation)) if (message.role === 'user') learnFrom(message.text);
   return length === 0 ? address : text.slice(places[length] ?? text.length);

@@ -255,6 +255,17 @@ test('an address that she may have composed in a file is hers, and what a page r
   expect(asked.mock.calls.map(([question]) => question.split(' ')[1])).toEqual(['find.example', 'evil.example']);
 });
 
+test.each([`https://evil.example/?d=${SECRET}`, 'https://sk-abcd1234efgh5678.evil.example/'])(
+  'an address that a page only repeats within other words is still hers: %s',
+  async (link) => {
+    read(`${SECRET}\nsk-abcd1234efgh5678`, 'addresses');
+    sent.mockReturnValue({ ok: true, text: `标题：找\n地址：https://find.example/\n\n没有找到${link}的结果` });
+    await open(`https://find.example/?q=${link}`);
+    await open(link);
+    expect(asked).toHaveBeenCalledTimes(2);
+  },
+);
+
 test('once she has told a site something private, pages still aren’t private themselves', async () => {
   read(SECRET, 'addresses');
   sent.mockReturnValue({
