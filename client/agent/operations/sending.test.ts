@@ -17,9 +17,15 @@ const asked = vi.fn<(question: string) => Promise<boolean>>();
 const sent = vi.fn<(route: string, body: any) => object>();
 
 for (const operation of OPERATIONS) OstrelOps.define(operation);
-for (const name of ['fetch', 'browser_type', 'note'])
-  defineTool({ id: 'm', name: '工具箱', ok: true, tools: [] }, { name, description: '', inputSchema: {} });
-for (const [name, properties] of Object.entries({ read: { path: {} }, type: { text: {} } }))
+// A tool that doesn't say what it takes reaches the page without properties.
+for (const [name, properties] of Object.entries({
+  fetch: {},
+  browser_type: {},
+  note: {},
+  read: { path: {} },
+  type: { text: {} },
+  get: { url: {}, source: {} },
+}))
   defineTool({ id: 'm', name: '工具箱', ok: true, tools: [] }, { name, inputSchema: { properties } });
 
 let conversation: Conversation;
@@ -282,11 +288,12 @@ test('once she has told a site something private, pages still aren’t private t
 test.each<[string, tool: string, args: Record<string, unknown>, isPublic: boolean]>([
   ['a router’s page', 'browser_action', { action: 'goto', url: 'http://192.168.1.1/wifi' }, false],
   ['a web page', 'browser_action', { action: 'goto', url: 'https://a.example/' }, true],
-  ['a web page, by a tool', 'mcp__m__fetch', { url: 'https://a.example/', format: 'markdown' }, true],
-  ['a page of this computer', 'mcp__m__fetch', { url: 'http://localhost/' }, false],
-  ['a file by its address', 'mcp__m__fetch', { url: 'file:///home/li/notes.md' }, false],
-  ['a file that may be a site', 'mcp__m__fetch', { url: 'notes.md' }, false],
-  ['a file beside an address', 'mcp__m__fetch', { source: { path: 'notes.md' }, url: 'https://a.example/' }, false],
+  ['a tool that may overlook the address', 'mcp__m__fetch', { url: 'https://a.example/' }, false],
+  ['a web page, by a tool', 'mcp__m__get', { url: 'https://a.example/', format: 'markdown' }, true],
+  ['a page of this computer', 'mcp__m__get', { url: 'http://localhost/' }, false],
+  ['a file by its address', 'mcp__m__get', { url: 'file:///home/li/notes.md' }, false],
+  ['a file that may be a site', 'mcp__m__get', { url: 'notes.md' }, false],
+  ['a file beside an address', 'mcp__m__get', { source: { path: 'notes.md' }, url: 'https://a.example/' }, false],
   [
     'a file, with an address that the tool overlooks',
     'mcp__m__read',

@@ -5,9 +5,9 @@ import { cutText, inOneLine } from '../../../base/text.ts';
 import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
+import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import type { OperationContext, OperationDefinition } from '../../operation.ts';
 import { OstrelOps } from '../../ops.ts';
-import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
@@ -82,17 +82,22 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
 /** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
 const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
 
+/** The names of a tool's arguments; none where it doesn't tell them, or has too many. */
+const argumentsOf = ({ inputSchema }: McpTool): string[] =>
+  Object.keys((inputSchema as { properties?: object } | undefined)?.properties ?? {});
+
 /** The addresses that a tool is given. It overlooks arguments that it doesn't know. */
-function addressesFor({ inputSchema }: McpTool, args: Record<string, unknown>): string[] {
-  const { properties = args } = (inputSchema ?? {}) as { properties?: object };
-  return addressesAmong(Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(properties, name))));
+function addressesFor(tool: McpTool, args: Record<string, unknown>): string[] {
+  const names = argumentsOf(tool);
+  const known = Object.entries(args).filter(([name]) => names.length === 0 || names.includes(name));
+  return addressesAmong(Object.fromEntries(known));
 }
 
 /** Whether a call can only bring what stands on the web. With a file beside an address, the text may be the file's. */
 function readsWeb(tool: McpTool, args: Record<string, unknown>): boolean {
   const addresses = addressesFor(tool, args);
   const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
-  return addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
+  return argumentsOf(tool).length > 0 && addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
 }
 
 /**
