@@ -42,10 +42,10 @@ function* sayings(): Generator<Saying> {
       for (const text of [message.text, message.voiceJp, message.imageDescription]) if (text) yield { text, time };
     }
   }
-  for (const text of memoryContents(state.memoryCore)) yield { text, time: 0 };
+  for (const text of [...memoryContents(state.memoryCore), state.userProfile.impression]) yield { text, time: 0 };
 }
 
-export function hideTalk(entries: readonly LogEntry[], said: Iterable<Saying>): LogEntry[] {
+function hideTalk(entries: readonly LogEntry[], said: Iterable<Saying>): LogEntry[] {
   // The oldest line comes first: it tells what the log had before anybody said it.
   const lines = entries.toReversed().map((entry) => {
     const message = withoutMarked(inPlainLetters(entry.message));
