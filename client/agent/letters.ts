@@ -13,13 +13,19 @@ const BLOCK = ROW / 2;
 const LETTER = /[\p{L}\p{N}]/u;
 const OTHERS = /[^\p{L}\p{N}]+/gu;
 
+/** A text in which no letter is written by its number, as programs, JSON and web pages may do. */
+export const withoutEscapes = (text: string): string =>
+  text
+    .replace(/\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi, (escaped) =>
+      characterOf(parseInt(/[\da-f]+\W?$/i.exec(escaped)![0], 16)),
+    )
+    .replace(/&#(\d{1,7});/g, (_, point) => characterOf(Number(point)));
+
+const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
+
 /** The text as it was before it was written for an address (also several times), for JSON or for a web page. */
 export const decoded = (text: string): string =>
-  withoutPercentSigns(text.replace(/%(?:25)+(?=[\da-f]{2})/gi, '%')).replace(
-    /\\u([\da-f]{4})|&#x([\da-f]{2,5});|&#(\d{2,6});/gi,
-    (_, unit, hex, decimal) =>
-      unit ? String.fromCharCode(parseInt(unit, 16)) : String.fromCodePoint(hex ? parseInt(hex, 16) : Number(decimal)),
-  );
+  withoutEscapes(withoutPercentSigns(text.replace(/%(?:25)+(?=[\da-f]{2})/gi, '%')));
 
 export const lettersIn = (text: string): string => decoded(text).normalize('NFKC').toLowerCase().replace(OTHERS, '');
 
