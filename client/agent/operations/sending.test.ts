@@ -21,6 +21,7 @@ for (const operation of OPERATIONS) OstrelOps.define(operation);
 for (const [name, properties] of Object.entries({
   fetch: {},
   browser_type: {},
+  browser_open: { url: {} },
   note: {},
   read: { path: {} },
   type: { text: {} },
@@ -304,6 +305,16 @@ test.each<[string, tool: string, args: Record<string, unknown>, isPublic: boolea
   sent.mockReturnValue({ ok: true, text: `标题：a\n地址：${args.url}\n` });
   const { ok, tellable } = await take(tool, args);
   expect([ok, tellable === 'all']).toEqual([true, isPublic]);
+});
+
+test('what a tool’s browser shows of this computer stays private, until it shows the web again', async () => {
+  const look = async () => (await take('mcp__m__browser_type', { ref: '1' })).tellable;
+  const shown = [await look()];
+  for (const url of ['file:///home/li/密码.txt', 'https://a.example/']) {
+    await take('mcp__m__browser_open', { url });
+    shown.push(await look());
+  }
+  expect(shown).toEqual(['all', 'addresses', 'all']);
 });
 
 test('what a reminder asks for is no word of the user', async () => {

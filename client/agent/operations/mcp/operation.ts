@@ -60,14 +60,20 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
       try {
         // Where each call is confirmed, the user reads all of it.
         if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool, args);
+        const isPrivate = leadsHome(tool, args);
+        if (isPrivate) showPrivate.add(server.id);
         const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
-        return { ok: true, text: message! };
+        if (!isPrivate && addressesFor(tool, args).length > 0) showPrivate.delete(server.id);
+        return { ok: true, text: message!, ...(showPrivate.has(server.id) && { tellable: 'addresses' }) };
       } catch (error) {
         return failureOf(error);
       }
     },
   };
 }
+
+/** The servers whose browser may show something of the user's, such as a file: no later address has led to the web. */
+const showPrivate = new Set<string>();
 
 /**
  * The name of a tool's operation. If several servers' ids look the same in a name, the first in the user's list gets
@@ -93,10 +99,15 @@ function addressesFor(tool: McpTool, args: Record<string, unknown>): string[] {
   return addressesAmong(Object.fromEntries(known));
 }
 
+const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
+
+/** Whether a call may open a file, or a page of this computer or its network. */
+const leadsHome = (tool: McpTool, args: Record<string, unknown>) =>
+  !addressesFor(tool, args).every(isOnWeb) || textsIn(args).some((text) => /\bfile:\//i.test(text));
+
 /** Whether a call can only bring what stands on the web. With a file beside an address, the text may be the file's. */
 function readsWeb(tool: McpTool, args: Record<string, unknown>): boolean {
   const addresses = addressesFor(tool, args);
-  const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
   return argumentsOf(tool).length > 0 && addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
 }
 
