@@ -120,6 +120,12 @@ const planEntryFrom = ({ id, ...entry }: Record<string, unknown>): PlanEntry => 
 
 export const memoryCoreIsEmpty = (core: MemoryCore): boolean => MEMORY_KINDS.every((kind) => core[kind].length === 0);
 
+/** What all entries say. */
+export const memoryContents = (core: MemoryCore): string[] =>
+  MEMORY_KINDS.flatMap((kind) =>
+    core[kind].map((entry: MemoryEntry) => (typeof entry === 'string' ? entry : entry.content)),
+  );
+
 /** The hash in the ids of memories and of their vectors. */
 export const memoryVectorHash = (text = ''): string => fnv1a(text).toString(16);
 

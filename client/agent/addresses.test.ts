@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isAddress } from './addresses.ts';
+import { addressesAmong } from './addresses.ts';
 
 test.each([
   ['https://a.example/b?c=d', '', true],
@@ -15,5 +15,5 @@ test.each([
   ['file:///home/li/notes.txt', 'url', false],
   ['见 https://a.example/b', 'text', false],
 ])('%j as an argument called %j is an address: %s', (value, name, isOne) => {
-  expect(isAddress(value, name)).toBe(isOne);
+  expect(addressesAmong({ [name]: value })).toEqual(isOne ? [value] : []);
 });

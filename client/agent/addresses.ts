@@ -17,7 +17,7 @@ const NAMES_FILE = /path|file|folder|director/i;
 export const addressesIn = (text: string): string[] => text.match(WITH_SCHEME) ?? [];
 
 /** Whether an argument is an address, by its value or else its name. */
-export const isAddress = (value: string, name = ''): boolean =>
+const isAddress = (value: string, name = ''): boolean =>
   BEGINS_AS_ADDRESS.test(value) ||
   (WITHOUT_SCHEME.test(value.trim()) && !NAMES_FILE.test(name)) ||
   (NAMES_ADDRESS.test(name) && /^(?:[^\s/]*@)?[^\s:/]+\.\S/.test(value.trim()));

@@ -2,7 +2,8 @@
  * Compares texts by their letters alone, so that no marks, blanks or encodings between or around them hide that one text
  * holds a part of another.
  */
-import { fromBase64 } from '../base/base64.ts';
+import { textFromBase64 } from '../base/base64.ts';
+import { withoutPercentSigns } from '../base/percent-signs.ts';
 
 /** So many letters in a row are no coincidence. */
 export const ROW = 12;
@@ -12,20 +13,19 @@ const BLOCK = ROW / 2;
 const LETTER = /[\p{L}\p{N}]/u;
 const OTHERS = /[^\p{L}\p{N}]+/gu;
 
+/** A text in which no letter is written by its number, as programs, JSON and web pages may do. */
+export const withoutEscapes = (text: string): string =>
+  text
+    .replace(/\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi, (escaped) =>
+      characterOf(parseInt(/[\da-f]+\W?$/i.exec(escaped)![0], 16)),
+    )
+    .replace(/&#(\d{1,7});/g, (_, point) => characterOf(Number(point)));
+
+const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
+
 /** The text as it was before it was written for an address (also several times), for JSON or for a web page. */
 export const decoded = (text: string): string =>
-  text
-    .replace(/%(?:25)+(?=[\da-f]{2})/gi, '%')
-    .replace(/(?:%[\da-f]{2})+/gi, (bytes) => {
-      try {
-        return decodeURIComponent(bytes);
-      } catch {
-        return bytes;
-      }
-    })
-    .replace(/\\u([\da-f]{4})|&#x([\da-f]{2,5});|&#(\d{2,6});/gi, (_, unit, hex, decimal) =>
-      unit ? String.fromCharCode(parseInt(unit, 16)) : String.fromCodePoint(hex ? parseInt(hex, 16) : Number(decimal)),
-    );
+  withoutEscapes(withoutPercentSigns(text.replace(/%(?:25)+(?=[\da-f]{2})/gi, '%')));
 
 export const lettersIn = (text: string): string => decoded(text).normalize('NFKC').toLowerCase().replace(OTHERS, '');
 
@@ -79,16 +79,7 @@ export function readings(sent: string): string[] {
   const values = sent.replace(/(^|[?&;#])[^=&;?#/]*=/g, '$1');
   const plain = [...new Set([sent, values])];
   const tokens = plain.flatMap((text) => [/[^\w+/-]+/, /[^\w+-]+/].flatMap((gap) => decoded(text).split(gap)));
-  const hidden = [...new Set(tokens)].flatMap((token) => (token.length < ROW ? [] : (textInBase64(token) ?? [])));
+  const hidden = [...new Set(tokens)].flatMap((token) => (token.length < ROW ? [] : (textFromBase64(token) ?? [])));
   const bytes = sent.replace(/(?:[\da-f]{2}){6,}/gi, (digits) => digits.replace(/../g, '%$&'));
   return [...plain, ...hidden, ...(bytes === sent ? [] : [bytes])];
-}
-
-function textInBase64(token: string): string | null {
-  const bytes = fromBase64(token.replaceAll('-', '+').replaceAll('_', '/'));
-  try {
-    return bytes && new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return null;
-  }
 }

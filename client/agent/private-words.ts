@@ -2,17 +2,15 @@
  * Finds what a text would carry out of the house: words from the user's files, the output of commands, her memory and old
  * talks. What the user has said in this conversation, and what stands on web pages, anybody may know.
  */
+import { memoryContents } from '../../common/memory.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { ADDRESS_END, readAddress, siteOf, textsIn } from './addresses.ts';
+import { ADDRESS_END, readAddress, siteOf } from './addresses.ts';
 import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
-import { onlyShows } from './only-shows.ts';
-import type { OperationResult } from './operation.ts';
-import { OstrelOps } from './ops.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
 const lettersOfPrivate = keepingLetters();
@@ -36,13 +34,7 @@ function textsFor({ conversationId }: AgentRun): Texts {
   const messages = conversation?.messages ?? [];
   const results = messages.filter((message) => isObservation(message) && message.foreign !== false);
   const textsOf = (chosen: readonly ChatMessage[]) => chosen.map(({ text }) => text);
-  const { diary, plan, promise, preference, motivation, pivotal_memory: pivotal } = state.memoryCore;
-  const memory = [
-    ...diary.map(({ content }) => content),
-    ...plan.map(({ content }) => content),
-    ...[promise, preference, motivation, pivotal].flat(),
-    state.userProfile.impression,
-  ].join('\n');
+  const memory = [...memoryContents(state.memoryCore), state.userProfile.impression].join('\n');
   const said = textsOf(messages.filter(({ role }) => role === 'user'));
   const open = textsOf(results.filter(({ tellable }) => tellable === 'all'));
   const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all' && tellable !== 'rest'));
@@ -147,18 +139,15 @@ function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }
       // Part of a longer name is another host.
       const before = lower.slice(Math.max(0, at - 5), at);
       if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]$/.test(before.replace(/www\.$/, ''))) continue;
-      const found = source.slice(at).split(ADDRESS_END, 1)[0]!;
-      // In a table, the next column may follow.
-      const own = [found, found.replace(/\.git$/, ''), found.split(',', 1)[0]!]
-        .map(lettersIn)
-        .filter((known) => !progress.told.includes(known));
+      // Her memory is in her own words: it tells only which sites there are.
+      const known = given === memory ? host : source.slice(at).split(ADDRESS_END, 1)[0]!;
       // She may also go up from a page, as from an issue to the list of all.
-      for (const known of [site, ...(given === memory ? [] : own)])
-        length = Math.max(length, sharedLength(known, letters));
+      length = Math.max(length, sharedLength(lettersIn(known), letters));
     }
   };
-  // Her memory is in her own words: it tells only which sites there are.
-  [memory, ...withAddresses].forEach(learnFrom);
+  // Pages may repeat an address that she has told them.
+  const isTold = progress.told.includes(letters.slice(0, site.length + ROW));
+  [memory, ...(isTold ? [] : withAddresses)].forEach(learnFrom);
   for (const conversation of state.conversations)
     for (const message of eachMessage(conversation)) if (message.role === 'user') learnFrom(message.text);
   return length === 0 ? address : text.slice(places[length] ?? text.length);
@@ -177,26 +166,4 @@ function namesOnlyTopic(words: readonly PrivateWords[], address: string): boolea
     ordinary.length <= TOPIC &&
     ordinary.every(({ length }) => length <= LONGEST_WORD)
   );
-}
-
-/**
- * What she may tell of a step's result without asking: see `ChatMessage.tellable`. Notes in the run what later results
- * may hold of her own words.
- */
-export function tellableOf(
-  run: AgentRun,
-  name: string,
-  args: Record<string, unknown>,
-  { foreign, tellable = 'all' }: OperationResult,
-): ChatMessage['tellable'] {
-  const { progress } = run;
-  const operation = OstrelOps.resolve(name);
-  if (operation?.isPublic?.(args)) {
-    // A page shows what was typed or searched there.
-    const told = textsIn(args).join('\n');
-    if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
-    return progress.told && tellable === 'all' ? 'rest' : tellable;
-  }
-  progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
-  return foreign && !progress.hasWritten ? 'addresses' : undefined;
 }

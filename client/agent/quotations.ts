@@ -13,6 +13,7 @@ import { chatSettingsOf } from '../providers/models/pairs.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
+import { withoutEscapes } from './letters.ts';
 import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { shouldTeachTags } from './prompt-texts.ts';
@@ -69,23 +70,17 @@ function quotationsFrom(texts: readonly string[]): (words: string) => boolean {
   return (words) => quotable.some((text) => text.includes(essence(words)));
 }
 
-const ESCAPED = /\\u[\da-f]{4}|\\u\{[\da-f]{1,6}\}|\\x[\da-f]{2}|&#x[\da-f]{1,6};/gi;
 /** Colour codes, as programs print them for a terminal. */
 const COLOUR = /\p{Cc}\[[\d;]*m/gu;
 
 /** What remains of a text when a reader copies it: no escapes, blanks, marks or invisible characters. */
 const essence = (text: string) =>
-  text
-    .replace(COLOUR, '')
-    .replace(ESCAPED, (escaped) => characterOf(parseInt(/[\da-f]+\W?$/i.exec(escaped)![0], 16)))
-    .replace(/&#(\d{1,7});/g, (_, point) => characterOf(Number(point)))
+  withoutEscapes(text.replace(COLOUR, ''))
     .replace(/&colon;/gi, ':')
     .replace(/\\[nrt]|&[a-z]+;/gi, '')
     .normalize('NFKC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}:]/gu, '');
-
-const characterOf = (point: number) => (point <= 0x10ffff ? String.fromCodePoint(point) : '');
 
 /** The tags by which somebody might act. Others may have left one open to hide those behind it, so it counts, too. */
 const tagsIn = (text: string) =>

@@ -10,10 +10,10 @@ import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
-import { tellableOf } from './private-words.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import type { TagStep } from './tag-grammar.ts';
+import { tellableOf } from './tellable.ts';
 import { confirmTask } from './under-way.ts';
 
 const MAX_SUMMARY = 300;

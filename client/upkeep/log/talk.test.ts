@@ -1,7 +1,12 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { emptyStore } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
 import { quoteTalk } from '../../../common/log-quotations.ts';
+import { emptyMemoryCore } from '../../../common/memory.ts';
 import type { LogEntry } from '../../../common/protocol/log.ts';
-import { hideTalk } from './talk.ts';
+import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
+import { withoutTalk } from './talk.ts';
 
 const at = Date.UTC(2025, 2, 14);
 const entry = (message: string, ts = at): LogEntry => ({
@@ -12,11 +17,13 @@ const entry = (message: string, ts = at): LogEntry => ({
   loc: '',
   message,
 });
-const hidden = (message: string, ...texts: string[]) =>
-  hideTalk(
-    [entry(message)],
-    texts.map((text) => ({ text, time: at - 1000 })),
-  )[0]!.message;
+const idAt = (time: number) => `id_${time.toString(36)}_1`;
+const said = (text: string, time = at - 1000) => message(idAt(time), 'user', { text });
+const hide = (entries: LogEntry[], ...messages: ChatMessage[]) => {
+  state.conversations = [{ id: 'c', messages }];
+  return withoutTalk(entries);
+};
+const hidden = async (line: string, ...messages: ChatMessage[]) => (await hide([entry(line)], ...messages))[0]!.message;
 
 const LONG = '昨天我去医院检查，医生说我怀孕了。我还没有告诉他，你说该怎么开口？';
 
@@ -44,8 +51,22 @@ test.for<[kind: string, said: string, line: string, left: string]>([
   ],
   ['marked words', '', `原始返回: ${quoteTalk('『她』怀孕了')}，重试`, '原始返回: 〔对话 6 字〕，重试'],
   ['marked words that were cut', '', quoteTalk('她怀孕了').slice(0, -1), '〔对话 4 字〕'],
-])('%s leaves only its length', ([, said, line, left]) => {
-  expect(hidden(line, said)).toBe(left);
+])('%s leaves only its length', async ([, text, line, left]) => {
+  expect(await hidden(line, said(text))).toBe(left);
+});
+
+test.each<[string, () => Partial<ChatMessage>]>([
+  ['the persona’s voice', () => ({ role: 'ai', voiceJp: '怀孕' })],
+  ['a picture', () => ({ imageDescription: '怀孕' })],
+  ['a reminder', () => ({ role: 'ai', text: '怀孕', id: idAt(at + 60_000), remindedAt: at })],
+  ['her memory', () => ((state.memoryCore.preference = ['用户怀孕了']), {})],
+  ['her impression of the user', () => ((state.userProfile.impression = '怀孕的用户'), {})],
+])('what the log may quote is also known from %s', async (_, given) => {
+  emptyStore();
+  const { memoryCore, userProfile } = state;
+  onTestFinished(() => void Object.assign(state, { memoryCore, userProfile }));
+  Object.assign(state, { memoryCore: emptyMemoryCore(), userProfile: { ...userProfile } });
+  expect(await hidden('敏感词："怀孕"', { ...said(''), ...given() })).toBe('敏感词："〔对话 2 字〕"');
 });
 
 test.each([
@@ -59,19 +80,16 @@ test.each([
     'HTTP 400: max_tokens is too large: 9999',
   ],
   ['请求太多是什么意思？', 'HTTP 429: 请求太多，请稍后再试'],
-])('who has said "%s" still reads %s', (said, line) => {
-  expect(hidden(line, said)).toBe(line);
+])('who has said "%s" still reads %s', async (text, line) => {
+  expect(await hidden(line, said(text))).toBe(line);
 });
 
-test('an error that the user has asked about stays readable, also when it comes again', () => {
+test('an error that the user has asked about stays readable, also when it comes again', async () => {
   const error = 'HTTP 402: Insufficient balance, please top up your account first';
   const lines = [entry(error, at + 120_000), entry(error, at + 60_000), entry(error)];
-  const said = [
-    { text: '我怀孕了', time: at + 30_000 },
-    { text: `这是什么意思？${error}`, time: at + 30_000 },
-  ];
-  expect(hideTalk(lines, said)).toEqual(lines);
-  expect(hideTalk([entry(`${error} 我怀孕了`, at + 90_000), ...lines], said)[0]!.message).toBe(
+  const messages = [said('我怀孕了', at + 30_000), said(`这是什么意思？${error}`, at + 30_000)];
+  expect(await hide(lines, ...messages)).toEqual(lines);
+  expect((await hide([entry(`${error} 我怀孕了`, at + 90_000), ...lines], ...messages))[0]!.message).toBe(
     `${error} 〔对话 4 字〕`,
   );
 });

@@ -3,7 +3,7 @@
  * plug-ins quote it without marks, so all lines are compared with what was said.
  */
 import { QUOTED_TALK } from '../../../common/log-quotations.ts';
-import { MEMORY_KINDS, type MemoryEntry } from '../../../common/memory.ts';
+import { memoryContents } from '../../../common/memory.ts';
 import type { LogEntry } from '../../../common/protocol/log.ts';
 import { timeOfId } from '../../base/ids.ts';
 import { withoutPercentSigns } from '../../base/percent-signs.ts';
@@ -42,11 +42,10 @@ function* sayings(): Generator<Saying> {
       for (const text of [message.text, message.voiceJp, message.imageDescription]) if (text) yield { text, time };
     }
   }
-  for (const memory of MEMORY_KINDS.flatMap((kind): MemoryEntry[] => state.memoryCore[kind]))
-    yield { text: typeof memory === 'string' ? memory : memory.content, time: 0 };
+  for (const text of [...memoryContents(state.memoryCore), state.userProfile.impression]) yield { text, time: 0 };
 }
 
-export function hideTalk(entries: readonly LogEntry[], said: Iterable<Saying>): LogEntry[] {
+function hideTalk(entries: readonly LogEntry[], said: Iterable<Saying>): LogEntry[] {
   // The oldest line comes first: it tells what the log had before anybody said it.
   const lines = entries.toReversed().map((entry) => {
     const message = withoutMarked(inPlainLetters(entry.message));

@@ -5,9 +5,9 @@ import { cutText, inOneLine } from '../../../base/text.ts';
 import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
+import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import type { OperationContext, OperationDefinition } from '../../operation.ts';
 import { OstrelOps } from '../../ops.ts';
-import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
 import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
@@ -60,14 +60,20 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
       try {
         // Where each call is confirmed, the user reads all of it.
         if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool, args);
+        const isPrivate = leadsHome(tool, args);
+        if (isPrivate) showPrivate.add(server.id);
         const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
-        return { ok: true, text: message! };
+        if (!isPrivate && addressesFor(tool, args).length > 0) showPrivate.delete(server.id);
+        return { ok: true, text: message!, ...(showPrivate.has(server.id) && { tellable: 'addresses' }) };
       } catch (error) {
         return failureOf(error);
       }
     },
   };
 }
+
+/** The servers whose browser may show something of the user's, such as a file: no later address has led to the web. */
+const showPrivate = new Set<string>();
 
 /**
  * The name of a tool's operation. If several servers' ids look the same in a name, the first in the user's list gets
@@ -82,17 +88,27 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
 /** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
 const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
 
+/** The names of a tool's arguments; none where it doesn't tell them, or has too many. */
+const argumentsOf = ({ inputSchema }: McpTool): string[] =>
+  Object.keys((inputSchema as { properties?: object } | undefined)?.properties ?? {});
+
 /** The addresses that a tool is given. It overlooks arguments that it doesn't know. */
-function addressesFor({ inputSchema }: McpTool, args: Record<string, unknown>): string[] {
-  const { properties = args } = (inputSchema ?? {}) as { properties?: object };
-  return addressesAmong(Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(properties, name))));
+function addressesFor(tool: McpTool, args: Record<string, unknown>): string[] {
+  const names = argumentsOf(tool);
+  const known = Object.entries(args).filter(([name]) => names.length === 0 || names.includes(name));
+  return addressesAmong(Object.fromEntries(known));
 }
+
+const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
+
+/** Whether a call may open a file, or a page of this computer or its network. */
+const leadsHome = (tool: McpTool, args: Record<string, unknown>) =>
+  !addressesFor(tool, args).every(isOnWeb) || textsIn(args).some((text) => /\bfile:\//i.test(text));
 
 /** Whether a call can only bring what stands on the web. With a file beside an address, the text may be the file's. */
 function readsWeb(tool: McpTool, args: Record<string, unknown>): boolean {
   const addresses = addressesFor(tool, args);
-  const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
-  return addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
+  return argumentsOf(tool).length > 0 && addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
 }
 
 /**

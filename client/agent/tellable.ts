@@ -1,0 +1,31 @@
+/** Decides which results of her steps are no secret of the user's. */
+import type { ChatMessage } from '../state/records.ts';
+import { textsIn } from './addresses.ts';
+import { lettersIn } from './letters.ts';
+import { onlyShows } from './only-shows.ts';
+import type { OperationResult } from './operation.ts';
+import { OstrelOps } from './ops.ts';
+import { privateWordsIn } from './private-words.ts';
+import type { AgentRun } from './run.ts';
+
+/**
+ * What she may tell of a step's result without asking: see `ChatMessage.tellable`. Notes in the run what later results
+ * may hold of her own words.
+ */
+export function tellableOf(
+  run: AgentRun,
+  name: string,
+  args: Record<string, unknown>,
+  { foreign, tellable = 'all' }: OperationResult,
+): ChatMessage['tellable'] {
+  const { progress } = run;
+  const operation = OstrelOps.resolve(name);
+  if (operation?.isPublic?.(args)) {
+    // A page shows what was typed or searched there.
+    const told = textsIn(args).join('\n');
+    if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
+    return progress.told && tellable === 'all' ? 'rest' : tellable;
+  }
+  progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
+  return foreign && !progress.hasWritten ? 'addresses' : undefined;
+}
