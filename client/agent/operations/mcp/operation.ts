@@ -1,17 +1,15 @@
 /** A tool of an MCP server as an operation of the persona. */
-import { isLocalAddress } from '../../../../common/local-address.ts';
 import type { McpCallReply, McpServerTools, McpTool } from '../../../../common/protocol/mcp.ts';
 import { cutText, inOneLine } from '../../../base/text.ts';
 import { agentAccessAsksBeforeChange, agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { literalText } from '../../../ui/modal/literal.ts';
-import { addressesAmong, addressesIn, namesFile, textsIn } from '../../addresses.ts';
-import type { OperationContext, OperationDefinition } from '../../operation.ts';
+import type { OperationDefinition } from '../../operation.ts';
 import { OstrelOps } from '../../ops.ts';
-import { askBeforeSending } from '../sending.ts';
 import { failureOf, type Question, withConsent } from '../server-requests.ts';
 import { opName, opNameApart, token } from './names.ts';
 import { callTool } from './requests.ts';
+import { askBeforeCall, isPublicCall, leadsHome, leadsToWeb } from './web.ts';
 
 /** The longest description of a tool, in characters. It is sent with every request. */
 export const MAX_DESC = 400;
@@ -42,7 +40,7 @@ function operationFor(name: string, server: McpServerTools, tool: McpTool): Oper
     desc: `${desc}（来自 MCP 服务器「${source}」）`,
     schema: tool.inputSchema,
     foreign: true,
-    isPublic: (args) => usesBrowser(tool.name) || readsWeb(tool, args),
+    isPublic: (args) => isPublicCall(tool, args),
     available: () =>
       !agentAccessDisabled() && state.settings.mcpServers.some(({ id, enabled }) => enabled && id === server.id),
     manual: `这是一个外部 MCP 工具（来自服务器「${source}」）。
@@ -60,10 +58,9 @@ ${tool.description ? `它自己的说明：${tool.description}` : '它没有给�
       try {
         // Where each call is confirmed, the user reads all of it.
         if (!agentAccessAsksBeforeChange()) await askBeforeCall(context, source, tool, args);
-        const isPrivate = leadsHome(tool, args);
-        if (isPrivate) showPrivate.add(server.id);
+        if (leadsHome(tool, args)) showPrivate.add(server.id);
         const { message } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
-        if (!isPrivate && addressesFor(tool, args).length > 0) showPrivate.delete(server.id);
+        if (leadsToWeb(tool, args)) showPrivate.delete(server.id);
         return { ok: true, text: message!, ...(showPrivate.has(server.id) && { tellable: 'addresses' }) };
       } catch (error) {
         return failureOf(error);
@@ -83,46 +80,6 @@ function nameFor(server: McpServerTools, tool: McpTool): string {
   const first = state.settings.mcpServers.find(({ id }) => token(id) === token(server.id)) ?? server;
   const plain = opName(server.id, tool.name);
   return first.id === server.id && !OstrelOps.get(plain) ? plain : opNameApart(server.id, tool.name);
-}
-
-/** Whether a tool types into web pages, or runs scripts there. Its arguments need no address to leave. */
-const usesBrowser = (tool: string) => /^(?:browser|puppeteer|playwright)_|^(?:type|fill)(?:_|$)/i.test(tool);
-
-/** The names of a tool's arguments; none where it doesn't tell them, or has too many. */
-const argumentsOf = ({ inputSchema }: McpTool): string[] =>
-  Object.keys((inputSchema as { properties?: object } | undefined)?.properties ?? {});
-
-/** The addresses that a tool is given. It overlooks arguments that it doesn't know. */
-function addressesFor(tool: McpTool, args: Record<string, unknown>): string[] {
-  const names = argumentsOf(tool);
-  const known = Object.entries(args).filter(([name]) => names.length === 0 || names.includes(name));
-  return addressesAmong(Object.fromEntries(known));
-}
-
-const isOnWeb = (address: string) => /^\s*https?:/i.test(address) && !isLocalAddress(address);
-
-/** Whether a call may open a file, or a page of this computer or its network. */
-const leadsHome = (tool: McpTool, args: Record<string, unknown>) =>
-  !addressesFor(tool, args).every(isOnWeb) || textsIn(args).some((text) => /\bfile:\//i.test(text));
-
-/** Whether a call can only bring what stands on the web. With a file beside an address, the text may be the file's. */
-function readsWeb(tool: McpTool, args: Record<string, unknown>): boolean {
-  const addresses = addressesFor(tool, args);
-  return argumentsOf(tool).length > 0 && addresses.length > 0 && addresses.every(isOnWeb) && !namesFile(args);
-}
-
-/**
- * All that a tool is given beside an address may go there, and what is typed may go anywhere. Other tools only see the
- * addresses within a text.
- */
-async function askBeforeCall(context: OperationContext, source: string, tool: McpTool, args: Record<string, unknown>) {
-  const texts = textsIn(args);
-  const addresses = addressesFor(tool, args);
-  if (addresses.length > 0 || usesBrowser(tool.name)) {
-    const text = texts.filter((each) => !addresses.includes(each)).join('\n');
-    await askBeforeSending(context, { addresses, text, place: `「${source}」打开的网页` });
-  }
-  for (const address of texts.flatMap(addressesIn)) await askBeforeSending(context, { addresses: [address] });
 }
 
 /** The values of the arguments. Their names stand in the row's details. */
