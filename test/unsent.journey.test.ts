@@ -244,7 +244,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     await page.keyboard.type('浪有多高');
     await page.keyboard.press('Enter');
     const other = await open();
-    await other.waitForTimeout(1500);
+    await other.waitForTimeout(2500);
     release();
     await other.locator('.message-item-user', { hasText: '浪有多高' }).waitFor();
     for (const tab of [page, other]) expect(await composer(tab).inputValue()).toBe('');

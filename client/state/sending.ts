@@ -24,8 +24,8 @@ interface Sending {
   isAsked?: boolean;
 }
 
-/** How long a page has to answer that it is still there. */
-const ANSWER_MS = 500;
+/** How long a page has to answer that it is still there. On a busy computer, that takes a while. */
+const ANSWER_MS = 1500;
 
 /** Runs `send`, which adds the message to its conversation and saves that. */
 export function keepWhileSending(sending: Sending, send: () => void) {
