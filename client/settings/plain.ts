@@ -21,11 +21,11 @@ import {
   bindMemory,
   bindRecall,
   type Choice,
+  embeddingChoiceNote,
   memoryChoice,
   memoryChoices,
   recallChoice,
   recallChoices,
-  embeddingChoiceNote,
 } from './models/bindings.ts';
 import { kindRow, modelProviderList } from './models/kinds.ts';
 import { autoSave, changeSettings, show } from './save.ts';

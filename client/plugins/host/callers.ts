@@ -1,7 +1,7 @@
 /**
  * Tells which plug-in's code asks for a global name. A plug-in uses those names in its factory as well as after a pause or
- * from a module, so the addresses in the call stack tell. Code made from a text has none of the plug-in's: while one plug-in
- * starts, it is taken for that one's.
+ * from a module, so the addresses in the call stack tell. Code from `eval` or a `blob:` address has none in the plug-in's
+ * folder: it counts as the plug-in's that is starting, if that is a single one.
  */
 import { modBase } from './paths.ts';
 import type { ModRun } from './run.ts';

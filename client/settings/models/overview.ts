@@ -15,6 +15,7 @@ import {
   currentGap,
   type CurrentProvider,
   describeModelOverview,
+  embeddingChoiceNote,
   fallbackCandidates,
   followChat,
   modelBindingCurrentId,
@@ -22,7 +23,6 @@ import {
   providerLabel,
   removeModelFallback,
   shownFallbacks,
-  embeddingChoiceNote,
 } from './bindings.ts';
 import { openMissingField } from './detail-fields.ts';
 import { kindRow, KINDS, type ModelKind, modelProviderList } from './kinds.ts';

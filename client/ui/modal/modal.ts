@@ -173,7 +173,7 @@ function fillModal(options: ModalOptions): Field | null {
   const text = options.plain ? message : unsafeHTML(renderInline(message));
   const exactly = (shown: string) => html`<pre class="modal-literal" translate="no" tabindex="0">${shown}</pre>`;
   const written =
-    content === undefined ? '' : html`<div>${sizeOf(content)}</div>${content && exactly(literalContent(content))}`;
+    content === undefined ? '' : html`<div>${headingOf(content)}</div>${content && exactly(literalContent(content))}`;
   const withLiteral = () =>
     html`<div>${text}</div>${exactly(literalText(literal))}${written}<div>${unsafeHTML(renderInline(note))}</div>`;
   draw(body, literal ? withLiteral() : text);
@@ -191,7 +191,8 @@ function fillModal(options: ModalOptions): Field | null {
   return isEditor ? editorField : plainField;
 }
 
-const sizeOf = (content: string) =>
+/** The line above the text of a file that is to be written. */
+const headingOf = (content: string) =>
   content
     ? `写入的内容（${content.replace(/\n$/, '').split('\n').length} 行，${content.length} 个字符）：`
     : '写入的内容是空的。';
