@@ -1,6 +1,6 @@
 /** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
 import { thrownMessage } from '../base/errors/thrown.ts';
-import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
+import { cutEnd, cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { recordTurnTool, storeGrowingTrace, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
@@ -157,10 +157,7 @@ async function attempt(run: AgentRun, operation: () => Promise<OperationResult>)
   }
 }
 
-function summarizeToolArgs(args: Record<string, unknown>): string {
-  const text = JSON.stringify(args);
-  return text.length > MAX_SUMMARY ? `${cutText(text, MAX_SUMMARY)}…` : text;
-}
+const summarizeToolArgs = (args: Record<string, unknown>) => cutEnd(JSON.stringify(args), MAX_SUMMARY);
 
 /**
  * The arguments as the view of the turn shows them. Long texts are cut one by one, so that each argument can still be
