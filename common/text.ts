@@ -4,6 +4,9 @@ export function cutText(text: string, max: number): string {
   return cut.length < text.length ? cut.replace(/[\uD800-\uDBFF]$/, '') : cut;
 }
 
+/** Cuts a text to `max` code units, with "…" where more followed. */
+export const cutEnd = (text: string, max: number): string => (text.length > max ? `${cutText(text, max)}…` : text);
+
 /** Cuts the middle of a text, for `max` code units in all: programs say at the end why they have failed. */
 export function cutMiddle(text: string, max: number, gap = '…'): string {
   if (text.length <= max) return text;

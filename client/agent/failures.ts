@@ -80,9 +80,10 @@ async function askForReasons(
  * words may also announce a step that isn't taken any more.
  */
 function addExplanation(run: AgentRun, reply: Reply | null): boolean {
-  if (!reply || (!reply.message.text && taskTags(reply.taggedText).length === 0)) return false;
-  const announcesMore = isActing(reply);
+  if (!reply) return false;
   const arranges = taskTags(reply.taggedText).length > 0;
+  if (!reply.message.text && !arranges) return false;
+  const announcesMore = isActing(reply);
   // A tool call that isn't carried out would have no result, which providers refuse.
   delete reply.message.toolCalls;
   addReply(run, reply);

@@ -1,7 +1,7 @@
 /** What the system says during a run: to the model between its steps, and to the user when the run ends early. */
 import { toClientApiError } from '../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../base/errors/presentation.ts';
-import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
+import { cutEnd, cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { HAS_COMPUTER } from '../platform/edition.ts';
 import type { TaskUnderWay } from '../state/records.ts';
 import type { OperationResult } from './operation.ts';
@@ -111,7 +111,7 @@ const leftToDo = (currentStep: string, request: string) =>
 const toDo = (request: string) =>
   `后来已经做完，或者说好不做了，就不用再理会这条通知。原来要你做的是：\n${shortened(request)}`;
 
-const shortened = (text: string) => (text.length > MAX_REQUEST ? `${cutText(text, MAX_REQUEST)}…` : text);
+const shortened = (text: string) => cutEnd(text, MAX_REQUEST);
 
 /** The result of tags in a reply that came after the user had written again. */
 export const overtakenTags = (tags: readonly string[]): OperationResult => ({

@@ -1,6 +1,6 @@
 /** Runs the operations that one reply asks for, by tools or by tags, in sight of the user. */
 import { thrownMessage } from '../base/errors/thrown.ts';
-import { cutMiddle, cutText, inOneLine } from '../base/text.ts';
+import { cutEnd, cutMiddle, cutText, inOneLine } from '../base/text.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { recordTurnTool, storeGrowingTrace, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
@@ -86,7 +86,7 @@ export const leadOn = (results: readonly OperationResult[]): boolean =>
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
-  const outcome = await attempt(run, async () => {
+  const attempted = await attempt(run, async () => {
     if (mayServeRefusedAim(run.progress.refusals, name, args)) {
       OstrelOps.showStep(name, args, { run, row });
       return REFUSED_AIM;
@@ -97,7 +97,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
     if (!withdrawn && !outcome.isAlone) run.progress.refusals.push(args);
     return withdrawn ?? outcome;
   });
-  const result = outcome.refused ? outcome : { ...outcome, tellable: tellableOf(run, name, args, outcome) };
+  const result = attempted.refused ? attempted : { ...attempted, tellable: tellableOf(run, name, args, attempted) };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
   const line = isLeft ? '' : `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
@@ -157,10 +157,7 @@ async function attempt(run: AgentRun, operation: () => Promise<OperationResult>)
   }
 }
 
-function summarizeToolArgs(args: Record<string, unknown>): string {
-  const text = JSON.stringify(args);
-  return text.length > MAX_SUMMARY ? `${cutText(text, MAX_SUMMARY)}…` : text;
-}
+const summarizeToolArgs = (args: Record<string, unknown>) => cutEnd(JSON.stringify(args), MAX_SUMMARY);
 
 /**
  * The arguments as the view of the turn shows them. Long texts are cut one by one, so that each argument can still be

@@ -1,4 +1,4 @@
-export { cutMiddle, cutText, inOneLine, withoutEnd } from '../../common/text.ts';
+export { cutEnd, cutMiddle, cutText, inOneLine, withoutEnd } from '../../common/text.ts';
 
 /** The size of a file or a download, for the user. Empty when it is unknown. */
 export function fmtSize(bytes: number): string {

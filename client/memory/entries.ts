@@ -1,6 +1,6 @@
 /** What all code that reads the memory needs: its newest diary entries, and its texts shortened for a prompt. */
 import type { DiaryEntry } from '../../common/memory.ts';
-import { cutText, inOneLine } from '../base/text.ts';
+import { cutEnd, inOneLine } from '../base/text.ts';
 import { state } from '../state/app-state.ts';
 import { sortedByDay } from './days.ts';
 
@@ -12,7 +12,4 @@ export const getRecentDiary = (count = MEMORY_DAYS, { diary } = state.memoryCore
   sortedByDay(diary, 'newest').slice(0, count);
 
 /** A memory in one line, cut where it is too long. */
-export function cleanMemoryPromptText(text: string, maxChars = 360): string {
-  const line = inOneLine(text);
-  return line.length > maxChars ? `${cutText(line, maxChars)}…` : line;
-}
+export const cleanMemoryPromptText = (text: string, maxChars = 360): string => cutEnd(inOneLine(text), maxChars);

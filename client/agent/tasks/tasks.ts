@@ -4,7 +4,7 @@ import { TASK_STORE_KEY } from '../../../common/protocol/store-keys.ts';
 import { type ScheduledTask, type TaskPlan, tasksIn } from '../../../common/tasks.ts';
 import { generateId } from '../../base/ids.ts';
 import { port } from '../../base/port.ts';
-import { cutText, DAY_MS, inOneLine } from '../../base/text.ts';
+import { cutEnd, cutText, DAY_MS, inOneLine } from '../../base/text.ts';
 import { TASK_TIMES } from '../../chat/prompt/texts.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { chatNotice } from '../../chat/services.ts';
@@ -64,7 +64,7 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
   if (created.length > 0) {
     changeScheduledTasks((tasks) => [...tasks, ...created]);
     const next = formatDueTime(Math.min(...created.map(({ nextAt }) => nextAt)));
-    const names = created.slice(0, MOST_NAMED).map(({ content }) => `「${shortened(content)}」`);
+    const names = created.slice(0, MOST_NAMED).map(({ content }) => `「${cutEnd(inOneLine(content), MAX_NAMED)}」`);
     const more = created.length > MOST_NAMED ? '等' : '';
     chatNotice.call({
       title: '定时任务',
@@ -84,12 +84,6 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
       })),
     ],
   };
-}
-
-/** A task's name for a notice in one line. */
-function shortened(content: string): string {
-  const name = inOneLine(content);
-  return name.length > MAX_NAMED ? `${cutText(name, MAX_NAMED)}…` : name;
 }
 
 /** What a task is about: 提醒我喝水 and 喝水 are the same. */

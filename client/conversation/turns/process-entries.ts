@@ -1,6 +1,6 @@
 /** The texts in the view of a turn's process, row by row. */
 import { parseJson } from '../../base/json.ts';
-import { cutText } from '../../base/text.ts';
+import { cutEnd } from '../../base/text.ts';
 import type { TimelineEntry, ToolState, TurnToolItem, TurnTrace } from '../../chat/turn/trace.ts';
 
 const MAX_SUMMARY = 80;
@@ -115,7 +115,7 @@ function firstLine(text: string): string {
       .split('\n')
       .find((line) => line.trim())
       ?.trim() ?? '';
-  return line.length > MAX_SUMMARY ? `${cutText(line, MAX_SUMMARY)}…` : line;
+  return cutEnd(line, MAX_SUMMARY);
 }
 
 /** The members of a JSON object, or else the whole text without a name. */

@@ -34,7 +34,7 @@ export function minimumLevel({ levels }: LogFilter): LogLevel | undefined {
 }
 
 /** Whether a line quotes the chat. */
-export const isChatLine = ({ tag, message }: LogEntry) => tag === 'Chat' && /^\s*(?:提问|回复)/.test(message);
+const isChatLine = ({ tag, message }: LogEntry) => tag === 'Chat' && /^\s*(?:提问|回复)/.test(message);
 
 /** Gives a test for what the server can't filter by: single levels, and lines that quote the chat. */
 export const passes =

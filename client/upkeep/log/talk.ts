@@ -215,9 +215,11 @@ function withoutSaid({ entry: { message, ts }, words: { words, places }, quotes 
   };
   const wasSaid = (key: number) => {
     const time = times.get(key);
+    if (time === undefined) return false;
+    if (ts >= time - COPYING_MS) return true;
     // What the log had before anybody said it are the words of a program, about which the user has asked.
-    if (time !== undefined && ts < time - COPYING_MS) return !times.delete(key);
-    return time !== undefined;
+    times.delete(key);
+    return false;
   };
   for (let from = 0; from < words.length; from += 1) {
     let hash = 0;
