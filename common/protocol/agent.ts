@@ -126,6 +126,8 @@ export interface AgentBrowserRequest {
 export interface AgentBrowserReply extends AgentReply {
   /** The text of the page as it is now, or what came of the step. */
   text?: string;
+  /** The site that the page belongs to. */
+  site?: string | undefined;
   /** Nothing is open yet: the user has to agree to a browser window first. */
   needApproval?: true;
   approvalToken?: string;

@@ -65,7 +65,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     try {
       const done = await steps.take(action, args, pageLeft);
       log.info('Agent', `浏览器：${action}`);
-      return c.json({ ok: true, text: done } satisfies AgentBrowserReply);
+      return c.json({ ok: true, text: done, site: steps.site } satisfies AgentBrowserReply);
     } catch (error) {
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
       throw error;

@@ -59,6 +59,11 @@ export class BrowserSteps {
     return this.#window !== null;
   }
 
+  /** The site of the page that she has seen last. */
+  get site(): string | undefined {
+    return this.#seen ? new URL(this.#seen.url).origin : undefined;
+  }
+
   /**
    * Whether a step opens the window, so that the user has to agree. Where there is no browser, they would be asked in
    * vain.

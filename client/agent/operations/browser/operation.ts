@@ -111,8 +111,9 @@ export const BROWSER: OperationDefinition = {
       const address = actionOf(args) === 'goto' ? args.url : shownSite;
       await askBeforeSending(context, { addresses: address ? [address] : [], text: args.text });
       const question = questionBeforeOpening(args.url ?? '');
-      const { text = '' } = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
-      shownSite = siteIn(text) ?? shownSite;
+      const done = await withConsent(context, send, ({ needApproval }) => (needApproval ? question : null));
+      const { text = '', site = '' } = done;
+      shownSite = site;
       // What a router or the user's own server shows is private, except for its links.
       return { ok: true, foreign: true, text, ...(isLocalAddress(shownSite) && { tellable: 'addresses' }) };
     } catch (error) {
@@ -125,9 +126,6 @@ export const BROWSER: OperationDefinition = {
 
 /** The site that the window shows; empty until this page has taken a step there. */
 let shownSite = '';
-
-/** The site of a page, from the lines above what it says. */
-const siteIn = (text: string) => /^标题：.*\n地址：(\w+:\/\/[^/\s]+)/m.exec(text)?.[1];
 
 /** Why the browser can't be used now, or an empty text. Tags ask for it even when the settings forbid it. */
 function whatForbidsIt(): string {
