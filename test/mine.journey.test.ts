@@ -120,6 +120,8 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
     });
     const page = await shared.open({ viewport: { width: 390, height: 844 }, hasTouch: true, userAgent: PHONE });
     await page.tap('[data-conv-id="cat"]');
+    // No user goes back before the page has noted where they are.
+    await page.waitForFunction(() => history.state.ostrelIndex > 0);
     await page.goBack();
     await page.tap('[data-mobile-nav="mine"]');
     const asked = () => provider.requests.splice(0).map(({ body }) => /我养猫|我在看海/.exec(body)?.[0]);
