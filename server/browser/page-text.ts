@@ -12,6 +12,12 @@ import { joinControls } from './join-controls.ts';
 import { type Content, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
 import { EDITOR, FOLD, LINE_END } from './view/marks.ts';
 
+/** Something on the page that she can use. Its number is its place among all of them. */
+export interface Thing {
+  /** The name by which the browser finds the element. */
+  ref: string;
+}
+
 export interface Line {
   text: string;
   isThing: boolean;
@@ -61,12 +67,12 @@ const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
 /**
- * Writes the page down. Returns its text, and the refs of its things by their number. `failures` tells why embedded
- * pages haven't opened, by their refs.
+ * Writes the page down. Returns its text, and its things by their number. `failures` tells why embedded pages haven't
+ * opened, by their refs.
  */
 export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, string>) {
   const lines: Line[] = [];
-  const refs: string[] = [];
+  const things: Thing[] = [];
   const known = new Map<Node, string>();
   const wordsIn = (content: Content) => wordsOf(content, known);
 
@@ -144,7 +150,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
 
   function addThing(node: Node, kind: string) {
     const { role, name = '', ref = '', text = '', placeholder = '', url = '', children = [] } = node;
-    refs.push(ref);
+    things.push({ ref });
     const isEditor = role === EDITOR;
     const isField = isEditor || /box$|slider|spinbutton/.test(role);
     const label = name || placeholder || (isField ? '' : wordsIn(node)) || (url && `去 ${url}`);
@@ -154,7 +160,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     const shown = short(value, MAX_VALUE);
     const states = Object.keys(STATES).filter((state) => node[state]);
     const parts = [
-      `[${refs.length}] ${kind}：${short(label, MAX_LABEL) || '（没有名字）'}`,
+      `[${things.length}] ${kind}：${short(label, MAX_LABEL) || '（没有名字）'}`,
       isField && shown && `＝ ${shown}`,
       states.length > 0 && `（${states.map((state) => STATES[state]).join('、')}）`,
       options.length > 0 && `可选：${short(namesOf(options), MAX_VALUE)}`,
@@ -179,7 +185,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsIn(part);
 
   addAll(nodes.map(joinControls));
-  return { lines, refs };
+  return { lines, things };
 }
 
 const holdsBlocks = ({ children = [] }: Node): boolean =>

@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { reach } from './view/index.ts';
-import { type Line, writeDown } from './page-text.ts';
+import { type Line, type Thing, writeDown } from './page-text.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { within } from './within.ts';
 
@@ -24,8 +24,8 @@ const FRAME_MS = 1500;
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
-  /** The refs by which the browser finds the things, by their number. */
-  refs: string[];
+  /** What she can use there, by its number. */
+  things: Thing[];
 }
 
 interface Limits {
@@ -38,10 +38,10 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
   const frames = await readableFrames(page);
   const nodes = await treeOf(page, frames.length === page.frames().length, limits);
   const failures = await failuresIn(page, nodes, failureIn, limits);
-  const { lines, refs } = writeDown(nodes, failures);
+  const { lines, things } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
-  return { text: head + fitted(lines, MAX_MATERIAL - head.length), refs };
+  return { text: head + fitted(lines, MAX_MATERIAL - head.length), things };
 }
 
 /**

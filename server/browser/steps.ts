@@ -3,6 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import type * as work from './executable.ts';
+import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
 import { takeSnapshot } from './snapshot.ts';
@@ -48,8 +49,8 @@ export class BrowserSteps {
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
-  /** The page of the last snapshot, and the refs of its things by their number. */
-  #seen: { page: Page; url: string; refs: readonly string[] } | null = null;
+  /** The page of the last snapshot, and its things by their number. */
+  #seen: { page: Page; url: string; things: readonly Thing[] } | null = null;
 
   constructor(setting: BrowserSetting) {
     this.#setting = setting;
@@ -152,8 +153,8 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#seen?.refs[Number(ref) - 1];
-    const thing = page.locator(`aria-ref=${known}`);
+    const known = this.#seen?.things[Number(ref) - 1];
+    const thing = page.locator(`aria-ref=${known?.ref}`);
     if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
@@ -183,7 +184,7 @@ export class BrowserSteps {
     });
     // Meanwhile, the page may have led on by itself.
     if (open.failure(page)) return this.#report(open, signal);
-    this.#seen = { page, url: page.url(), refs: snapshot.refs };
+    this.#seen = { page, url: page.url(), things: snapshot.things };
     return [...news, snapshot.text].join('\n\n');
   }
 }
