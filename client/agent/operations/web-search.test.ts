@@ -31,6 +31,7 @@ test.each([
   ['a reached spending limit', refuses(433), '额度用完了'],
   ['too many requests', refuses(429), '额度用完了'],
   ['a wrong key', refuses(401), '用不了'],
+  ['a refusal with status 200', json({ errCode: 3003, errMsg: '搜索次数超出限制' }), '用不了'],
   ['a broken connection', hangsUp, '连不上'],
   ['a hotel’s login page', loginPage, '连不上'],
 ])('after %s, the other service is asked, and the result says so', async (_, failure, reason) => {

@@ -1,4 +1,6 @@
+import { reportsFailure } from '../../base/errors/reply-errors.ts';
 import { extractProviderErrorMessage, isWebPage } from '../../base/errors/reply-words.ts';
+import { asText } from '../../base/json.ts';
 import { cutText } from '../../base/text.ts';
 import { postJsonFromDevice, type EgressResult, type PostOptions } from '../../platform/egress/index.ts';
 import type { SearchProviderId } from '../../state/config/search-providers.ts';
@@ -50,29 +52,49 @@ export async function requestSearch(
   } catch (error) {
     return failed('unreachable', { detail: (error as Error).message, switchable: !signal?.aborted });
   }
-  const refusal = readRefusal(result);
+  const results = provider.parse(result.payload);
+  if (isRefusal(result, results)) {
+    const status = result.status || Number(result.payload?.code) || 0;
+    return failed('refused', { status, detail: detailOf(result), ...describeSearchFailure(status, provider) });
+  }
   // A reply without JSON comes from a network that wants a login first, or from a wrong address.
-  if (!refusal && !result.payload)
+  if (!result.payload)
     return failed('unreachable', { detail: '回复的不是搜索结果，可能是网络的登录页，或地址填错了', switchable: true });
-  if (!refusal) return { ok: true, results: provider.parse(result.payload) };
-  return failed('refused', { ...refusal, ...describeSearchFailure(refusal.status, provider) });
+  return { ok: true, results };
 }
 
 function failed(reason: SearchFailure['reason'], more: Partial<SearchFailure> = {}): SearchFailure {
   return { status: 0, detail: '', hint: '', switchable: false, ...more, ok: false, reason };
 }
 
-/** The refusal in a reply; null for a success. Some services send failures with the status 200. */
-function readRefusal({ ok, status, payload, rawText }: EgressResult): { status: number; detail: string } | null {
-  const code = String(payload?.code ?? '').trim();
-  if (ok && !/^[45]\d\d$/.test(code)) return null;
+const SUCCESS = /^ok\b|\bsuccess|(?<![不未没])成功/i;
+const NOTHING_FOUND =
+  /\b(no|any|0) ([\w-]+ ){0,2}(results?|matches|hits)\b|(没有?|未|无)([找搜查检]\S?到)?(相关|匹配|符合条件)?的?(搜索)?(结果|内容|数据)($|[\s\p{P}])|(结果|内容|数据)(返回)?为空/iu;
+/** What stands in the place of a code. Those of a success begin with 0, 1 or 2. */
+const FAILURE = /^(false|err|fail|-|[3-9])/i;
+
+/**
+ * Whether a service has refused the request. Many do so with the status 200, each with codes of its own. So where
+ * nothing is found, the reply's words decide, or else its signs of a failure.
+ */
+function isRefusal({ ok, payload, rawText }: EgressResult, { answer, items }: SearchResultSet): boolean {
+  const { code, status, success } = payload ?? {};
+  if (!ok || /^[45]\d\d$/.test(asText(code).trim())) return true;
+  if (answer || items.length > 0) return false;
+  const words = isWebPage(rawText) ? '' : extractProviderErrorMessage(payload, rawText);
+  if (words) return !SUCCESS.test(words) && !NOTHING_FOUND.test(words);
+  return reportsFailure(payload) || [code, status, success].some((sign) => FAILURE.test(asText(sign)));
+}
+
+/** What a service says about its refusal. */
+function detailOf({ payload, rawText }: EgressResult): string {
   const { detail, error, message } = payload ?? {};
-  const body = isWebPage(rawText) ? extractProviderErrorMessage(null, rawText) : rawText;
-  const words = [detail?.error, detail, error?.message, error, message, body].find(Boolean) ?? '';
-  return {
-    status: status || Number(code) || 0,
-    detail: cutText(typeof words === 'string' ? words : JSON.stringify(words), 300),
-  };
+  const others = [extractProviderErrorMessage(payload, rawText), payload && rawText];
+  // Some only have a sign there, such as `error: true`.
+  const words = [detail?.error, detail, error?.message, error, message, ...others].find(
+    (value) => value && ['string', 'object'].includes(typeof value),
+  );
+  return cutText(typeof words === 'string' ? words : JSON.stringify(words ?? ''), 300);
 }
 
 const BAD_KEY = 'Key 无效或没有权限，检查一下填的 Key';
@@ -90,6 +112,7 @@ const REFUSALS: Readonly<Record<number, { hint: string; switchable: boolean }>> 
 };
 
 function describeSearchFailure(status: number, { quotaHint }: SearchProviderDef) {
-  const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: false };
+  // A refusal with the status of a success doesn't tell which of the two it was.
+  const { hint, switchable } = REFUSALS[status] ?? { hint: '', switchable: status < 300 };
   return { hint: hint === USED_UP ? `${hint} ${quotaHint}` : hint, switchable };
 }

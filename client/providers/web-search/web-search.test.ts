@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ADDRESSES } from '../../../common/services.ts';
-import { json, startFakeProvider, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
+import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../../test/fake-provider.ts';
 import { fetchFrom } from '../../../test/provider-dialects.ts';
 import { state } from '../../state/app-state.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -122,9 +122,33 @@ test.each<[string, Answer, Partial<SearchFailure>]>([
   [
     'a refusal with status 200',
     json({ code: ' 401', message: 'bad key' }),
-    { status: 200, detail: 'bad key', hint: '', switchable: false },
+    { status: 200, detail: 'bad key', hint: '', switchable: true },
   ],
 ])('a failure says what to do: %s', async (_, answer, expected) => {
   service.answer(answer);
   expect(await ask('tavily')).toMatchObject({ ok: false, reason: 'refused', ...expected });
+});
+
+const USED_UP = '搜索次数超出限制';
+const FOREIGN = { title: '雾港', link: 'https://w.test' };
+test.each<[string, unknown, unknown]>([
+  ['a code of its own', { errCode: 3003, errMsg: USED_UP }, USED_UP],
+  ['an empty list', { code: 10012, msg: USED_UP, data: [] }, USED_UP],
+  ['an empty result', { reason: USED_UP, result: null, error_code: 10012 }, USED_UP],
+  ['a message further in', { Response: { Error: { Code: 'LimitExceeded', Message: USED_UP } } }, USED_UP],
+  ['a sign beside the message', { error: true, message: USED_UP }, USED_UP],
+  ['a bare text', USED_UP, USED_UP],
+  ['no words at all', { success: false, data: null }, '{"success":false,"data":null}'],
+  ['missing rights', { code: 1, msg: '没有数据权限', data: [] }, '没有数据权限'],
+  ['a plain success', { code: 0, msg: '请求成功', data: { list: [] } }, 0],
+  ['no words about an empty list', { code: 200, msg: null, data: { webPages: { value: [] } } }, 0],
+  ['words about having found nothing', { code: 250, msg: '没有找到相关结果，请换个词', data: null }, 0],
+  ['an error that is none', { error: "Google hasn't returned any results for this query." }, 0],
+  ['a warning beside results', { code: 206, message: '部分来源超时', webpages: [FOREIGN] }, 1],
+  ['a warning beside an answer', { message: '部分来源超时', answer: '多云' }, 0],
+])('with status 200, a refusal is told from an empty result: %s', async (_, reply, expected) => {
+  service.answer(typeof reply === 'string' ? stream([reply], 'end', 'text/plain') : json(reply));
+  const outcome = await ask('custom');
+  expect(outcome.ok ? outcome.results.items.length : outcome.detail).toBe(expected);
+  if (!outcome.ok) expect(outcome).toMatchObject({ reason: 'refused', switchable: true });
 });

@@ -187,7 +187,7 @@ test.each<[Partial<Settings>, Answer | null, string, RegExp, gap?: string]>([
   [CUSTOM, null, '还没填地址', /https/, 'baseUrl'],
   [{ ...CUSTOM, searchCustomEndpoint: 'http://plain.test' }, null, '地址不安全', /明文 http/, 'baseUrl'],
   [KEY, json({ results: [{}, {}, {}] }), '联网搜索正常', /^Tavily 可用，测试查询返回了 3 条结果。$/],
-  [KEY, json({ code: '401' }), '测试失败', /^Tavily 返回 HTTP 200\n\n服务商返回：\{"code":"401"\}$/],
+  [KEY, json({ code: '401' }), '这一家暂时用不了', /^Tavily 返回 HTTP 200\n\n服务商返回：\{"code":"401"\}\n\n换一家/],
   [
     BOTH,
     json({ error: 'empty' }, 402),
