@@ -62,7 +62,7 @@ export function personaBrowser() {
 
   const take = (
     action: string,
-    args: { url?: string; ref?: string; text?: string } = {},
+    args: { url?: string; ref?: string; text?: string; reply?: string } = {},
     stopped = new AbortController().signal,
   ) => steps.take(action, { url: '', ref: '', text: '', ...args }, stopped);
 

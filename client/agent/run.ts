@@ -1,5 +1,6 @@
 /** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
 import { fingerprint } from '../../common/fingerprint.ts';
+import { newId } from '../base/ids.ts';
 import { pause } from '../base/pause.ts';
 import { port } from '../base/port.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
@@ -67,6 +68,8 @@ export class AgentRun implements TurnKey {
   #picture = { dataUrl: '', takenAt: 0 };
   /** The number of the current step. */
   step = 0;
+  /** Names the reply whose operations are being carried out. */
+  reply = newId('reply', 6);
   /** What the persona is doing, in words for the user. */
   action = '';
 
@@ -104,6 +107,7 @@ export class AgentRun implements TurnKey {
   think() {
     this.#begin('正在思考下一步', true);
     this.#isThinking = true;
+    this.reply = newId('reply', 6);
   }
 
   /**

@@ -119,6 +119,11 @@ export interface AgentBrowserRequest {
   access: string;
   action: string;
   args: Record<string, unknown>;
+  /**
+   * Names the persona's reply that asks for the step. When a reply asks for several, their numbers are those that she
+   * had read before.
+   */
+  reply?: string;
   /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }

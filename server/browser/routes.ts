@@ -17,6 +17,7 @@ const Asked = v.object({
   access: v.optional(v.unknown()),
   action: v.picklist(['open', 'goto', 'snapshot', 'click', 'type', 'press_enter', 'close']),
   args: v.optional(v.object({ url: text, ref: text, text }), {}),
+  reply: v.optional(v.string()),
   approvalToken: v.optional(v.string()),
 });
 
@@ -51,7 +52,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
   });
 
   routes.post(ROUTES.agentBrowser, async (c) => {
-    const { access, action, args, approvalToken } = await readJson(c, Asked, 1024 * 1024);
+    const { access, action, args, reply, approvalToken } = await readJson(c, Asked, 1024 * 1024);
     const level = activeAccessFor(access, values);
     checkDevice(c);
     if (level === 'strict' && (await steps.wouldOpen(action))) {
@@ -63,7 +64,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     }
     const pageLeft = c.req.raw.signal;
     try {
-      const done = await steps.take(action, args, pageLeft);
+      const done = await steps.take(action, { ...args, reply }, pageLeft);
       log.info('Agent', `浏览器：${action}`);
       return c.json({ ok: true, text: done, site: steps.site } satisfies AgentBrowserReply);
     } catch (error) {

@@ -17,6 +17,18 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await take('press_enter')).toContain('?a=x&b=2&c=2030-01-31');
   });
 
+  it('takes the steps of one reply by the numbers that she has read', async () => {
+    const seen =
+      await open(`<input aria-label="姓名" oninput="wipe.hidden = false"><button id="wipe" hidden>清空</button>
+      <input aria-label="电话"><button onclick="this.textContent = '已提交'">提交</button>`);
+    expect(seen).toMatch(/\[2\] 输入框：电话\n\[3\] 按钮：提交/);
+    await take('type', { ref: '1', text: '小雨', reply: 'a' });
+    await take('type', { ref: '2', text: '123', reply: 'a' });
+    const done = await take('click', { ref: '3', reply: 'a' });
+    expect(done).toMatch(/姓名 ＝ 小雨\n\[2\] 按钮：清空\n\[3\] 输入框：电话 ＝ 123\n\[4\] 按钮：已提交/);
+    expect(await take('type', { ref: '3', text: '456', reply: 'b' })).toContain('电话 ＝ 456');
+  });
+
   it('uses controls that the page has drawn itself, and sees what is chosen there', async () => {
     const drawn =
       '<i style="position: relative; display: inline-block; width: 16px; height: 16px; background: red"></i>';

@@ -23,6 +23,8 @@ interface StepArgs {
   url: string;
   ref: string;
   text: string;
+  /** Names the reply of the persona that asks for the step. */
+  reply?: string | undefined;
 }
 
 const NO_BROWSER =
@@ -41,6 +43,13 @@ export interface BrowserSetting extends ProxySetting {
   browser?: string | undefined;
 }
 
+/** The page of a snapshot, and its things by their number. */
+interface Seen {
+  page: Page;
+  url: string;
+  things: readonly Thing[];
+}
+
 /** The steps that the persona takes in her browser window, one at a time. */
 export class BrowserSteps {
   readonly #setting: BrowserSetting;
@@ -49,8 +58,11 @@ export class BrowserSteps {
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
-  /** The page of the last snapshot, and its things by their number. */
-  #seen: { page: Page; url: string; things: readonly Thing[] } | null = null;
+  /** The last snapshot. */
+  #seen: Seen | null = null;
+  /** The last snapshot before her reply. She hasn't read yet what the reply's first steps have brought. */
+  #read: Seen | null = null;
+  #reply: string | undefined;
 
   constructor(setting: BrowserSetting) {
     this.#setting = setting;
@@ -106,6 +118,8 @@ export class BrowserSteps {
   }
 
   async #step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
+    if (!args.reply || args.reply !== this.#reply) this.#read = this.#seen;
+    this.#reply = args.reply;
     if (!this.#window && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
     const target = action === 'goto' ? webAddress(args.url) : null;
     const open = await this.#ready();
@@ -153,9 +167,9 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#seen?.things[Number(ref) - 1];
+    const known = this.#read?.things[Number(ref) - 1];
     const thing = page.locator(`aria-ref=${known?.ref}`);
-    if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
+    if (!known || this.#read?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     const used = action === 'click' ? press(thing, options) : enter(thing, text, options);

@@ -80,6 +80,20 @@ test('an answer that isn’t the server’s own is a failure', async () => {
   });
 });
 
+test('the server learns which steps belong to one reply', async () => {
+  const run = new AgentRun({ conversationId: 'c', messageId: '' });
+  const step = async () => {
+    replies({ ok: true });
+    await OstrelOps.invoke('browser', { action: 'click', ref: 3 }, { run, row });
+    return JSON.parse(ask.mock.lastCall![1]!.body as string).reply;
+  };
+  const first = await step();
+  expect(await step()).toBe(first);
+  run.think();
+  expect(await step()).not.toBe(first);
+  run.end();
+});
+
 const goto = (url: string) => ({ action: 'goto', url });
 const click = (ref: string) => ({ action: 'click', ref });
 const type = (ref: string, text: string) => ({ action: 'type', ref, text });

@@ -97,14 +97,15 @@ export const BROWSER: OperationDefinition = {
     if (obstacle) return { ok: false, text: obstacle, foreign: false };
 
     const send = async (consent: AgentBrowserReply | null) => {
-      const request = { action: actionOf(args), args, approvalToken: consent?.approvalToken };
-      const reply = await post<AgentBrowserRequest, AgentBrowserReply>(
+      const { reply } = context.run;
+      const request = { action: actionOf(args), args, reply, approvalToken: consent?.approvalToken };
+      const answer = await post<AgentBrowserRequest, AgentBrowserReply>(
         context.run,
         ROUTES.agentBrowser,
         request,
         NOT_JSON,
       );
-      return { ...reply, message: reply.message || reply.text || '浏览器操作失败' };
+      return { ...answer, message: answer.message || answer.text || '浏览器操作失败' };
     };
     try {
       // Other steps take place in the page that is open, whatever address she adds to them.
