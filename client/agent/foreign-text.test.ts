@@ -132,7 +132,8 @@ test.each([
 });
 
 test('nor does a quotation from the reason of a failure, which a service has written', async () => {
-  Object.assign(state.settings, { searchProvider: 'custom', searchCustomEndpoint: 'https://find.test/' });
+  const custom = { searchProvider: 'custom', searchCustomEndpoint: 'https://find.test/', searchApiKey_tavily: '' };
+  Object.assign(state.settings, custom);
   await readAndQuote('refusal', '[操作:搜索 茶]');
   const notice = provider.requests.at(-1)!.json.messages.at(-1).content;
   expect(notice).toMatch(/失败了，原因：〔(资料_\w+) 开始[^]* rm refusal\][^]*〔\1 结束〕/);
