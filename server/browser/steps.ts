@@ -2,10 +2,12 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
+import { type Way, waysToTabs } from './beyond.ts';
 import type * as work from './executable.ts';
 import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
+import { type Start, TOP } from './reading.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -49,8 +51,8 @@ export class BrowserSteps {
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
-  /** The page of the last snapshot, and its things by their number. */
-  #seen: { page: Page; url: string; things: readonly Thing[] } | null = null;
+  /** The page of the last snapshot, its things by their number, and where her text of it begins. */
+  #seen: { page: Page; url: string; things: readonly (Thing | Way)[]; start: Start } | null = null;
 
   constructor(setting: BrowserSetting) {
     this.#setting = setting;
@@ -121,6 +123,8 @@ export class BrowserSteps {
       if (isStuck && !target) throw new Refused(409, 'PAGE_STUCK', STUCK);
       signal.throwIfAborted();
       const page = await open.page();
+      // Whoever looks at a page anew reads it from its top.
+      if (this.#seen && (target || action === 'snapshot')) this.#seen.start = fromTop;
       const error = target ? await goTo(page, target, signal) : undefined;
       if (error) await open.stopLoading();
       if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
@@ -153,13 +157,23 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#seen?.things[Number(ref) - 1];
+    const known = this.#seen?.page === page ? this.#seen.things[Number(ref) - 1] : undefined;
+    if (known && 'go' in known) return this.#go(known, action, ref);
     const thing = page.locator(`aria-ref=${known?.ref}`);
-    if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
+    if (!known || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
+  }
+
+  /** Takes her to something that the last snapshot didn't show. */
+  async #go(way: Way, action: 'click' | 'type', ref: string) {
+    if (action === 'type') throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能填写，只能点。');
+    const start = await way.go().catch(() => {
+      throw new Refused(409, 'NO_SUCH_THING', missing(ref, true));
+    });
+    if (start && this.#seen) this.#seen.start = start;
   }
 
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
@@ -177,17 +191,24 @@ export class BrowserSteps {
     if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
     if (!/^(https?|blob):/.test(page.url()))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
-    const snapshot = await takeSnapshot(page, open.failureIn, { timeout: READ_MS, signal }).catch((error: Error) => {
-      signal.throwIfAborted();
-      const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
-      throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
-    });
+    const isSame = this.#seen?.page === page && this.#seen.url === page.url();
+    const start = isSame ? this.#seen!.start : fromTop;
+    const tabs = await waysToTabs(open);
+    const snapshot = await takeSnapshot(page, start, tabs, open.failureIn, { timeout: READ_MS, signal }).catch(
+      (error: Error) => {
+        signal.throwIfAborted();
+        const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
+        throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
+      },
+    );
     // Meanwhile, the page may have led on by itself.
     if (open.failure(page)) return this.#report(open, signal);
-    this.#seen = { page, url: page.url(), things: snapshot.things };
+    this.#seen = { page, url: page.url(), things: snapshot.things, start: snapshot.start };
     return [...news, snapshot.text].join('\n\n');
   }
 }
+
+const fromTop: Start = () => TOP;
 
 /** Rejects as soon as `signal` tells, whether or not the work heeds it. */
 async function limited<T>(work: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {

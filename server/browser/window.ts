@@ -21,8 +21,11 @@ const MAX_NEWS = 10;
 export interface BrowserWindow {
   /** Begins a step of hers: until it ends, nobody answers what the page asks. Returns what ends it. */
   beginStep(): () => void;
-  /** The page that she works on: the newest tab that is open, once the address that it is asking for has answered. */
+  /** The page that she works on, once the address that it is asking for has answered: the tab that came to front last. */
   page(): Promise<Page>;
+  /** The other tabs, the latest first. */
+  otherTabs(): Page[];
+  turnTo(tab: Page): Promise<void>;
   /** Whether a tab is asking for an address. Until that answers, the old page doesn't react. */
   isLoading(): boolean;
   stopLoading(): Promise<void>;
@@ -57,7 +60,20 @@ export async function openWindow(
   /** Dialogs from between the persona's steps, when the user may be at work here, such as at a login. */
   const questions = new Set<Dialog>();
 
+  /** The open tabs in the order in which they came to the front. */
+  const tabs: Page[] = [];
+  const currentTab = async () => tabs.at(-1) ?? context.newPage();
+
   function watch(page: Page) {
+    tabs.push(page);
+    page.on('close', () => {
+      tabs.splice(tabs.indexOf(page), 1);
+      // The browser itself may show another one.
+      void tabs
+        .at(-1)
+        ?.bringToFront()
+        .catch(() => {});
+    });
     page.on('download', (download) =>
       tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
@@ -70,11 +86,11 @@ export async function openWindow(
   context.pages().forEach(watch);
   context.on('page', (page) => {
     watch(page);
-    const [oldest, ...others] = context.pages();
+    const [oldest, ...others] = tabs;
     if (others.length >= MAX_TABS) void oldest!.close().catch(() => {});
   });
 
-  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy);
+  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy, currentTab);
   const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
@@ -98,7 +114,12 @@ export async function openWindow(
         news.push('页面要去的新网址等了很久也没有回应，已经不等了。');
         await stopLoading();
       }
-      return newestTab(context);
+      return currentTab();
+    },
+    otherTabs: () => tabs.slice(0, -1).reverse(),
+    async turnTo(tab) {
+      await tab.bringToFront();
+      tabs.push(...tabs.splice(tabs.indexOf(tab), 1));
     },
     isLoading,
     stopLoading,
@@ -129,8 +150,6 @@ export async function openWindow(
   };
 }
 
-const newestTab = async (context: BrowserContext) => context.pages().at(-1) ?? context.newPage();
-
 async function drop(page: Page) {
   const context = page.context();
   // The window would close with its last tab.
@@ -153,7 +172,7 @@ function decline(dialog: Dialog, tell: (text: string) => void) {
 }
 
 /** Watches which addresses the tabs ask for, and what comes of that. */
-function watchLoading(context: BrowserContext, proxy: BrowserProxy) {
+function watchLoading(context: BrowserContext, proxy: BrowserProxy, currentTab: () => Promise<Page>) {
   /** The latest request for each page, also for embedded ones. */
   const asked = new WeakMap<Frame, Request>();
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
@@ -186,7 +205,7 @@ function watchLoading(context: BrowserContext, proxy: BrowserProxy) {
     /** Stops a page that is loading, since the browser keeps all else back from it. */
     async stopLoading() {
       if (!loading) return;
-      const page = await newestTab(context);
+      const page = await currentTab();
       // The browser is about to say what went wrong, and mustn't be kept from that.
       if (asked.get(page.mainFrame())?.failure()) return;
       loading = null;
