@@ -18,11 +18,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     const read = [seen];
     while (seen.includes(`] ${ON}：接着读`)) read.push((seen = await use(seen, '接着读')));
     expect(read.length).toBeLessThan(6);
-    for (const text of all)
-      expect(
-        read.filter((part) => part.includes(text)),
-        text.slice(0, 5),
-      ).not.toHaveLength(0);
+    // What is cut in its middle goes on there.
+    const texts = read.map((part) => part.slice(0, part.lastIndexOf('（没有读完')));
+    expect(texts.join('').match(/长/g)).toHaveLength(all.length * 290);
     expect(read.join('').match(/数/g)).toHaveLength(60_000);
 
     const second = await use(await take('snapshot'), '接着读');
@@ -62,11 +60,13 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('names what it can not read, and offers nothing where all is read', async () => {
     pages['/a.pdf'] = (_, reply) => reply.setHeader('content-type', 'application/pdf').end('%PDF-1.4\n%%EOF');
-    const seen =
+    let seen =
       await open(`<p>图</p>${'<img src="/x.png" width="400" height="300">'.repeat(2000)}<canvas width="400" height="300"></canvas>
       <img alt="" width="400" height="300"><img width="20" height="20"><video width="400" height="300"></video>
       <embed src="/a.pdf" type="application/pdf" width="400" height="300">`);
-    expect(seen).toContain('（这里还有1 个 PDF 文件、1 幅画布（图表、地图之类）、1 个视频、2000 张没有说明的图片，');
+    // The browser's own viewer takes a while to start.
+    if (!seen.includes('PDF')) seen = await take('snapshot');
+    expect(seen).toContain('（这里还有 1 个 PDF 文件、1 幅画布（图表、地图之类）、1 个视频、2000 张没有说明的图片，');
     expect(await take('goto', { url: `${SITE}/a.pdf` })).toContain('1 个 PDF 文件');
     expect(await open(`<p>短</p><script></script>`)).toMatch(/\n\n短$/);
     expect(await open(`${'<p>静</p>'.repeat(200)}`)).toMatch(/静$/);

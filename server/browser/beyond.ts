@@ -47,7 +47,7 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
     }),
   );
   const note =
-    unreadable.length > 0 ? `（这里还有${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）` : '';
+    unreadable.length > 0 ? `（这里还有 ${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）` : '';
   return { note, ways: ways.slice(0, MAX_LISTS) };
 }
 
