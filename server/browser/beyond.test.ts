@@ -45,7 +45,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(second).not.toMatch(/第20条|动态/);
     let last = second;
     while (last.includes(`] ${ON}`)) last = await use(last, '滚动');
-    expect(last).toMatch(/第60条|没有新的内容/);
+    expect(last).toMatch(/第60条|没有出现新的内容/);
 
     const virtual = await open(`<p>通讯录</p><div id="box" style="height: 300px; width: 300px; overflow: auto">
       <div style="height: 300000px; position: relative" id="rows"></div></div><script>

@@ -35,10 +35,10 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
     return count > 0 ? `${count} ${name}` : [];
   });
   const ways = found.flatMap(({ handle, lists }) =>
-    lists.map(({ isPage, last }, index): Way => {
+    lists.map(({ last }, index): Way => {
       const words = cutEnd(plain(last), MAX_LABEL);
       return {
-        label: `继续往下：${isPage || !words ? '滚动页面，可能还有内容' : `滚动列表，「${words}」后面可能还有`}`,
+        label: `继续往下：${words ? `滚动列表，「${words}」后面可能还有` : '滚动页面，可能还有内容'}`,
         async go() {
           await handle.evaluate(scrollOn, index);
           return goneOn;
@@ -64,7 +64,7 @@ async function look(frame: Frame) {
   const handle = await frame.evaluateHandle(lookAround);
   const { counts, lists } = await handle.evaluate(({ counts, lists }) => ({
     counts,
-    lists: lists.map(({ isPage, last }) => ({ isPage, last })),
+    lists: lists.map(({ last }) => ({ last })),
   }));
   if (lists.length === 0) await handle.dispose();
   return { handle, counts, lists };
@@ -79,7 +79,7 @@ type Surroundings = ReturnType<typeof lookAround>;
  */
 function lookAround() {
   const counts = { pdf: Number(document.contentType === 'application/pdf'), canvas: 0, video: 0, picture: 0 };
-  const lists: { box: Element; isPage: boolean; isDrawnInParts: boolean; last: string }[] = [];
+  const lists: { box: Element; isDrawnInParts: boolean; last: string }[] = [];
   const page = document.scrollingElement;
 
   const isShown = (element: Element, minWidth: number, minHeight: number) => {
@@ -98,17 +98,19 @@ function lookAround() {
     return element.localName === 'video' ? 'video' : 'picture';
   }
 
-  /** The last text in a box that is drawn, and where it ends. */
-  function lastText(box: Element) {
+  /** The last text that is drawn in a box, and where that or the last picture ends. */
+  function lastIn(box: Element) {
+    const pictures = box.querySelectorAll('img, svg, canvas, video, iframe, input');
+    const bottom = pictures[pictures.length - 1]?.getBoundingClientRect().bottom ?? -Infinity;
     const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
     const range = document.createRange();
     for (let text = texts.lastChild(); text; text = texts.previousNode()) {
       if (!text.nodeValue!.trim()) continue;
       range.selectNodeContents(text);
-      const { height, bottom } = range.getBoundingClientRect();
-      if (height > 0) return { text, bottom };
+      const place = range.getBoundingClientRect();
+      if (place.height > 0) return { text, bottom: Math.max(bottom, place.bottom) };
     }
-    return null;
+    return { text: null, bottom };
   }
 
   function addList(box: Element) {
@@ -120,18 +122,18 @@ function lookAround() {
     if (isRoot) {
       if ([box, document.body].some((each) => getComputedStyle(each).overflowY === 'hidden')) return;
     } else if (!/auto|scroll|hidden/.test(overflow) || !isShown(box, 120, 100)) return;
-    const last = lastText(box);
+    const { text, bottom: drawn } = lastIn(box);
     const bottom = isRoot ? clientHeight : box.getBoundingClientRect().bottom;
-    const isDrawnInParts = last !== null && bottom + left - last.bottom > clientHeight;
-    const isPage = isRoot || clientWidth * clientHeight > (innerWidth * innerHeight) / 2;
+    const isDrawnInParts = bottom + left - drawn > clientHeight;
+    const isMain = isRoot || clientWidth * clientHeight > (innerWidth * innerHeight) / 2;
     if (!isDrawnInParts) {
       if (overflow === 'hidden' || box.closest('pre, textarea, nav, [role=navigation], [role=menu], [role=menubar]'))
         return;
-      if (!isPage && ![box, ...box.querySelectorAll('*')].some(({ childElementCount }) => childElementCount >= 5))
+      if (!isMain && ![box, ...box.querySelectorAll('*')].some(({ childElementCount }) => childElementCount >= 5))
         return;
     }
-    const isEdited = last?.text.parentElement?.closest('[contenteditable], [role=textbox]');
-    lists.push({ box, isPage, isDrawnInParts, last: isEdited ? '' : (last?.text.nodeValue ?? '').slice(0, 200) });
+    const isNameless = (isRoot && window === top) || text?.parentElement?.closest('[contenteditable], [role=textbox]');
+    lists.push({ box, isDrawnInParts, last: isNameless ? '' : (text?.nodeValue ?? '').slice(0, 200) });
   }
 
   function visit(root: Document | ShadowRoot) {
@@ -153,11 +155,15 @@ async function scrollOn({ lists }: Surroundings, index: number) {
   const { box, isDrawnInParts } = lists[index]!;
   if (!box.isConnected) throw new Error('The list is gone.');
   const before = box.textContent;
+  const pause = () => new Promise((done) => setTimeout(done, 50));
   const end = box.scrollHeight - box.clientHeight;
   const stride = Math.max(box.clientHeight, isDrawnInParts ? 0 : (end - box.scrollTop) / 20);
   for (let i = 0; i < 20 && box.scrollTop < end - 1; i++) {
     box.scrollTo({ top: box.scrollTop + stride, behavior: 'instant' });
-    await new Promise((done) => setTimeout(done, isDrawnInParts ? 150 : 50));
+    await pause();
+    for (let j = 0; isDrawnInParts && j < 4 && box.textContent === before; j++) await pause();
     if (isDrawnInParts && box.textContent !== before) return;
   }
+  // Many a list takes a moment to ask for more.
+  for (let i = 0; i < 20 && box.textContent === before; i++) await pause();
 }

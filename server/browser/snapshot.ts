@@ -55,15 +55,15 @@ export async function takeSnapshot(
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
 
-  const { note, ways } = await beyond(frames, firstNew(lines));
+  // After scrolling, she reads on behind what she has read by now.
+  const { note, ways } = await beyond(frames, (now) => firstNew(lines.slice(0, next?.line))(now));
   const from = start(lines);
   const endOf = (others: readonly Way[]) =>
     [note, ...others.map(({ label }, index) => `[${things.length + index + 1}] ${label}`)].filter(Boolean).join('\n');
   const room = MAX_MATERIAL - head.length - endOf([...ways, ...tabs]).length - NOTES_LENGTH;
   const { text, next } = fitted(lines, from, room);
-  // What is there comes before what may still come.
-  const readOn: Way = { label: '继续往下：接着读后面的正文', go: async () => samePlace(lines, next!) };
-  const others = [...(next ? [readOn] : ways), ...tabs];
+  const rest = next && { label: '继续往下：接着读后面的内容', go: async () => samePlace(lines, next) };
+  const others = [...(rest ? [rest] : []), ...ways, ...tabs];
   const end = endOf(others);
   return {
     text: head + text + (end && `\n\n${end}`),
@@ -108,11 +108,13 @@ async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame:
  */
 function fitted(all: readonly Line[], from: Place, max: number): { text: string; next?: Place } {
   const lines = all.slice(from.line);
-  if (lines[0] && from.at > 0) lines[0] = { ...lines[0], text: lines[0].text.slice(from.at) };
+  // With the mark, the rest of a line can't pass for a thing to use.
+  if (lines[0] && from.at > 0) lines[0] = { ...lines[0], text: `…${lines[0].text.slice(from.at)}` };
   const isTop = from.line === 0 && from.at === 0;
   const before = isTop ? '' : '（前面的已经读过。要从头看，就重新看页面。）\n\n';
   const whole = lines.map(({ text }) => text).join('\n');
-  if (whole.length <= max) return { text: before + (whole || (isTop ? '（页面上没有文字）' : '（没有新的内容。）')) };
+  if (whole.length <= max)
+    return { text: before + (whole || (isTop ? '（页面上没有文字）' : '（没有出现新的内容。）')) };
   const shown: string[] = [];
   let left = max;
   /** The room that the things further down will take. A fifth is kept for them at most. */
@@ -128,7 +130,8 @@ function fitted(all: readonly Line[], from: Place, max: number): { text: string;
       shown.push(part);
       left -= part.length + 1;
     }
-    if (part.length < text.length) next ??= { line: from.line + index, at: part.length + (index === 0 ? from.at : 0) };
+    if (part.length < text.length)
+      next ??= { line: from.line + index, at: part.length + (index === 0 && from.at > 0 ? from.at - 1 : 0) };
     if (!isThing) lostWords += text.length - part.length;
     else if (!part) lostThings++;
   }

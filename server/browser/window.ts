@@ -67,12 +67,14 @@ export async function openWindow(
   function watch(page: Page) {
     tabs.push(page);
     page.on('close', () => {
+      const wasCurrent = tabs.at(-1) === page;
       tabs.splice(tabs.indexOf(page), 1);
       // The browser itself may show another one.
-      void tabs
-        .at(-1)
-        ?.bringToFront()
-        .catch(() => {});
+      if (wasCurrent)
+        tabs
+          .at(-1)
+          ?.bringToFront()
+          .catch(() => {});
     });
     page.on('download', (download) =>
       tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
