@@ -24,6 +24,9 @@ const FRAME_MS = 1500;
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
+  /** The title and the page's own text, without the address. */
+  shown: string;
+  isEmpty: boolean;
   /** What she can use there, by its number. */
   things: Thing[];
 }
@@ -41,7 +44,8 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
   const { lines, things } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
-  return { text: head + fitted(lines, MAX_MATERIAL - head.length), things };
+  const text = head + fitted(lines, MAX_MATERIAL - head.length);
+  return { text, shown: title + text.slice(head.length), isEmpty: lines.length === 0, things };
 }
 
 /**

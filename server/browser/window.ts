@@ -3,6 +3,7 @@ import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-co
 import { cutText } from '../../common/text.ts';
 import { launch } from './launch.ts';
 import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
+import { type Activity, watchActivity } from './settle.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -26,6 +27,7 @@ export interface BrowserWindow {
   /** Whether a tab is asking for an address. Until that answers, the old page doesn't react. */
   isLoading(): boolean;
   stopLoading(): Promise<void>;
+  activity: Activity;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. `error` is what the browser has already told. */
@@ -75,6 +77,7 @@ export async function openWindow(
   });
 
   const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy);
+  const activity = watchActivity(context);
   const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
@@ -102,6 +105,7 @@ export async function openWindow(
     },
     isLoading,
     stopLoading,
+    activity,
     async dropStuck(page) {
       const answer = page.evaluate('1').then(
         () => false,
