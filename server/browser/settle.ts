@@ -1,17 +1,22 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BrowserContext, Request } from 'playwright-core';
+import type { BrowserContext, Page, Request } from 'playwright-core';
 
-const LOOK_MS = 50;
+const PAUSE_MS = 50;
 /** The pause between two readings. */
-const READ_MS = 250;
-/** A page that has asked for nothing this long is still, unless a timer of its own goes on. */
+const READ_PAUSE_MS = 250;
+
+/** A page that has waited for nothing this long is still. It may have timers of its own meanwhile. */
 const QUIET_MS = 500;
-/** How long she waits for a page that asks for nothing, but hasn't answered either. */
+/** The same for a page that shows nothing new yet. */
 const SILENT_MS = 3000;
-/** How long she waits for a page that is busy: some are for ever. */
+/** How long she waits for a page to become still: some never are. */
 const BUSY_MS = 5000;
-/** How long she waits for the first words of a page that is busy. */
+/** How long she waits for a page's first words. */
 const EMPTY_MS = 10_000;
+/** How long a page is waited for on behalf of other sites, whose advertisements may be out of reach. */
+const ASIDE_MS = 2000;
+/** What a page asks for more often in one step, it asks for all the time. */
+const MAX_ALIKE = 3;
 
 /** What pages draw their words from. Pictures, videos, streams of events and reports come and go without that. */
 const DRAWN_FROM = new Set(['document', 'stylesheet', 'script', 'xhr', 'fetch']);
@@ -22,8 +27,8 @@ export interface Activity {
   begin(goesOn: boolean): void;
   /** Whether a page still waits for an answer. */
   isWaiting(): boolean;
-  /** For how many milliseconds no page has waited for one. */
-  quietFor(): number;
+  /** For how many milliseconds no page has waited for one. Before a page has words, all that it asks for matters. */
+  quietFor(isEmpty: boolean): number;
 }
 
 interface Reader<T> {
@@ -43,55 +48,72 @@ export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Ac
   const { opened, read, isAnswer, isLook, signal } = reader;
   // The time until a new page answers doesn't count.
   let waited = 0;
-  async function pause(ms: number) {
-    await wait(ms, undefined, { signal });
-    waited += ms;
-    await opened();
+  async function spend<R>(work: Promise<R>): Promise<R> {
+    const start = performance.now();
+    const result = await work;
+    waited += performance.now() - start;
+    return result;
   }
-  await opened();
-  const isStill = () => activity.quietFor() >= QUIET_MS && (isLook || waited >= QUIET_MS);
+  const quietFor = (isEmpty = false) => Math.min(activity.quietFor(isEmpty), isLook ? Infinity : waited);
   for (;;) {
-    while (!isStill() && waited < BUSY_MS) await pause(LOOK_MS);
-    const reading = await read(waited >= BUSY_MS);
-    const isBusy = activity.isWaiting();
-    const isDone = reading && !isBusy && (isLook || (isAnswer(reading) && !reading.isEmpty));
-    const longest = !isBusy ? SILENT_MS : reading?.isEmpty ? EMPTY_MS : BUSY_MS;
-    if (reading && (isDone || waited >= longest)) return reading;
-    await pause(READ_MS);
+    await opened();
+    const isLast = waited >= BUSY_MS;
+    if (quietFor() < QUIET_MS && !isLast) {
+      await spend(wait(PAUSE_MS, undefined, { signal }));
+      continue;
+    }
+    const reading = await spend(read(isLast));
+    if (reading) {
+      const { isEmpty } = reading;
+      const isOwed = !isLook && (isEmpty || !isAnswer(reading));
+      if (quietFor(isEmpty) >= (isOwed ? SILENT_MS : QUIET_MS) || waited >= (isEmpty ? EMPTY_MS : BUSY_MS))
+        return reading;
+    }
+    await spend(wait(READ_PAUSE_MS, undefined, { signal }));
   }
 }
 
 export function watchActivity(context: BrowserContext): Activity {
   const underWay = new Set<Request>();
   const ofStep = new Set<Request>();
-  /** What pages ask for again and again without her doing. */
-  const usual = new Set<string>();
+  /** How often pages have asked for each kind of thing. */
+  const asked = new Map<string, number>();
   let latest = 0;
 
   context.on('request', (request) => {
     if (!DRAWN_FROM.has(request.resourceType())) return;
     underWay.add(request);
-    if (usual.has(kindOf(request))) return;
+    const kind = kindOf(request);
+    const times = asked.get(kind) ?? 0;
+    asked.set(kind, times + 1);
+    if (times >= MAX_ALIKE) return;
     ofStep.add(request);
     latest = performance.now();
+    if (isAside(request)) setTimeout(forget, ASIDE_MS, request).unref();
   });
+  function forget(request: Request) {
+    if (ofStep.delete(request)) latest = performance.now();
+  }
   function end(request: Request) {
     underWay.delete(request);
-    if (ofStep.delete(request)) latest = performance.now();
+    forget(request);
   }
   context.on('requestfinished', end);
   context.on('requestfailed', end);
   // Nobody tells how the requests of a closed tab have ended.
-  context.on('page', (page) => page.on('close', () => [...underWay].filter(isGone).forEach(end)));
+  context.on('page', (page) =>
+    page.on('close', () => [...underWay].filter((request) => pageOf(request) === page).forEach(end)),
+  );
 
   return {
     begin(goesOn) {
-      usual.clear();
-      for (const request of underWay) usual.add(kindOf(request));
+      asked.clear();
+      // What is like it from now on isn't the step's doing, but a page's way to hear of news.
+      for (const request of underWay) asked.set(kindOf(request), MAX_ALIKE);
       if (!goesOn) ofStep.clear();
     },
     isWaiting: () => ofStep.size > 0,
-    quietFor: () => (ofStep.size > 0 ? 0 : performance.now() - latest),
+    quietFor: (isEmpty) => ((isEmpty ? underWay : ofStep).size > 0 ? 0 : performance.now() - latest),
   };
 }
 
@@ -101,11 +123,21 @@ function kindOf(request: Request): string {
   return `${request.method()} ${request.url().replace(/[?#].*/s, '')} ${body}`.replace(/\d+/g, '');
 }
 
-function isGone(request: Request): boolean {
+/** Whether a page has built in something of another site. */
+function isAside(request: Request): boolean {
+  const page = pageOf(request);
+  if (!page || /xhr|fetch/.test(request.resourceType())) return false;
+  const isWhole = request.isNavigationRequest() && request.frame() === page.mainFrame();
+  return !isWhole && siteOf(request.url()) !== siteOf(page.url());
+}
+
+const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
+
+/** The tab that asks; null for a tab that is still opening, and for what serves several tabs. */
+function pageOf(request: Request): Page | null {
   try {
-    return request.frame().page().isClosed();
+    return request.frame().page();
   } catch {
-    // It belongs to no page, or to one that is still opening.
-    return false;
+    return null;
   }
 }

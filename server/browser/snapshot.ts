@@ -24,7 +24,7 @@ const FRAME_MS = 1500;
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
-  /** The title and the page's own text, without the address. */
+  /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
   shown: string;
   isEmpty: boolean;
   /** What she can use there, by its number. */
@@ -45,7 +45,12 @@ export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => stri
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
   const text = head + fitted(lines, MAX_MATERIAL - head.length);
-  return { text, shown: title + text.slice(head.length), isEmpty: lines.length === 0, things };
+  return {
+    text,
+    shown: [title, cursorIn(nodes), text.slice(head.length)].join('\n'),
+    isEmpty: lines.length === 0,
+    things,
+  };
 }
 
 /**
@@ -77,6 +82,10 @@ async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame:
   });
   return new Map(await Promise.all(failures));
 }
+
+const FIELD = /^(textbox|searchbox|combobox|spinbutton)$/;
+const cursorIn = (nodes: readonly Node[]) =>
+  everyNode(nodes).find(({ active, role }) => active && FIELD.test(role))?.ref;
 
 /** Fits the lines into `max` characters. Things to use stay in sight for longer than the page's words. */
 function fitted(lines: readonly Line[], max: number): string {

@@ -34,6 +34,9 @@ const STUCK = '这个网页卡住了，一直没有反应，它的标签页已�
 const UNANSWERED = '页面还没有回应这一步，也许还在处理。过一会儿再看一次页面，不要重复点击。';
 const LOADING = '页面还在加载，下面可能不全。需要的话，过一会儿再看一次页面。';
 
+/** What a page says while it is at work. */
+const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
+
 /** The steps after which a page usually shows something else. */
 const PRESSES = new Set(['click', 'press_enter']);
 /** The steps that set nothing off. */
@@ -187,7 +190,16 @@ export class BrowserSteps {
   async #report(open: BrowserWindow, action: string, signal: AbortSignal, error?: string): Promise<string> {
     const before = this.#seen;
     const isPress = PRESSES.has(action);
-    const isAnswer = ({ page, shown }: Sight) => !isPress || page !== before?.page || shown !== before.shown;
+    const shownBefore = new Set(before?.shown.split('\n'));
+    /** Whether the page shows that it has done what she wanted. */
+    const isAnswer = ({ page, url, shown }: Sight) => {
+      if (page !== before?.page || open.hasNews()) return true;
+      const isElsewhere = url !== before.url;
+      // What she types stands there at once, and the same address loads the same page.
+      if (!isPress && !isElsewhere) return true;
+      if (shown === before.shown) return false;
+      return isElsewhere || !shown.split('\n').some((line) => WORKING.test(line) && !shownBefore.has(line));
+    };
     const { activity } = open;
     const sight = await readWhenStill(activity, {
       opened: () => open.page(),
@@ -199,8 +211,9 @@ export class BrowserSteps {
     if (sight.things) this.#seen = sight;
     const isSamePage = sight.page === before?.page && sight.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
+    const owesAnswer = this.#isUnanswered || (isPress && !isAnswer(sight));
     const news = open.news();
-    if (this.#isUnanswered || !isAnswer(sight)) news.push(UNANSWERED);
+    if (owesAnswer) news.push(UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
     return [...news, sight.text].join('\n\n');
   }

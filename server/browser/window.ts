@@ -36,6 +36,7 @@ export interface BrowserWindow {
   failureIn(frame: Frame): string;
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
+  hasNews(): boolean;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
   /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
@@ -125,6 +126,7 @@ export async function openWindow(
       if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
       if (showsError(page)) await drop(page);
     },
+    hasNews: () => news.length > 0,
     news: () => news.splice(0),
     async close() {
       void context.close().catch(() => {});
