@@ -26,6 +26,9 @@ const FRAME_MS = 1500;
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
+  /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
+  shown: string;
+  isEmpty: boolean;
   /** What she can use there, by its number. */
   things: (Thing | Way)[];
   /** Finds the place again where this text begins. */
@@ -67,6 +70,8 @@ export async function takeSnapshot(
   const end = endOf(others);
   return {
     text: head + text + (end && `\n\n${end}`),
+    shown: [title, cursorIn(nodes), text, end].join('\n'),
+    isEmpty: lines.length === 0 && !note,
     things: [...things, ...others],
     start: samePlace(lines, from),
   };
@@ -101,6 +106,10 @@ async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame:
   });
   return new Map(await Promise.all(failures));
 }
+
+const FIELD = /^(textbox|searchbox|combobox|spinbutton)$/;
+const cursorIn = (nodes: readonly Node[]) =>
+  everyNode(nodes).find(({ active, role }) => active && FIELD.test(role))?.ref;
 
 /**
  * Fits the lines from a place on into `max` characters. Things to use stay in sight for longer than the page's words.

@@ -3,6 +3,7 @@ import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-co
 import { cutText } from '../../common/text.ts';
 import { launch } from './launch.ts';
 import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
+import { type Activity, watchActivity } from './settle.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -29,6 +30,7 @@ export interface BrowserWindow {
   /** Whether a tab is asking for an address. Until that answers, the old page doesn't react. */
   isLoading(): boolean;
   stopLoading(): Promise<void>;
+  activity: Activity;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. `error` is what the browser has already told. */
@@ -37,6 +39,7 @@ export interface BrowserWindow {
   failureIn(frame: Frame): string;
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
+  hasNews(): boolean;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
   /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
@@ -93,6 +96,7 @@ export async function openWindow(
   });
 
   const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy, currentTab);
+  const activity = watchActivity(context);
   const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
@@ -125,6 +129,7 @@ export async function openWindow(
     },
     isLoading,
     stopLoading,
+    activity,
     async dropStuck(page) {
       const answer = page.evaluate('1').then(
         () => false,
@@ -144,6 +149,7 @@ export async function openWindow(
       if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
       if (showsError(page)) await drop(page);
     },
+    hasNews: () => news.length > 0,
     news: () => news.splice(0),
     async close() {
       void context.close().catch(() => {});
