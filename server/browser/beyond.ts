@@ -13,7 +13,10 @@ export interface Way {
   go(): Promise<Start | void>;
 }
 
-const LOOK_MS = 1500;
+/** These documents have answered just now, so they may take their time on a busy machine. */
+const LOOK_MS = 5000;
+/** Other tabs may be stuck. */
+const TITLE_MS = 1000;
 /** The most lists of a page that she is offered to scroll. */
 const MAX_LISTS = 5;
 const MAX_LABEL = 40;
@@ -53,7 +56,7 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
 
 export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<Way[]> {
   const tabs = otherTabs().filter((tab) => /^https?:/.test(tab.url()));
-  const titles = await Promise.all(tabs.map((tab) => within(LOOK_MS, tab.title(), '')));
+  const titles = await Promise.all(tabs.map((tab) => within(TITLE_MS, tab.title(), '')));
   return tabs.map((tab, index) => ({
     label: `标签页：${cutEnd(plain(titles[index]!), MAX_LABEL) || new URL(tab.url()).host}`,
     go: () => turnTo(tab),
