@@ -1,12 +1,14 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
-import { reach } from './view/index.ts';
+import { beyond, type Way } from './beyond.ts';
 import { type Line, type Thing, writeDown } from './page-text.ts';
+import { firstNew, type Place, samePlace, type Start } from './reading.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
+import { reach } from './view/index.ts';
 import { within } from './within.ts';
 
-/** Room for the note that something is missing. */
-const NOTE_LENGTH = 100;
+/** Room for the notes before and after a part of a long page. */
+const NOTES_LENGTH = 200;
 
 /** The most characters of the title, and of the address. */
 const MAX_HEAD = 2000;
@@ -24,8 +26,13 @@ const FRAME_MS = 1500;
 interface Snapshot {
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
+  /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
+  shown: string;
+  isEmpty: boolean;
   /** What she can use there, by its number. */
-  things: Thing[];
+  things: (Thing | Way)[];
+  /** Finds the place again where this text begins. */
+  start: Start;
 }
 
 interface Limits {
@@ -33,15 +40,41 @@ interface Limits {
   signal: AbortSignal;
 }
 
-/** What a page shows now. `failureIn` tells why an embedded page hasn't opened. */
-export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => string, limits: Limits): Promise<Snapshot> {
+/**
+ * What a page shows now, from `start` on. `failureIn` tells why an embedded page hasn't opened, `tabs` are the ways to the
+ * other ones.
+ */
+export async function takeSnapshot(
+  page: Page,
+  start: Start,
+  tabs: readonly Way[],
+  failureIn: (frame: Frame) => string,
+  limits: Limits,
+): Promise<Snapshot> {
   const frames = await readableFrames(page);
   const nodes = await treeOf(page, frames.length === page.frames().length, limits);
   const failures = await failuresIn(page, nodes, failureIn, limits);
   const { lines, things } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
-  return { text: head + fitted(lines, MAX_MATERIAL - head.length), things };
+
+  // After scrolling, she reads on behind what she has read by now.
+  const { note, ways } = await beyond(frames, (now) => firstNew(lines.slice(0, next?.line))(now));
+  const from = start(lines);
+  const endOf = (others: readonly Way[]) =>
+    [note, ...others.map(({ label }, index) => `[${things.length + index + 1}] ${label}`)].filter(Boolean).join('\n');
+  const room = MAX_MATERIAL - head.length - endOf([...ways, ...tabs]).length - NOTES_LENGTH;
+  const { text, next } = fitted(lines, from, room);
+  const rest = next && { label: '继续往下：接着读后面的内容', go: async () => samePlace(lines, next) };
+  const others = [...(rest ? [rest] : []), ...ways, ...tabs];
+  const end = endOf(others);
+  return {
+    text: head + text + (end && `\n\n${end}`),
+    shown: [title, cursorIn(nodes), text, end].join('\n'),
+    isEmpty: lines.length === 0 && !note,
+    things: [...things, ...others],
+    start: samePlace(lines, from),
+  };
 }
 
 /**
@@ -74,17 +107,31 @@ async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame:
   return new Map(await Promise.all(failures));
 }
 
-/** Fits the lines into `max` characters. Things to use stay in sight for longer than the page's words. */
-function fitted(lines: readonly Line[], max: number): string {
+const FIELD = /^(textbox|searchbox|combobox|spinbutton)$/;
+const cursorIn = (nodes: readonly Node[]) =>
+  everyNode(nodes).find(({ active, role }) => active && FIELD.test(role))?.ref;
+
+/**
+ * Fits the lines from a place on into `max` characters. Things to use stay in sight for longer than the page's words.
+ * `next` is the place of the first that is missing.
+ */
+function fitted(all: readonly Line[], from: Place, max: number): { text: string; next?: Place } {
+  const lines = all.slice(from.line);
+  // With the mark, the rest of a line can't pass for a thing to use.
+  if (lines[0] && from.at > 0) lines[0] = { ...lines[0], text: `…${lines[0].text.slice(from.at)}` };
+  const isTop = from.line === 0 && from.at === 0;
+  const before = isTop ? '' : '（前面的已经读过。要从头看，就重新看页面。）\n\n';
   const whole = lines.map(({ text }) => text).join('\n');
-  if (whole.length <= max) return whole || '（页面上没有文字）';
+  if (whole.length <= max)
+    return { text: before + (whole || (isTop ? '（页面上没有文字）' : '（没有出现新的内容。）')) };
   const shown: string[] = [];
-  let left = max - NOTE_LENGTH;
+  let left = max;
   /** The room that the things further down will take. A fifth is kept for them at most. */
   let needed = lines.reduce((sum, { text, isThing }) => sum + (isThing ? text.length + 1 : 0), 0);
   let lostWords = 0;
   let lostThings = 0;
-  for (const { text, isThing } of lines) {
+  let next: Place | undefined;
+  for (const [index, { text, isThing }] of lines.entries()) {
     const room = isThing ? left : lostWords > 0 ? 0 : left - 1 - Math.min(needed, max / 5);
     if (isThing) needed -= text.length + 1;
     const part = isThing && text.length >= room ? '' : cutText(text, Math.max(0, room));
@@ -92,9 +139,12 @@ function fitted(lines: readonly Line[], max: number): string {
       shown.push(part);
       left -= part.length + 1;
     }
+    if (part.length < text.length)
+      next ??= { line: from.line + index, at: part.length + (index === 0 && from.at > 0 ? from.at - 1 : 0) };
     if (!isThing) lostWords += text.length - part.length;
     else if (!part) lostThings++;
   }
   const lost = [lostWords > 0 && `${lostWords} 个字的正文`, lostThings > 0 && `${lostThings} 个可以操作的元素`];
-  return `${shown.join('\n')}\n\n（没有读完：页面太长，还有${lost.filter(Boolean).join('和')}没有列出。）`;
+  const note = `（没有读完：页面太长，还有${lost.filter(Boolean).join('和')}没有列出。）`;
+  return { text: `${before}${shown.join('\n')}\n\n${note}`, next };
 }

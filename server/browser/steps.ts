@@ -1,11 +1,13 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { Locator, Page } from 'playwright-core';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
+import { type Way, waysToTabs } from './beyond.ts';
 import type * as work from './executable.ts';
 import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
+import { type Start, TOP } from './reading.ts';
+import { readWhenStill } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -16,8 +18,6 @@ const STEP_MS = 45_000;
 const ACTION_MS = 5000;
 const READ_MS = 10_000;
 const LOAD_MS = 20_000;
-/** The time that a page has for what it does after a click without loading anew. */
-const CALM_MS = 1500;
 
 interface StepArgs {
   url: string;
@@ -35,19 +35,36 @@ const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏�
 const FAILED = '这一步没有做完：网页正在变化，或者它的标签页刚刚关掉了。再看一次页面。';
 const STUCK = '这个网页卡住了，一直没有反应，它的标签页已经关掉。请换一个网址。';
 
+const UNANSWERED = '页面还没有回应这一步，也许还在处理。过一会儿再看一次页面，不要重复点击。';
+const LOADING = '页面还在加载，下面可能不全。需要的话，过一会儿再看一次页面。';
+
+/** What a page says while it is at work. */
+const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
+
+/** The steps after which a page usually shows something else. */
+const PRESSES = new Set(['click', 'press_enter']);
+/** The steps that set nothing off. */
+const LOOKS = new Set(['open', 'snapshot']);
 /** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
+
+/** What she has seen of a page. */
+interface Sight {
+  page: Page;
+  url: string;
+  text: string;
+  /** What may change there when the page answers a step. */
+  shown: string;
+  isEmpty: boolean;
+  /** What she can use, by its number. A tab without a page has nothing. */
+  things?: readonly (Thing | Way)[];
+  /** Where her text of the page begins. */
+  start?: Start;
+}
 
 export interface BrowserSetting extends ProxySetting {
   /** The path of the browser that the user has named. */
   browser?: string | undefined;
-}
-
-/** The page of a snapshot, and its things by their number. */
-interface Seen {
-  page: Page;
-  url: string;
-  things: readonly Thing[];
 }
 
 /** The steps that the persona takes in her browser window, one at a time. */
@@ -58,11 +75,13 @@ export class BrowserSteps {
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
-  /** The last snapshot. */
-  #seen: Seen | null = null;
-  /** The last snapshot before her reply. She hasn't read yet what the reply's first steps have brought. */
-  #read: Seen | null = null;
+  /** What she has seen last. */
+  #seen: Sight | null = null;
+  /** What she had seen before her reply. She hasn't read yet what the reply's first steps have brought. */
+  #known: Sight | null = null;
   #reply: string | undefined;
+  /** Whether the page still owes her the answer to what she has pressed. */
+  #isUnanswered = false;
 
   constructor(setting: BrowserSetting) {
     this.#setting = setting;
@@ -118,7 +137,7 @@ export class BrowserSteps {
   }
 
   async #step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
-    if (!args.reply || args.reply !== this.#reply) this.#read = this.#seen;
+    if (!args.reply || args.reply !== this.#reply) this.#known = this.#seen;
     this.#reply = args.reply;
     if (!this.#window && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
     const target = action === 'goto' ? webAddress(args.url) : null;
@@ -135,6 +154,10 @@ export class BrowserSteps {
       if (isStuck && !target) throw new Refused(409, 'PAGE_STUCK', STUCK);
       signal.throwIfAborted();
       const page = await open.page();
+      // Whoever looks at a page anew reads it from its top.
+      if (this.#seen && (target || action === 'snapshot')) this.#seen.start = fromTop;
+      if (!LOOKS.has(action)) this.#isUnanswered = false;
+      open.activity.begin(this.#isUnanswered);
       const error = target ? await goTo(page, target, signal) : undefined;
       if (error) await open.stopLoading();
       if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
@@ -143,7 +166,7 @@ export class BrowserSteps {
           // The step has led to an address that takes long to answer.
           if (!open.isLoading()) throw error;
         });
-      return await this.#report(open, signal, error);
+      return await this.#report(open, action, signal, error);
     } finally {
       signal.removeEventListener('abort', giveUp);
       endStep();
@@ -167,18 +190,60 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#read?.things[Number(ref) - 1];
+    const known = this.#known?.page === page ? this.#known.things?.[Number(ref) - 1] : undefined;
+    if (known && 'go' in known) return this.#go(known, action, ref);
     const thing = page.locator(`aria-ref=${known?.ref}`);
-    if (!known || this.#read?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
+    if (!known || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
     const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
   }
 
+  /** Takes her to something that the last snapshot didn't show. */
+  async #go(way: Way, action: 'click' | 'type', ref: string) {
+    if (action === 'type') throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能填写，只能点。');
+    const start = await way.go().catch(() => {
+      throw new Refused(409, 'NO_SUCH_THING', missing(ref, true));
+    });
+    if (start && this.#seen) this.#seen.start = start;
+  }
+
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
-  async #report(open: BrowserWindow, signal: AbortSignal, error?: string): Promise<string> {
-    const page = await loadedPage(open, signal);
+  async #report(open: BrowserWindow, action: string, signal: AbortSignal, error?: string): Promise<string> {
+    const before = this.#seen;
+    const isPress = PRESSES.has(action);
+    const shownBefore = new Set(before?.shown.split('\n'));
+    /** Whether the page shows that it has done what she wanted. */
+    const isAnswer = ({ page, url, shown }: Sight) => {
+      if (page !== before?.page || open.hasNews()) return true;
+      const isElsewhere = url !== before.url;
+      // What she types stands there at once, and the same address loads the same page.
+      if (!isPress && !isElsewhere) return true;
+      if (shown === before.shown) return false;
+      return isElsewhere || !shown.split('\n').some((line) => WORKING.test(line) && !shownBefore.has(line));
+    };
+    const { activity } = open;
+    const sight = await readWhenStill(activity, {
+      opened: () => open.page(),
+      read: (isLast) => this.#read(open, signal, isLast, error),
+      isAnswer,
+      isLook: LOOKS.has(action),
+      signal,
+    });
+    if (sight.things) this.#seen = sight;
+    const isSamePage = sight.page === before?.page && sight.url === before.url;
+    this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
+    const owesAnswer = this.#isUnanswered || (isPress && !isAnswer(sight));
+    const news = open.news();
+    if (owesAnswer) news.push(UNANSWERED);
+    else if (activity.isWaiting()) news.push(LOADING);
+    return [...news, sight.text].join('\n\n');
+  }
+
+  /** Reads the page. Gives null if it changes meanwhile, unless this is the `last` attempt. */
+  async #read(open: BrowserWindow, signal: AbortSignal, isLast: boolean, error?: string): Promise<Sight | null> {
+    const page = await open.page();
     const failure = open.failure(page, error);
     // The window goes on asking for user name and password.
     if (failure?.includes('INVALID_AUTH')) throw new Refused(409, 'LOGIN_NEEDED', LOGIN);
@@ -187,21 +252,30 @@ export class BrowserSteps {
       // The news wait for the next snapshot: they hold a page's words, and the model would take a refusal for our own.
       throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
-    const news = open.news();
-    if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
-    if (!/^(https?|blob):/.test(page.url()))
+    const url = page.url();
+    if (url === 'about:blank') return { page, url, text: '浏览器已经打开，还没有网页。', shown: '', isEmpty: true };
+    if (!/^(https?|blob):/.test(url))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
-    const snapshot = await takeSnapshot(page, open.failureIn, { timeout: READ_MS, signal }).catch((error: Error) => {
+    const isSame = this.#seen?.page === page && this.#seen.url === page.url();
+    const start = (isSame && this.#seen?.start) || fromTop;
+    const tabs = await waysToTabs(open);
+    try {
+      const snapshot = await takeSnapshot(page, start, tabs, open.failureIn, { timeout: READ_MS, signal });
+      // Meanwhile, the page may have led on by itself.
+      if (open.failure(page)) return await this.#read(open, signal, isLast);
+      return { page, url: page.url(), ...snapshot };
+    } catch (error) {
       signal.throwIfAborted();
-      const reason = error.name === 'TimeoutError' ? '它一直没有显示出来' : '它正在变化';
+      if (error instanceof Refused) throw error;
+      const isSilent = (error as Error).name === 'TimeoutError';
+      if (!isSilent && !isLast) return null;
+      const reason = isSilent ? '它一直没有显示出来' : '它正在变化';
       throw new Refused(504, 'PAGE_NOT_READY', `没有读到页面：${reason}。过一会儿再看一次，或换个网址。`);
-    });
-    // Meanwhile, the page may have led on by itself.
-    if (open.failure(page)) return this.#report(open, signal);
-    this.#seen = { page, url: page.url(), things: snapshot.things };
-    return [...news, snapshot.text].join('\n\n');
+    }
   }
 }
+
+const fromTop: Start = () => TOP;
 
 /** Rejects as soon as `signal` tells, whether or not the work heeds it. */
 async function limited<T>(work: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {
@@ -238,17 +312,6 @@ async function goTo(page: Page, url: string, signal: AbortSignal): Promise<strin
     // The browser may show only now that the address before has failed, and then goes on to this one.
     if (/Download is starting|ERR_ABORTED|interrupted by another navigation/.test(message)) return undefined;
     return name === 'TimeoutError' ? 'net::ERR_TIMED_OUT' : (/net::\w+/.exec(message)?.[0] ?? 'net::ERR_FAILED');
-  }
-}
-
-/** The page once it has loaded, or as far as it has got. A step may have opened another one. */
-async function loadedPage(open: BrowserWindow, signal: AbortSignal): Promise<Page> {
-  for (;;) {
-    await wait(200, undefined, { signal });
-    const page = await open.page();
-    await page.waitForLoadState('domcontentloaded', { timeout: LOAD_MS }).catch(() => {});
-    await page.waitForLoadState('networkidle', { timeout: CALM_MS }).catch(() => {});
-    if (page === (await open.page())) return page;
   }
 }
 

@@ -3,6 +3,7 @@ import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-co
 import { cutText } from '../../common/text.ts';
 import { launch } from './launch.ts';
 import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
+import { type Activity, watchActivity } from './settle.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -21,11 +22,15 @@ const MAX_NEWS = 10;
 export interface BrowserWindow {
   /** Begins a step of hers: until it ends, nobody answers what the page asks. Returns what ends it. */
   beginStep(): () => void;
-  /** The page that she works on: the newest tab that is open, once the address that it is asking for has answered. */
+  /** The page that she works on, once the address that it is asking for has answered: the tab that came to front last. */
   page(): Promise<Page>;
+  /** The other tabs, the latest first. */
+  otherTabs(): Page[];
+  turnTo(tab: Page): Promise<void>;
   /** Whether a tab is asking for an address. Until that answers, the old page doesn't react. */
   isLoading(): boolean;
   stopLoading(): Promise<void>;
+  activity: Activity;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. `error` is what the browser has already told. */
@@ -34,6 +39,7 @@ export interface BrowserWindow {
   failureIn(frame: Frame): string;
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
+  hasNews(): boolean;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
   /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
@@ -57,7 +63,22 @@ export async function openWindow(
   /** Dialogs from between the persona's steps, when the user may be at work here, such as at a login. */
   const questions = new Set<Dialog>();
 
+  /** The open tabs in the order in which they came to the front. */
+  const tabs: Page[] = [];
+  const currentTab = async () => tabs.at(-1) ?? context.newPage();
+
   function watch(page: Page) {
+    tabs.push(page);
+    page.on('close', () => {
+      const wasCurrent = tabs.at(-1) === page;
+      tabs.splice(tabs.indexOf(page), 1);
+      // The browser itself may show another one.
+      if (wasCurrent)
+        tabs
+          .at(-1)
+          ?.bringToFront()
+          .catch(() => {});
+    });
     page.on('download', (download) =>
       tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
     );
@@ -70,11 +91,12 @@ export async function openWindow(
   context.pages().forEach(watch);
   context.on('page', (page) => {
     watch(page);
-    const [oldest, ...others] = context.pages();
+    const [oldest, ...others] = tabs;
     if (others.length >= MAX_TABS) void oldest!.close().catch(() => {});
   });
 
-  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy);
+  const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy, currentTab);
+  const activity = watchActivity(context);
   const noteUse = closeWhenIdle(context, () => steps.size > 0);
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
@@ -98,10 +120,16 @@ export async function openWindow(
         news.push('页面要去的新网址等了很久也没有回应，已经不等了。');
         await stopLoading();
       }
-      return newestTab(context);
+      return currentTab();
+    },
+    otherTabs: () => tabs.slice(0, -1).reverse(),
+    async turnTo(tab) {
+      await tab.bringToFront();
+      tabs.push(...tabs.splice(tabs.indexOf(tab), 1));
     },
     isLoading,
     stopLoading,
+    activity,
     async dropStuck(page) {
       const answer = page.evaluate('1').then(
         () => false,
@@ -121,6 +149,7 @@ export async function openWindow(
       if (last && page.url() !== last) await page.goto(last, options).catch(() => {});
       if (showsError(page)) await drop(page);
     },
+    hasNews: () => news.length > 0,
     news: () => news.splice(0),
     async close() {
       void context.close().catch(() => {});
@@ -128,8 +157,6 @@ export async function openWindow(
     },
   };
 }
-
-const newestTab = async (context: BrowserContext) => context.pages().at(-1) ?? context.newPage();
 
 async function drop(page: Page) {
   const context = page.context();
@@ -153,7 +180,7 @@ function decline(dialog: Dialog, tell: (text: string) => void) {
 }
 
 /** Watches which addresses the tabs ask for, and what comes of that. */
-function watchLoading(context: BrowserContext, proxy: BrowserProxy) {
+function watchLoading(context: BrowserContext, proxy: BrowserProxy, currentTab: () => Promise<Page>) {
   /** The latest request for each page, also for embedded ones. */
   const asked = new WeakMap<Frame, Request>();
   /** The latest request for a whole page, until it is answered or has failed, and its tab is there. */
@@ -186,7 +213,7 @@ function watchLoading(context: BrowserContext, proxy: BrowserProxy) {
     /** Stops a page that is loading, since the browser keeps all else back from it. */
     async stopLoading() {
       if (!loading) return;
-      const page = await newestTab(context);
+      const page = await currentTab();
       // The browser is about to say what went wrong, and mustn't be kept from that.
       if (asked.get(page.mainFrame())?.failure()) return;
       loading = null;
