@@ -7,7 +7,7 @@ import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
 import { type Start, TOP } from './reading.ts';
-import { readWhenStill } from './settle.ts';
+import { isAnswer, readWhenStill, type Sight } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
@@ -18,6 +18,7 @@ const STEP_MS = 45_000;
 const ACTION_MS = 5000;
 const READ_MS = 10_000;
 const LOAD_MS = 20_000;
+const WORDS_MS = 500;
 
 interface StepArgs {
   url: string;
@@ -38,9 +39,6 @@ const STUCK = '这个网页卡住了，一直没有反应，它的标签页已�
 const UNANSWERED = '页面还没有回应这一步，也许还在处理。过一会儿再看一次页面，不要重复点击。';
 const LOADING = '页面还在加载，下面可能不全。需要的话，过一会儿再看一次页面。';
 
-/** What a page says while it is at work. */
-const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
-
 /** The steps after which a page usually shows something else. */
 const PRESSES = new Set(['click', 'press_enter']);
 /** The steps that set nothing off. */
@@ -48,14 +46,8 @@ const LOOKS = new Set(['open', 'snapshot']);
 /** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-/** What she has seen of a page. */
-interface Sight {
-  page: Page;
-  url: string;
+interface Seen extends Sight {
   text: string;
-  /** What may change there when the page answers a step. */
-  shown: string;
-  isEmpty: boolean;
   /** What she can use, by its number. A tab without a page has nothing. */
   things?: readonly (Thing | Way)[];
   /** Where her text of the page begins. */
@@ -76,9 +68,9 @@ export class BrowserSteps {
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
   /** What she has seen last. */
-  #seen: Sight | null = null;
+  #seen: Seen | null = null;
   /** What she had seen before her reply. She hasn't read yet what the reply's first steps have brought. */
-  #known: Sight | null = null;
+  #known: Seen | null = null;
   #reply: string | undefined;
   /** Whether the page still owes her the answer to what she has pressed. */
   #isUnanswered = false;
@@ -213,28 +205,20 @@ export class BrowserSteps {
   async #report(open: BrowserWindow, action: string, signal: AbortSignal, error?: string): Promise<string> {
     const before = this.#seen;
     const isPress = PRESSES.has(action);
-    const shownBefore = new Set(before?.shown.split('\n'));
-    /** Whether the page shows that it has done what she wanted. */
-    const isAnswer = ({ page, url, shown }: Sight) => {
-      if (page !== before?.page || open.hasNews()) return true;
-      const isElsewhere = url !== before.url;
-      // What she types stands there at once, and the same address loads the same page.
-      if (!isPress && !isElsewhere) return true;
-      if (shown === before.shown) return false;
-      return isElsewhere || !shown.split('\n').some((line) => WORKING.test(line) && !shownBefore.has(line));
-    };
+    const hasAnswered = (sight: Seen) => open.hasNews() || isAnswer(sight, before, isPress);
     const { activity } = open;
     const sight = await readWhenStill(activity, {
       opened: () => open.page(),
+      words: async () => within(WORDS_MS, (await open.page()).innerText('body', { timeout: WORDS_MS }), ''),
       read: (isLast) => this.#read(open, signal, isLast, error),
-      isAnswer,
+      isAnswer: hasAnswered,
       isLook: LOOKS.has(action),
       signal,
     });
     if (sight.things) this.#seen = sight;
     const isSamePage = sight.page === before?.page && sight.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
-    const owesAnswer = this.#isUnanswered || (isPress && !isAnswer(sight));
+    const owesAnswer = this.#isUnanswered || (isPress && !hasAnswered(sight));
     const news = open.news();
     if (owesAnswer) news.push(UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
@@ -242,7 +226,7 @@ export class BrowserSteps {
   }
 
   /** Reads the page. Gives null if it changes meanwhile, unless this is the `last` attempt. */
-  async #read(open: BrowserWindow, signal: AbortSignal, isLast: boolean, error?: string): Promise<Sight | null> {
+  async #read(open: BrowserWindow, signal: AbortSignal, isLast: boolean, error?: string): Promise<Seen | null> {
     const page = await open.page();
     const failure = open.failure(page, error);
     // The window goes on asking for user name and password.

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Frame, Page, Request } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
+import { type Activity, watchActivity } from './activity.ts';
 import { launch } from './launch.ts';
 import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
-import { type Activity, watchActivity } from './settle.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;

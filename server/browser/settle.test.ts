@@ -1,0 +1,60 @@
+import type { ServerResponse } from 'node:http';
+import { describe, expect, it } from 'vitest';
+import { CHROMIUM } from '../../test/browser.ts';
+import { personaBrowser } from '../../test/persona-browser.ts';
+
+const { pages, take, open, use } = personaBrowser();
+
+const answerAfter = (ms: number, text: string) => (_: unknown, reply: ServerResponse) =>
+  void setTimeout(() => reply.end(text), ms);
+
+describe.skipIf(!CHROMIUM)('in a browser', () => {
+  it('reads a page once it has answered, whichever way it does that', async () => {
+    pages['/first'] = pages['/second'] = answerAfter(600, '好了');
+    pages['/inner'] = `<button onclick="fetch('/first').then(() => (this.textContent = '框内好了'))">框内</button>`;
+    const ways = {
+      两次请求: `fetch('/first').then(() => fetch('/second')).then(() => setTimeout(say, 200))`,
+      定时: 'setTimeout(say, 900)',
+      先说一声: `say('正在提交…'); setTimeout(say, 900)`,
+      逐字: `let text = ''; const timer = setInterval(() => { say(text += '字'); if (text.length > 9) { say(); clearInterval(timer); } }, 100)`,
+      '#改地址': `location.hash = 'next'; setTimeout(say, 900)`,
+      新标签: `const tab = open(''); fetch('/first').then(() => (tab.location = '/app'))`,
+    };
+    pages['/app'] = `<div id="app"></div><script src="/bundle"></script>`;
+    pages['/bundle'] = answerAfter(
+      600,
+      `fetch('/first').then(() => fetch('/second')).then(() => setTimeout(() => (app.textContent = '好了'), 200))`,
+    );
+    const buttons = Object.entries(ways).map(([name, code]) => `<button onclick="${code}">${name}</button>`);
+    const page = `<p id="out"></p><script>const say = (text = '好了') => (out.textContent = text)</script>${buttons.join('')}`;
+    for (const name of Object.keys(ways)) expect(await use(await open(page), name), name).toMatch(/^好了$/m);
+    expect(await use(await open('<iframe src="/inner"></iframe>'), '框内')).toContain('框内好了');
+  });
+
+  it('says that a page has not answered a press yet, until it has', async () => {
+    let answer = () => {};
+    pages['/order'] = (_, reply) => void (answer = () => reply.end('下单成功'));
+    const seen = await open(
+      `<button onclick="fetch('/order').then((reply) => reply.text()).then((text) => (this.textContent = text))">下单</button>`,
+    );
+    expect(await use(seen, '下单')).toMatch(/还没有回应这一步[^]*不要重复点击[^]*按钮：下单/);
+    const look = take('snapshot');
+    answer();
+    expect(await look).toMatch(/^标题：[^]*按钮：下单成功/);
+  });
+
+  it('is not held up by what a page does all the time', async () => {
+    pages['/poll'] = () => {};
+    pages['/news'] = answerAfter(50, '');
+    const seen = await open(`<p id="count"></p><button onclick="this.textContent = '好了'">签到</button><script>
+      let count = 0;
+      setInterval(() => (count.textContent = count++), 50);
+      setInterval(() => fetch('/news'), 200);
+      fetch('/poll?1');
+      document.querySelector('button').addEventListener('click', () => fetch('/poll?2'));</script>`);
+    expect(seen).toContain('页面还在加载');
+    const start = performance.now();
+    expect(await use(seen, '签到')).toMatch(/^标题：[^]*按钮：好了/);
+    expect(performance.now() - start).toBeLessThan(5000);
+  });
+});
