@@ -60,9 +60,6 @@ const BLOCKS =
 /** The roles of groups whose names stand on the page, but not among their contents. */
 const TITLED = /^(group|radiogroup|listbox|figure)$/;
 
-/** The roles of boxes without a meaning of their own. */
-const PARTS = /^(generic|list|listitem)$/;
-
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
@@ -133,17 +130,16 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
       if (typeof node === 'string') continue;
       const kind = kindOf(node);
       const isThing = kind !== undefined && !(isWithinThing && kind === PRESSABLE);
-      const parts = kind === PRESSABLE && isThing ? partsOf(node) : [];
-      for (const part of parts) addThing(part, PRESSABLE);
-      if (isThing && parts.length === 0) addThing(node, kind);
+      if (isThing) addThing(node, kind);
       // A card that can be pressed may hold buttons of its own.
       if (node.role !== EDITOR) addThings(node.children ?? [], isWithinThing || isThing);
     }
   }
 
   function kindOf(node: Node): string | undefined {
-    const { role, ref, cursor } = node;
+    const { role, ref, cursor, url } = node;
     if (!ref) return undefined;
+    if (role === 'link' && url === undefined) return PRESSABLE;
     // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsIn(node).length <= MAX_LABEL ? PRESSABLE : undefined);
   }
@@ -166,18 +162,6 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
       options.length > 0 && `可选：${short(namesOf(options), MAX_VALUE)}`,
     ];
     lines.push({ text: parts.filter(Boolean).join(' '), isThing: true });
-  }
-
-  /** The parts of a box with the hand, which may do different things, like the entries of a drawn list. */
-  function partsOf(box: Node): Node[] {
-    const within = ({ children = [] }: Node): Node[] =>
-      children.flatMap((each) => {
-        if (typeof each === 'string' || !PARTS.test(each.role)) return [];
-        return each.ref && each.text && plain(each.text) ? [each] : within(each);
-      });
-    const parts = within(box);
-    const isWhole = plain(parts.map(wordsIn).join(' ')) === plain(wordsIn(box));
-    return isWhole && parts.length > 1 ? parts : [];
   }
 
   /** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */

@@ -23,9 +23,7 @@ export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
 
   /** Whether an element has no other meaning than its words. As a node of its own, it would break their sentence. */
   function isPartOfSentence(element: HTMLElement): boolean {
-    if (!element.matches(PARTS)) return false;
-    const { display, cursor } = styleOf(element);
-    return display === 'inline' && (cursor !== 'pointer' || styleOf(element.parentElement!).cursor === 'pointer');
+    return element.matches(PARTS) && styleOf(element).display === 'inline';
   }
 
   /** Whether only something drawn in its place shows this checkbox. Others are hidden in a form to catch programs. */

@@ -1,0 +1,80 @@
+/**
+ * Has the library find what a page lets people press without saying so, by the hand that the pointer becomes there: the
+ * library passes over words in a sentence, and takes a drawn list for one thing. Runs in the page.
+ */
+export function showTargets() {
+  const CONTROLS = `a[href], button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
+    [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role^=menuitem], [role=treeitem]`;
+  /** What may stand in a word that can be pressed. */
+  const WORDS = 'a, span, b, i, u, s, em, strong, small, font, del, svg, svg *';
+  /** The name of an icon, in the classes and addresses by which pages choose it. */
+  const ICON = /(?:icon|fa|bi|mdi)-((?!font)[a-z][\w-]*)|__(close|clear|delete|remove)/i;
+
+  const styleOf = window.getComputedStyle.bind(window);
+  const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
+  const hasHand = (element: Element | null) => element !== null && /\bpointer$/.test(styleOf(element).cursor);
+  const isReadable = (text: string | null) => /[^\s\ue000-\uf8ff]/.test(text ?? '');
+
+  /** Whether a box with the hand does something else in each of its entries, which look alike. */
+  function isList(box: Element): boolean {
+    const [first, ...others] = box.querySelectorAll(':scope > *');
+    if (
+      !first ||
+      box.matches(CONTROLS) ||
+      [...box.childNodes].some((each) => each instanceof Text && isReadable(each.data))
+    )
+      return false;
+    if (others.length === 0) return isList(first);
+    const kindOf = (entry: Element) => `${entry.localName} ${entry.classList[0]}`;
+    return [first, ...others].every((each) => kindOf(each) === kindOf(first) && isReadable(each.textContent));
+  }
+  const isWithinList = (element: Element): boolean => {
+    const box = parentOf(element);
+    return !hasHand(box) || (isList(box!) && isWithinList(box!));
+  };
+  const isTarget = (element: Element) => hasHand(element) && isWithinList(element) && !isList(element);
+
+  const isWord = (element: Element) =>
+    styleOf(element).display.startsWith('inline') &&
+    isReadable(element.textContent) &&
+    !element.querySelector(`:not(${WORDS})`);
+
+  function roleOf(element: Element, role: string | null): string | null {
+    if ((role && role !== 'none' && role !== 'presentation') || element.matches(CONTROLS) || !isTarget(element))
+      return role;
+    if (element.localName === 'img') return 'img';
+    return element.matches(WORDS) && isWord(element) ? 'link' : null;
+  }
+
+  /** What tells people the meaning of a control without words. */
+  function iconOf(element: Element): string | null {
+    if (isReadable(element.textContent) || element.matches('input, select, textarea')) return null;
+    const parts = [element, ...element.querySelectorAll('*')].slice(0, 10);
+    const attributes = (names: string[]) =>
+      parts.flatMap((each) => names.map((name) => attributeOf.call(each, name) ?? ''));
+    const name = attributes(['title', 'aria-label', 'alt']).find(isReadable);
+    if (name) return name;
+    const icon = attributes(['class', 'href', 'xlink:href', 'data-icon'])
+      .map((each) => ICON.exec(each))
+      .find(Boolean);
+    return icon ? `图标 ${icon[1] ?? icon[2]}` : null;
+  }
+
+  const attributeOf = Element.prototype.getAttribute;
+  for (const { prototype } of [HTMLElement, SVGElement]) {
+    const usual = prototype.getAttribute;
+    prototype.getAttribute = function (name) {
+      const value = usual.call(this, name);
+      if (name === 'role') return roleOf(this, value);
+      if (name !== 'aria-label' || value?.trim()) return value;
+      return this.matches('button, a[href], [role=button]') || isTarget(this) ? iconOf(this) : value;
+    };
+  }
+  window.getComputedStyle = (element, part) => {
+    const style = styleOf(element, part);
+    if (part || !hasHand(element)) return style;
+    const cursor = isList(element) ? 'auto' : 'pointer';
+    if (cursor === style.cursor) return style;
+    return new Proxy(style, { get: (_, name) => (name === 'cursor' ? cursor : Reflect.get(style, name)) });
+  };
+}
