@@ -9,8 +9,8 @@
  */
 import { cutText } from '../../common/text.ts';
 import { joinControls } from './join-controls.ts';
-import { type Content, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
-import { EDITOR, FOLD, LINE_END } from './view/marks.ts';
+import { type Content, everyNode, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
+import { EDITOR, FOLD, LINE_END, TARGET } from './view/marks.ts';
 
 /** Something on the page that she can use. Its number is its place among all of them. */
 export interface Thing {
@@ -129,7 +129,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     for (const node of contents) {
       if (typeof node === 'string') continue;
       const kind = kindOf(node);
-      const isThing = kind !== undefined && !(isWithinThing && kind === PRESSABLE);
+      const isThing = kind !== undefined && !(kind === PRESSABLE && (isWithinThing || isFrame(node)));
       if (isThing) addThing(node, kind);
       // A card that can be pressed may hold buttons of its own.
       if (node.role !== EDITOR) addThings(node.children ?? [], isWithinThing || isThing);
@@ -139,9 +139,16 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
   function kindOf(node: Node): string | undefined {
     const { role, ref, cursor, url } = node;
     if (!ref) return undefined;
-    if (role === 'link' && url === undefined) return PRESSABLE;
+    if (role === TARGET || (role === 'link' && url === undefined)) return PRESSABLE;
     // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsIn(node).length <= MAX_LABEL ? PRESSABLE : undefined);
+  }
+
+  /** Whether the things in a box with the hand have all its words. */
+  function isFrame(box: Node): boolean {
+    const names = everyNode(box.children ?? []).flatMap((each) => (each.ref && THINGS[each.role] ? wordsIn(each) : []));
+    const rest = names.reduce((words, name) => words.replace(name, ''), wordsIn(box));
+    return names.length > 0 && !plain(rest);
   }
 
   function addThing(node: Node, kind: string) {

@@ -4,7 +4,7 @@ import type { Marks, Replace } from './prepare.ts';
  * Has the library find the controls that it would pass over: checkboxes of which only a drawn stand-in is visible, and
  * what can't be pressed just now. Runs in the page.
  */
-export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
+export function showControls(replace: Replace, { EDITOR, FOLD, TARGET }: Marks) {
   const CONTROLS = 'input, textarea, select, button, [role=button], [role=tab], [role=switch], [role=option]';
   const PARTS = 'span, b, i, u, s, small, font, abbr, cite, kbd, samp, var, q';
 
@@ -17,7 +17,7 @@ export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
     if ((attributeOf.call(this, 'contenteditable') ?? 'false') !== 'false') return EDITOR;
     // Many tables have code in their cells, whose rows are written in one line if there is no block in them.
     if (this.localName === 'pre') return 'paragraph';
-    if (value === EDITOR || value === FOLD) return null;
+    if (value === EDITOR || value === FOLD || value === TARGET) return null;
     return value ?? (isPartOfSentence(this) ? 'none' : null);
   };
 

@@ -1,14 +1,19 @@
+import type { Marks, Replace } from './prepare.ts';
+
 /**
  * Has the library find what a page lets people press without saying so, by the hand that the pointer becomes there: the
  * library passes over words in a sentence, and takes a drawn list for one thing. Runs in the page.
  */
-export function showTargets() {
+export function showTargets(_: Replace, { TARGET }: Marks) {
   const CONTROLS = `a[href], button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
     [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role^=menuitem], [role=treeitem]`;
-  /** What may stand in a word that can be pressed. */
-  const WORDS = 'a, span, b, i, u, s, em, strong, small, font, del, svg, svg *';
+  /** What has no meaning of its own around or beside words. */
+  const WORDS = 'div, a, span, b, i, u, s, em, strong, small, font, del, svg, svg *';
+  /** Some pages show the hand everywhere, so long texts don't count. */
+  const MAX_WORDS = 200;
   /** The name of an icon, in the classes and addresses by which pages choose it. */
-  const ICON = /(?:icon|fa|bi|mdi)-((?!font)[a-z][\w-]*)|__(close|clear|delete|remove)/i;
+  const ICON =
+    /(?:icon|fa|bi|mdi)-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus)/i;
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
@@ -34,16 +39,20 @@ export function showTargets() {
   };
   const isTarget = (element: Element) => hasHand(element) && isWithinList(element) && !isList(element);
 
-  const isWord = (element: Element) =>
-    styleOf(element).display.startsWith('inline') &&
-    isReadable(element.textContent) &&
-    !element.querySelector(`:not(${WORDS})`);
+  /** Whether an element has no other meaning than a few words. */
+  function isWords(element: Element): boolean {
+    const text = element.textContent ?? '';
+    const isPlain = element.matches(WORDS) && !element.querySelector(`:not(${WORDS}), [contenteditable]`);
+    return isPlain && isReadable(text) && text.length <= MAX_WORDS;
+  }
 
   function roleOf(element: Element, role: string | null): string | null {
     if ((role && role !== 'none' && role !== 'presentation') || element.matches(CONTROLS) || !isTarget(element))
       return role;
     if (element.localName === 'img') return 'img';
-    return element.matches(WORDS) && isWord(element) ? 'link' : null;
+    if (!isWords(element)) return null;
+    // What stands in a sentence is read like a link there.
+    return styleOf(element).display.startsWith('inline') && !element.querySelector('div') ? 'link' : TARGET;
   }
 
   /** What tells people the meaning of a control without words. */
