@@ -1,10 +1,10 @@
-import type { Marks, Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
 /**
  * Has the library find the controls that it would pass over: checkboxes of which only a drawn stand-in is visible, and
  * what can't be pressed just now. Runs in the page.
  */
-export function showControls(replace: Replace, { EDITOR, FOLD, TARGET }: Marks) {
+export function showControls({ replace, marks: { EDITOR, FOLD, TARGET } }: View) {
   const CONTROLS = 'input, textarea, select, button, [role=button], [role=tab], [role=switch], [role=option]';
   const PARTS = 'span, b, i, u, s, small, font, abbr, cite, kbd, samp, var, q';
 

@@ -1,7 +1,7 @@
-import type { Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
 /** Hides what stands in fields for secrets, also where the page shows a password as plain text. Runs in the page. */
-export function hideSecrets(replace: Replace) {
+export function hideSecrets({ replace }: View) {
   const HIDDEN = '（已填写，不显示）';
   const SECRET =
     '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';

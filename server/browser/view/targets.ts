@@ -1,10 +1,10 @@
-import type { Marks, Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
 /**
  * Has the library find what a page lets people press without saying so, by the hand that the pointer becomes there: the
  * library passes over words in a sentence, and takes a drawn list for one thing. Runs in the page.
  */
-export function showTargets(_: Replace, { TARGET }: Marks) {
+export function showTargets({ remember, marks: { TARGET } }: View) {
   const CONTROLS = `a[href], button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
     [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role^=menuitem], [role=treeitem]`;
   /** What has no meaning of its own around or beside words. */
@@ -17,11 +17,11 @@ export function showTargets(_: Replace, { TARGET }: Marks) {
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
-  const hasHand = (element: Element | null) => element !== null && /\bpointer$/.test(styleOf(element).cursor);
+  const hasHand = remember((element) => /\bpointer$/.test(styleOf(element).cursor));
   const isReadable = (text: string | null) => /[^\s\ue000-\uf8ff]/.test(text ?? '');
 
   /** Whether a box with the hand does something else in each of its entries, which look alike. */
-  function isList(box: Element): boolean {
+  const isList = remember((box): boolean => {
     const [first, ...others] = box.querySelectorAll(':scope > *');
     if (
       !first ||
@@ -32,12 +32,12 @@ export function showTargets(_: Replace, { TARGET }: Marks) {
     if (others.length === 0) return isList(first);
     const kindOf = (entry: Element) => `${entry.localName} ${entry.classList[0]}`;
     return [first, ...others].every((each) => kindOf(each) === kindOf(first) && isReadable(each.textContent));
-  }
-  const isWithinList = (element: Element): boolean => {
+  });
+  const isWithinList = remember((element): boolean => {
     const box = parentOf(element);
-    return !hasHand(box) || (isList(box!) && isWithinList(box!));
-  };
-  const isTarget = (element: Element) => hasHand(element) && isWithinList(element) && !isList(element);
+    return !box || !hasHand(box) || (isList(box) && isWithinList(box));
+  });
+  const isTarget = remember((element) => hasHand(element) && isWithinList(element) && !isList(element));
 
   /** Whether an element has no other meaning than a few words. */
   function isWords(element: Element): boolean {
@@ -47,7 +47,7 @@ export function showTargets(_: Replace, { TARGET }: Marks) {
   }
 
   function roleOf(element: Element, role: string | null): string | null {
-    if ((role && role !== 'none' && role !== 'presentation') || element.matches(CONTROLS) || !isTarget(element))
+    if (!isTarget(element) || (role && role !== 'none' && role !== 'presentation') || element.matches(CONTROLS))
       return role;
     if (element.localName === 'img') return 'img';
     if (!isWords(element)) return null;
@@ -76,7 +76,7 @@ export function showTargets(_: Replace, { TARGET }: Marks) {
       const value = usual.call(this, name);
       if (name === 'role') return roleOf(this, value);
       if (name !== 'aria-label' || value?.trim()) return value;
-      return this.matches('button, a[href], [role=button]') || isTarget(this) ? iconOf(this) : value;
+      return isTarget(this) || this.matches('button, a[href], [role=button]') ? iconOf(this) : value;
     };
   }
   window.getComputedStyle = (element, part) => {
