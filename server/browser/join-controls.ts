@@ -7,7 +7,7 @@ const SWITCH = /^(checkbox|radio|switch)$/;
 /** What may stand between a field and its name. */
 const PLAIN = /^(generic|group|img|button|option)$/;
 /** What has a line of its own beside the field. */
-const THING = new RegExp(`^(link|button|option|img|iframe|${TARGET})$`);
+const THING = new RegExp(`^(link|button|option|tab|treeitem|menuitem\\w*|img|iframe|${TARGET})$`);
 /** What pages draw once more for the eye, such as the frame around a field. */
 const COPY = /^(group|textbox|combobox)$/;
 

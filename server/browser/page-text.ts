@@ -60,6 +60,9 @@ const BLOCKS =
 /** The roles of groups whose names stand on the page, but not among their contents. */
 const TITLED = /^(group|radiogroup|listbox|figure)$/;
 
+/** How an entry of a list begins. */
+const ENTRY = /^ *(-|\d+\.) /;
+
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
@@ -118,10 +121,19 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     else if (role.endsWith('dialog')) say(`（弹窗${name && `：${name}`}）`);
     else say(text || (TITLED.test(role) ? name : ''));
     addAll(children);
-    const [first, second] = lines.slice(start);
+    if (role === 'listitem') markEntry(start);
+  }
+
+  /** Marks the lines from `start` on as an entry of a list. */
+  function markEntry(start: number) {
+    // The number stands alone if a paragraph follows.
+    const isNumber = lines.length > start + 1 && /^\d+\.$/.test(lines[start]!.text);
+    const number = isNumber ? lines.splice(start, 1)[0]!.text : '';
+    const [first, ...others] = lines.slice(start);
+    for (const line of others) if (ENTRY.test(line.text)) line.text = `  ${line.text}`;
     // Menus are lists of links, which need no other mark.
-    if (role === 'listitem' && first && (second || !first.isThing) && !/^\d+\. /.test(first.text))
-      first.text = `- ${first.text}`;
+    if (first && (others.length > 0 || !first.isThing || number) && !ENTRY.test(first.text))
+      first.text = `${number || '-'} ${first.text}`;
   }
 
   /** Writes down only the things in these contents, whose other words stand in a line above. */

@@ -5,7 +5,7 @@ import type { View } from './prepare.ts';
  * library passes over words in a sentence, and takes a drawn list for one thing. Runs in the page.
  */
 export function showTargets({ remember, marks: { TARGET } }: View) {
-  const CONTROLS = `a[href], button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
+  const CONTROLS = `a[href], form, button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
     [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role^=menuitem], [role=treeitem]`;
   /** What has no meaning of its own around or beside words. */
   const WORDS = 'div, a, span, b, i, u, s, em, strong, small, font, del, svg, svg *';
@@ -13,7 +13,7 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
   const MAX_WORDS = 200;
   /** The name of an icon, in the classes and addresses by which pages choose it. */
   const ICON =
-    /(?:icon|fa|bi|mdi)-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus)/i;
+    /(?:icon|fa|bi|mdi)-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus|password)/i;
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
@@ -22,15 +22,11 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
 
   /** Whether a box with the hand does something else in each of its entries, which look alike. */
   const isList = remember((box): boolean => {
+    if (box.matches(CONTROLS)) return false;
     const [first, ...others] = box.querySelectorAll(':scope > *');
-    if (
-      !first ||
-      box.matches(CONTROLS) ||
-      [...box.childNodes].some((each) => each instanceof Text && isReadable(each.data))
-    )
-      return false;
+    if (!first || [...box.childNodes].some((each) => each instanceof Text && isReadable(each.data))) return false;
     if (others.length === 0) return isList(first);
-    const kindOf = (entry: Element) => `${entry.localName} ${entry.classList[0]}`;
+    const kindOf = ({ localName, classList }: Element) => (localName === 'li' ? 'li' : `${localName} ${classList[0]}`);
     return [first, ...others].every((each) => kindOf(each) === kindOf(first) && isReadable(each.textContent));
   });
   const isWithinList = remember((element): boolean => {
@@ -39,12 +35,11 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
   });
   const isTarget = remember((element) => hasHand(element) && isWithinList(element) && !isList(element));
 
-  /** Whether an element has no other meaning than a few words. */
-  function isWords(element: Element): boolean {
-    const text = element.textContent ?? '';
-    const isPlain = element.matches(WORDS) && !element.querySelector(`:not(${WORDS}), [contenteditable]`);
-    return isPlain && isReadable(text) && text.length <= MAX_WORDS;
-  }
+  /** Whether an element has no other meaning than its few words, or its icon. */
+  const isWords = (element: Element) =>
+    element.matches(WORDS) &&
+    !element.querySelector(`:not(${WORDS}), [contenteditable]`) &&
+    element.textContent!.length <= MAX_WORDS;
 
   function roleOf(element: Element, role: string | null): string | null {
     if (!isTarget(element) || (role && role !== 'none' && role !== 'presentation') || element.matches(CONTROLS))
@@ -57,7 +52,7 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
 
   /** What tells people the meaning of a control without words. */
   function iconOf(element: Element): string | null {
-    if (isReadable(element.textContent) || element.matches('input, select, textarea')) return null;
+    if (element.matches('form, input, select, textarea') || isReadable(element.textContent)) return null;
     const parts = [element, ...element.querySelectorAll('*')].slice(0, 10);
     const attributes = (names: string[]) =>
       parts.flatMap((each) => names.map((name) => attributeOf.call(each, name) ?? ''));
@@ -66,7 +61,7 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
     const icon = attributes(['class', 'href', 'xlink:href', 'data-icon'])
       .map((each) => ICON.exec(each))
       .find(Boolean);
-    return icon ? `图标 ${icon[1] ?? icon[2]}` : null;
+    return icon ? `（图标 ${icon[1] ?? icon[2]}）` : null;
   }
 
   const attributeOf = Element.prototype.getAttribute;
