@@ -13,7 +13,7 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
   const MAX_WORDS = 200;
   /** The name of an icon, in the classes and addresses by which pages choose it. */
   const ICON =
-    /(?:icon|fa|bi|mdi)-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus|password)/i;
+    /(?:icon|\b(?:fa|bi|mdi))-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus|password)/i;
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
@@ -50,9 +50,9 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
     return styleOf(element).display.startsWith('inline') && !element.querySelector('div') ? 'link' : TARGET;
   }
 
-  /** What tells people the meaning of a control without words. */
+  /** What tells people the meaning of a control without words. Its name comes from there. */
   function iconOf(element: Element): string | null {
-    if (element.matches('form, input, select, textarea') || isReadable(element.textContent)) return null;
+    if (isReadable(element.textContent)) return null;
     const parts = [element, ...element.querySelectorAll('*')].slice(0, 10);
     const attributes = (names: string[]) =>
       parts.flatMap((each) => names.map((name) => attributeOf.call(each, name) ?? ''));
@@ -71,7 +71,8 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
       const value = usual.call(this, name);
       if (name === 'role') return roleOf(this, value);
       if (name !== 'aria-label' || value?.trim()) return value;
-      return isTarget(this) || this.matches('button, a[href], [role=button]') ? iconOf(this) : value;
+      const isControl = this.matches('button, a[href], [role=button]') || (isTarget(this) && isWords(this));
+      return isControl ? iconOf(this) : value;
     };
   }
   window.getComputedStyle = (element, part) => {
