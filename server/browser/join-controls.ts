@@ -1,12 +1,13 @@
 import { withoutEnd } from '../../common/text.ts';
 import { type Content, everyNode, type Node, plain, wordsOf } from './tree.ts';
+import { TARGET } from './view/marks.ts';
 
 const FIELD = /^(textbox|searchbox|combobox|spinbutton|slider|checkbox|radio|switch)$/;
 const SWITCH = /^(checkbox|radio|switch)$/;
 /** What may stand between a field and its name. */
 const PLAIN = /^(generic|group|img|button|option)$/;
 /** What has a line of its own beside the field. */
-const THING = /^(link|button|option|img|iframe)$/;
+const THING = new RegExp(`^(link|button|option|tab|treeitem|menuitem\\w*|img|iframe|${TARGET})$`);
 /** What pages draw once more for the eye, such as the frame around a field. */
 const COPY = /^(group|textbox|combobox)$/;
 

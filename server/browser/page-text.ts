@@ -9,8 +9,8 @@
  */
 import { cutText } from '../../common/text.ts';
 import { joinControls } from './join-controls.ts';
-import { type Content, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
-import { EDITOR, FOLD, LINE_END } from './view/marks.ts';
+import { type Content, everyNode, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
+import { EDITOR, FOLD, LINE_END, TARGET } from './view/marks.ts';
 
 /** Something on the page that she can use. Its number is its place among all of them. */
 export interface Thing {
@@ -60,8 +60,8 @@ const BLOCKS =
 /** The roles of groups whose names stand on the page, but not among their contents. */
 const TITLED = /^(group|radiogroup|listbox|figure)$/;
 
-/** The roles of boxes without a meaning of their own. */
-const PARTS = /^(generic|list|listitem)$/;
+/** How an entry of a list begins. */
+const ENTRY = /^ *(-|\d+\.) /;
 
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
@@ -121,10 +121,19 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     else if (role.endsWith('dialog')) say(`（弹窗${name && `：${name}`}）`);
     else say(text || (TITLED.test(role) ? name : ''));
     addAll(children);
-    const [first, second] = lines.slice(start);
+    if (role === 'listitem') markEntry(start);
+  }
+
+  /** Marks the lines from `start` on as an entry of a list. */
+  function markEntry(start: number) {
+    // The number stands alone if a paragraph follows.
+    const isNumber = lines.length > start + 1 && /^\d+\.$/.test(lines[start]!.text);
+    const number = isNumber ? lines.splice(start, 1)[0]!.text : '';
+    const [first, ...others] = lines.slice(start);
+    for (const line of others) if (ENTRY.test(line.text)) line.text = `  ${line.text}`;
     // Menus are lists of links, which need no other mark.
-    if (role === 'listitem' && first && (second || !first.isThing) && !/^\d+\. /.test(first.text))
-      first.text = `- ${first.text}`;
+    if (first && (others.length > 0 || !first.isThing || number) && !ENTRY.test(first.text))
+      first.text = `${number || '-'} ${first.text}`;
   }
 
   /** Writes down only the things in these contents, whose other words stand in a line above. */
@@ -132,20 +141,26 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     for (const node of contents) {
       if (typeof node === 'string') continue;
       const kind = kindOf(node);
-      const isThing = kind !== undefined && !(isWithinThing && kind === PRESSABLE);
-      const parts = kind === PRESSABLE && isThing ? partsOf(node) : [];
-      for (const part of parts) addThing(part, PRESSABLE);
-      if (isThing && parts.length === 0) addThing(node, kind);
+      const isThing = kind !== undefined && !(kind === PRESSABLE && (isWithinThing || isFrame(node)));
+      if (isThing) addThing(node, kind);
       // A card that can be pressed may hold buttons of its own.
       if (node.role !== EDITOR) addThings(node.children ?? [], isWithinThing || isThing);
     }
   }
 
   function kindOf(node: Node): string | undefined {
-    const { role, ref, cursor } = node;
+    const { role, ref, cursor, url } = node;
     if (!ref) return undefined;
+    if (role === TARGET || (role === 'link' && url === undefined)) return PRESSABLE;
     // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsIn(node).length <= MAX_LABEL ? PRESSABLE : undefined);
+  }
+
+  /** Whether the things in a box with the hand have all its words. */
+  function isFrame(box: Node): boolean {
+    const names = everyNode(box.children ?? []).flatMap((each) => (each.ref && THINGS[each.role] ? wordsIn(each) : []));
+    const rest = names.reduce((words, name) => words.replace(name, ''), wordsIn(box));
+    return names.length > 0 && !plain(rest);
   }
 
   function addThing(node: Node, kind: string) {
@@ -166,18 +181,6 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
       options.length > 0 && `可选：${short(namesOf(options), MAX_VALUE)}`,
     ];
     lines.push({ text: parts.filter(Boolean).join(' '), isThing: true });
-  }
-
-  /** The parts of a box with the hand, which may do different things, like the entries of a drawn list. */
-  function partsOf(box: Node): Node[] {
-    const within = ({ children = [] }: Node): Node[] =>
-      children.flatMap((each) => {
-        if (typeof each === 'string' || !PARTS.test(each.role)) return [];
-        return each.ref && each.text && plain(each.text) ? [each] : within(each);
-      });
-    const parts = within(box);
-    const isWhole = plain(parts.map(wordsIn).join(' ')) === plain(wordsIn(box));
-    return isWhole && parts.length > 1 ? parts : [];
   }
 
   /** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */

@@ -82,12 +82,29 @@ G1 | 09:00 | 预订
       <p>忘记密码？<input type="submit" value="找回"></p>
       <div><a href="/forgotten">忘记密码</a><input aria-label="搜索" value="龙井"></div>
       <div><h2>密码登录</h2><input aria-label="手机" value="139"></div><input aria-label="书名" placeholder="密码学" value="入门">
+      <div><p>请保管好密码</p><input type="search" value="红茶"><input placeholder="搜索商品" value="绿茶"></div>
+      <div><p>请保管好密码</p><input placeholder="搜索" value="白茶"></div>
       <div><p>写写密码</p><textarea aria-label="文章">要长</textarea></div>
       <div><p>写写密码</p><div contenteditable aria-label="正文"><p>密码要长</p></div></div>`);
     expect(seen).toContain('按钮：找回');
     const values = [...(await use(seen, '显示')).matchAll(/ ＝ (.*)/g)].map(([, value]) => value);
     const hidden = '（已填写，不显示）';
-    expect(values).toEqual(['138', hidden, hidden, '急', hidden, hidden, '龙井', '139', '入门', '要长', '密码要长']);
+    expect(values).toEqual([
+      '138',
+      hidden,
+      hidden,
+      '急',
+      hidden,
+      hidden,
+      '龙井',
+      '139',
+      '入门',
+      '红茶',
+      '绿茶',
+      '白茶',
+      '要长',
+      '密码要长',
+    ]);
   });
 
   it('keeps the lines and blanks of code and texts, in which nothing passes for a thing to use', async () => {
@@ -114,6 +131,56 @@ if x:
   y()
 ${'很长的说明。'.repeat(50)}
 [2] 输入框：（没有名字）`);
+  });
+
+  it('gives a number to all that the hand shows, and leaves sentences and cards whole', async () => {
+    const seen = await open(`<style>.hand { cursor: pointer }</style>
+      <p>还没有账号？<span class="hand">立即注册</span></p><p>很长的介绍……<a class="hand">展开</a></p>
+      <table><tr><td>甲</td><td><span class="hand" onclick="this.closest('tr').remove()">删除</span></td></tr></table>
+      <div><div class="hand"><span>关于</span></div></div><b class="hand" title="关闭">&#xe601;</b>
+      <i class="hand icon-trash" style="display: block; height: 9px"></i><img class="hand" alt="" width="9" height="9">
+      <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
+      <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
+      <div class="hand">${'<p>到处都是手，<span>每个词</span>也是。</p>'.repeat(20)}</div>`);
+    const [, page] = seen.split('\n\n');
+    expect(page!.split('\n').slice(0, -20)).toEqual([
+      '还没有账号？立即注册',
+      '[1] 可点：立即注册',
+      '很长的介绍……展开',
+      '[2] 可点：展开',
+      '甲 | 删除',
+      '[3] 可点：删除',
+      '[4] 可点：关于',
+      '[5] 可点：关闭',
+      '[6] 可点：（图标 trash）',
+      '[7] 可点：（没有名字）',
+      '[8] 可点：龙井 ¥88 已售 3',
+      '[9] 可点：上海',
+      '[10] 可点：北京',
+      '[11] 按钮：下一页',
+    ]);
+    expect(await use(seen, '删除')).not.toContain('甲');
+  });
+
+  it('marks the entries of lists, and what is struck out', async () => {
+    const seen =
+      await open(`<ol><li><p>烧水</p><p>八十度</p></li><li><p>泡茶</p><ul><li><p>洗杯</p></li><li>倒水</li></ul></li></ol>
+      <p>现价 ¥99 <del>¥199</del></p><div style="text-decoration: line-through"><span>¥</span><b>299</b></div>
+      <a href="/a">龙井 ¥88 <s>¥100</s></a>`);
+    expect(seen.split('\n\n')[1]).toBe(`1. 烧水
+八十度
+2. 泡茶
+  - 洗杯
+  - 倒水
+现价 ¥99 ~~¥199~~
+~~¥299~~
+[1] 链接：龙井 ¥88 ~~¥100~~`);
+  });
+
+  it('reads what lies right in a shadow root', async () => {
+    const seen = await open(`<a href="/a"><x-time></x-time></a><script>
+      document.querySelector('x-time').attachShadow({ mode: 'open' }).innerHTML = '<span>刚刚</span><li>一</li><del>旧</del>'</script>`);
+    expect(seen).toMatch(/链接：刚刚.*一.*~~旧~~/);
   });
 
   it('reads a page around what is embedded there and never answers', async () => {

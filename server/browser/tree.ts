@@ -1,5 +1,5 @@
 import { inOneLine } from '../../common/text.ts';
-import { BLANK, GAP, LINE_END } from './view/marks.ts';
+import { BLANK, GAP, LINE_END, STRUCK, STRUCK_END } from './view/marks.ts';
 
 /** A node of the page's accessibility tree, as the library gives it. */
 export interface Node {
@@ -50,9 +50,12 @@ export function wordsOf(content: Content, known?: Map<Node, string>): string {
 }
 
 const MARKS = new RegExp(`[${LINE_END}${GAP}]`, 'g');
+/** The ends of struck out words, and where such words go on. */
+const STRIKES = new RegExp(`${STRUCK_END}(\\s*)${STRUCK}|${STRUCK}\\s*|\\s*${STRUCK_END}`, 'g');
 
 /** A text in one line, which doesn't begin like one of a thing. Icons are letters that only the page's font knows. */
 export const plain = (text: string) =>
   inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
+    .replace(STRIKES, (_, between?: string) => between ?? '~~')
     .replaceAll(BLANK, ' ')
     .replace(/^([-\s\p{C}]*)\[(\s*\d+\s*)\]/u, '$1［$2］');

@@ -1,10 +1,10 @@
-import type { Marks, Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
 /**
  * Has the library find the controls that it would pass over: checkboxes of which only a drawn stand-in is visible, and
  * what can't be pressed just now. Runs in the page.
  */
-export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
+export function showControls({ replace, marks: { EDITOR, FOLD, TARGET } }: View) {
   const CONTROLS = 'input, textarea, select, button, [role=button], [role=tab], [role=switch], [role=option]';
   const PARTS = 'span, b, i, u, s, small, font, abbr, cite, kbd, samp, var, q';
 
@@ -17,15 +17,13 @@ export function showControls(replace: Replace, { EDITOR, FOLD }: Marks) {
     if ((attributeOf.call(this, 'contenteditable') ?? 'false') !== 'false') return EDITOR;
     // Many tables have code in their cells, whose rows are written in one line if there is no block in them.
     if (this.localName === 'pre') return 'paragraph';
-    if (value === EDITOR || value === FOLD) return null;
+    if (value === EDITOR || value === FOLD || value === TARGET) return null;
     return value ?? (isPartOfSentence(this) ? 'none' : null);
   };
 
   /** Whether an element has no other meaning than its words. As a node of its own, it would break their sentence. */
   function isPartOfSentence(element: HTMLElement): boolean {
-    if (!element.matches(PARTS)) return false;
-    const { display, cursor } = styleOf(element);
-    return display === 'inline' && (cursor !== 'pointer' || styleOf(element.parentElement!).cursor === 'pointer');
+    return element.matches(PARTS) && styleOf(element).display === 'inline';
   }
 
   /** Whether only something drawn in its place shows this checkbox. Others are hidden in a form to catch programs. */

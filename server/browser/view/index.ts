@@ -22,6 +22,7 @@ import { keepLines } from './lines.ts';
 import * as marks from './marks.ts';
 import { prepare } from './prepare.ts';
 import { hideSecrets } from './secrets.ts';
+import { showTargets } from './targets.ts';
 
 const ENGINE = 'ostrel-view';
 
@@ -32,7 +33,7 @@ export const changeView = () => (changed ??= register());
 
 async function register() {
   const { selectors } = await import('playwright-core');
-  const content = `(${prepare})(${[JSON.stringify(marks), hideSecrets, keepLines, showControls].join()})`;
+  const content = `(${prepare})(${[JSON.stringify(marks), hideSecrets, keepLines, showControls, showTargets].join()})`;
   await selectors.register(ENGINE, { content }, { contentScript: true });
 }
 

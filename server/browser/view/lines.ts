@@ -1,7 +1,8 @@
-import type { Marks, Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
-/** Keeps the lines of code and the breaks in a text. Runs in the page. */
-export function keepLines(replace: Replace, { LINE_END, BLANK, GAP }: Marks) {
+/** Keeps the lines of code, the breaks in a text and what is struck out. Runs in the page. */
+export function keepLines({ replace, remember, marks }: View) {
+  const { LINE_END, BLANK, GAP, STRUCK, STRUCK_END } = marks;
   const isInline = (node: Node) => !(node instanceof Element) || getComputedStyle(node).display.startsWith('inline');
 
   /** What stands before or after a text in its line, `edge` where the line begins or ends there. */
@@ -27,6 +28,20 @@ export function keepLines(replace: Replace, { LINE_END, BLANK, GAP }: Marks) {
     const end = after === 'edge' || (after === 'words' && /\s$/.test(text)) ? GAP : '';
     return start + text.trim() + end;
   });
+
+  /** A line through a box goes through all that flows in it. */
+  const isStruck = remember((box): boolean => {
+    const { textDecorationLine, display, position } = getComputedStyle(box);
+    if (textDecorationLine.includes('line-through')) return true;
+    const flows = !display.startsWith('inline-') && position !== 'absolute' && position !== 'fixed';
+    return flows && box.parentElement !== null && isStruck(box.parentElement);
+  });
+  const struck = (node: Node, text: string | null) =>
+    text && /\S/.test(text) && node.parentElement && isStruck(node.parentElement)
+      ? `${STRUCK}${text}${STRUCK_END}`
+      : text;
+  replace(Text.prototype, 'nodeValue', struck);
+  replace(Text.prototype, 'textContent', struck);
 
   // A break has no text, so the library would pass over it.
   const textOfBreak = () => document.createTextNode(LINE_END);

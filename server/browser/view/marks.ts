@@ -10,10 +10,14 @@
 export const LINE_END = '\ufdd0';
 export const BLANK = '\ufdd1';
 export const GAP = '\ufdd2';
+/** Around words that are struck out, like a price that no longer holds. */
+export const STRUCK = '\ufdd3';
+export const STRUCK_END = '\ufdd4';
 
 /**
- * The library has no roles for an editor and for the head of a folded part, so they get two that mean nothing for
- * others.
+ * The library has no roles for an editor, for the head of a folded part and for a box that can be pressed, so they get
+ * some that mean nothing for others.
  */
 export const EDITOR = 'marquee';
 export const FOLD = 'directory';
+export const TARGET = 'tooltip';

@@ -1,12 +1,14 @@
-import type { Replace } from './prepare.ts';
+import type { View } from './prepare.ts';
 
 /** Hides what stands in fields for secrets, also where the page shows a password as plain text. Runs in the page. */
-export function hideSecrets(replace: Replace) {
+export function hideSecrets({ replace }: View) {
   const HIDDEN = '（已填写，不显示）';
   const SECRET =
     '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';
   const NAME =
     /密\s*[码碼](?![学學登])|口令|(验证|驗證|校验|校驗|动态|動態|安全)[码碼]|passw|passcode|pwd|passphrase|\b(pin|otp|cvv|cvc)\b/i;
+  const SEARCH = '[type=search], [role=searchbox], [role=search] *, search *';
+  const SEARCH_NAME = /搜[索寻尋一]|查找|search/i;
   const FIELDS = 'input:not([type=hidden]), textarea, select';
   const EDITORS = '[contenteditable], [role=textbox], [role=searchbox]';
   /** The most elements in a box that may hold a field and its name, and the most characters that count as that. */
@@ -35,7 +37,9 @@ export function hideSecrets(replace: Replace) {
     const ids = attributeOf.call(field, 'aria-labelledby')?.split(/\s+/) ?? [];
     const labels = [...ids.map((id) => root.getElementById(id)), ...((field as HTMLInputElement).labels ?? [])];
     const names = ['aria-label', 'placeholder', 'title'].map((name) => attributeOf.call(field, name));
-    return [...names, ...labels.map((label) => label && textOf.call(label)), wordsBefore(field)].join(' ');
+    const own = [...names, ...labels.map((label) => label && textOf.call(label))].join(' ');
+    // What stands before a search field may be a notice.
+    return field.matches(SEARCH) || SEARCH_NAME.test(own) ? own : `${own} ${wordsBefore(field)}`;
   }
 
   /** Many pages have the name in front of the field without saying that it belongs there. */
