@@ -1,37 +1,37 @@
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { CHROMIUM } from '../../test/browser.ts';
+import { CHROMIUM, launchBrowser } from '../../test/browser.ts';
 import { Recognition } from './same-thing.ts';
 import { lookAt } from './snapshot.ts';
 import { everyNode } from './tree.ts';
 import { changeView } from './view/index.ts';
 
-/** How pages put an entry and what can be done with it into a list. */
-const LISTS: Readonly<Record<string, (title: string) => string>> = {
-  'a table': (title) => `<tr><td>${title}</td><td>9:00</td><td><button>编辑</button> <button>删除</button></td></tr>`,
-  'a list': (title) => `<li><input type="checkbox"><button>删除</button><b>${title}</b></li>`,
-  'a list of links': (title) => `<li><a href="#">${title}</a> <a href="#">编辑</a> <a href="#">删除</a></li>`,
-  boxes: (title) => `<div><div><p>${title}</p><i>¥88</i></div><div><button>编辑</button><button>删除</button></div></div>`,
-  'boxes with icons': (title) => `<div>${title}<div><button><svg></svg></button><button aria-label="删除"></button></div></div>`,
-  'no boxes': (title) => `<h3>${title}</h3><p>¥88</p><div><button>编辑</button><button>删除</button></div>`,
-  'lists in boxes': (title) => `<div><h3>${title}</h3><ul><li>茶杯 <button>删除</button></li><li>茶壶 <button>删除</button></li></ul></div>`,
+/** How pages put an entry into a list, with what can be done to it. */
+const ENTRIES: Readonly<Record<string, (title: string) => string>> = {
+  rows: (title) => `<tr><td>${title}<td>9:00<td><button>编辑</button><button>删除</button></tr>`,
+  'rows of links': (title) => `<tr><td><a href="#">${title}</a><td><a href="#">编辑</a> <a href="#">删除</a></tr>`,
+  items: (title) => `<li><button>删除</button><b>${title}</b></li>`,
+  checkboxes: (title) => `<div><input type="checkbox" aria-label="删除"><span>${title}</span></div>`,
+  cards: (title) =>
+    `<div><div><p>${title}</p><i>¥88</i></div><div><button>编辑</button><button>删除</button></div></div>`,
+  'titles between buttons': (title) =>
+    `<h3>${title}</h3><p>¥88</p><div><button>编辑</button><button>删除</button></div>`,
 };
 
-/** What pages do to their elements, as functions of the page's world. */
-const HELPERS = `
-  function fill(list, html) {
-    const next = list.cloneNode();
-    next.innerHTML = html;
-    reuse(list, next);
-  }
-  function reuse(old, next) {
+/** Gives a list other contents as frameworks do: its elements stay, with other words. */
+const REUSE = `
+  function fill(old, next) {
     if (old.nodeType === 3) return void (old.data = next.data);
     [...next.childNodes].forEach((each, i) => {
-      const at = old.childNodes[i];
-      if (at && at.nodeName === each.nodeName) reuse(at, each);
-      else old.appendChild(each);
+      if (old.childNodes[i]?.nodeName === each.nodeName) fill(old.childNodes[i], each);
+      else old.append(each);
     });
     while (old.childNodes.length > next.childNodes.length) old.lastChild.remove();
+  }
+  function reuse(html) {
+    const next = list.cloneNode();
+    next.innerHTML = html;
+    fill(list, next);
   }`;
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
@@ -39,48 +39,135 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   let page: Page;
   beforeAll(async () => {
     await changeView();
-    browser = await chromium.launch({ executablePath: CHROMIUM!, args: ['--no-sandbox'] });
+    browser = await launchBrowser();
     page = await browser.newPage();
   });
   afterAll(() => browser.close());
 
-  const look = () => lookAt(page, { timeout: 5000, signal: new AbortController().signal });
+  const look = () => lookAt(page, { timeout: 10_000, signal: new AbortController().signal });
 
-  /** Looks at a page, lets it change, and finds the thing of that name again. Tells what stands in its row then. */
-  async function findAfter(change: string, name: string, index = 0, recognition = new Recognition(), seconds = 0) {
+  /**
+   * Finds the first thing with this name again after the page has changed, `seconds` after she looked. Gives its place
+   * among those with the same name, or why it can't be used.
+   */
+  async function findAgain(name: string, change: string, seconds = 5, recognition = new Recognition()) {
     const seen = await look();
-    const thing = everyNode(seen.nodes).filter((node) => node.name === name)[index]!;
+    const { ref = '' } = everyNode(seen.nodes).find((node) => (node.name ?? node.text)?.startsWith(name))!;
     await page.evaluate(change);
-    const now = await look();
-    const found = recognition.find(thing.ref!, seen, { ...now, at: seen.at + seconds * 1000 });
+    const found = recognition.find(ref, seen, { ...(await look()), at: seen.at + seconds * 1000 });
     if ('obstacle' in found) return found.obstacle;
-    return page.locator(`aria-ref=${found.ref}`).evaluate((element) => element.id || element.dataset.id || 'found');
+    return page.locator(`aria-ref=${found.ref}`).evaluate((element, name) => {
+      const nameOf = (each: Element) => each.ariaLabel ?? each.textContent;
+      const all = [...document.querySelectorAll('button, a, input, span')];
+      return all.filter((each) => nameOf(each)!.startsWith(name)).indexOf(element);
+    }, name);
   }
 
-  const show = (html: string) => page.setContent(`<script>${HELPERS}</script>${html}`);
-
-  it.each(Object.keys(LISTS))('tells the entries of %s', async (kind) => {
-    const rows = (...titles: string[]) => titles.map(LISTS[kind]!).join('');
-    const list = (...titles: string[]) => {
-      const [tag] = kind === 'a table' ? ['tbody'] : ['ul'];
-      return show(`<h1>收件箱</h1><p>共 ${titles.length} 封</p>${tag === 'tbody' ? '<table>' : ''}<${tag} id="list">${rows(...titles)}</${tag}>`);
+  it.each(Object.keys(ENTRIES))('tells one of several %s from another that has taken its place', async (kind) => {
+    const entries = (titles: string) => [...titles].map(ENTRIES[kind]!).join('');
+    const changes = {
+      reuse: (titles: string) => `reuse(\`${entries(titles)}\`)`,
+      redraw: (titles: string) => `list.innerHTML = \`${entries(titles)}\``,
+      add: (titles: string) => `list.insertAdjacentHTML('afterbegin', \`${entries(titles)}\`)`,
     };
-    const filled = (...titles: string[]) => `fill(list, ${JSON.stringify(rows(...titles))})`;
-    const mark = `[...list.querySelectorAll('*')].forEach((each, i) => (each.dataset.id = i))`;
-    void mark;
-    await list('广告', '账单');
-    expect(await findAfter(filled('录取', '广告', '账单'), '删除'), 'new entry').toBe('changed');
-    await list('广告', '账单');
-    expect(await findAfter(filled('账单'), '删除'), 'removed entry').toBe('changed');
-    await list('广告');
-    expect(await findAfter(filled('录取'), '删除'), 'another only entry').toBe('changed');
-    await list('广告');
-    expect(await findAfter(filled('录取', '广告'), '删除'), 'second entry').toBe('changed');
-    await list('广告', '账单');
-    expect(await findAfter(filled('广告', '账单', '录取'), '删除'), 'at the end').toBe('found');
-    await list('广告', '账单');
-    expect(await findAfter(`list.insertAdjacentHTML('afterbegin', ${JSON.stringify(rows('录取'))})`, '删除'), 'kept').toBe('found');
-    await list('广告', '账单');
-    expect(await findAfter(`list.innerHTML = ${JSON.stringify(rows('录取', '广告', '账单'))}`, '删除'), 'drawn anew').toBe('found');
+    const cases = [
+      ['甲乙', 'reuse', '丙甲乙', 'changed'],
+      ['甲乙', 'reuse', '乙', 'changed'],
+      ['甲', 'reuse', '丙', 'changed'],
+      ['甲', 'reuse', '丙甲', 'changed'],
+      ['甲乙', 'reuse', '甲乙丙', 0],
+      ['甲乙', 'add', '丙', 1],
+      ['甲', 'add', '丙', 1],
+      ['甲乙', 'redraw', '丙甲乙', 1],
+      ['甲乙', 'redraw', '乙丙', 'gone'],
+      ['甲甲', 'redraw', '甲', 'gone'],
+    ] as const;
+    for (const [before, change, after, expected] of cases) {
+      const list = kind.startsWith('rows') ? '<table><tbody id="list">' : '<div id="list">';
+      await page.setContent(
+        `<script>${REUSE}</script><h1>信</h1><p>共 ${before.length} 封</p>${list}${entries(before)}`,
+      );
+      expect(await findAgain('删除', changes[change](after)), `${before} ${change} ${after}`).toBe(expected);
+    }
+  });
+
+  it.each([
+    // What the user has filled in is no other row, nor is what has come in addition.
+    ['购买', '<li>龙井 <input id="x" aria-label="数量"><button>购买</button>', "x.value = '3'", 0],
+    [
+      '购买',
+      '<li>龙井 <button>-</button><span id="x">1</span><button>+</button><button>购买</button>',
+      "x.textContent = '2'",
+      0,
+    ],
+    ['记住', '<li>登录 <input type="checkbox" id="x" aria-label="记住">', 'x.checked = true', 0],
+    [
+      '发送',
+      '<div id="x"><p>在吗</p><p>在</p></div><div><textarea></textarea><button>发送</button></div>',
+      "x.append('好的')",
+      0,
+    ],
+    ['提交', '<p id="x">旧</p><button>提交</button><p>新</p>', "x.nextSibling.nextSibling.textContent = '更新'", 0],
+    // Time passes.
+    ['抢购', '<li>龙井 剩 <b id="x">00:12:33</b> <button>抢购</button>', "x.textContent = '00:12:28'", 0],
+    ['抢购', '<li>龙井 <button id="x">抢购 01:01</button>', "x.textContent = '抢购 00:56'", 0],
+    ['回复', '<li>小明 <i id="x">刚刚</i> <button>回复</button>', "x.textContent = '1 分钟前'", 0],
+    ['预约', '<li>王医生 <i id="x">09:00</i> <button>预约</button>', "x.textContent = '10:00'", 'changed'],
+    // Words that are close, though in no list.
+    ['付款', '<p>合计 <b id="x">¥35</b></p><button>付款</button>', "x.textContent = '¥350'", 'changed'],
+    [
+      '确定',
+      '<div role="dialog"><p id="x">删除广告？</p><button>确定</button></div>',
+      "x.textContent = '删除账单？'",
+      'changed',
+    ],
+  ])('finds %s in %s after %s', async (name, html, change, expected) => {
+    await page.setContent(html);
+    expect(await findAgain(name, change)).toBe(expected);
+  });
+
+  it('lets her use a thing beside which something changes all the time, once she has looked again', async () => {
+    const row = (name: string) => `<li>${name} <b>1.0</b> <button>买入</button></li>`;
+    const recognition = new Recognition();
+    const tick = (text: string) =>
+      findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
+    await page.setContent(row('甲') + row('乙'));
+    expect(await tick('1.1')).toBe('changed');
+    expect(await tick('1.2')).toBe(0);
+    expect(await tick('1.3')).toBe(0);
+    // Another one's number isn't known to change.
+    await page.setContent(row('丙') + row('乙'));
+    expect(await tick('1.1')).toBe('changed');
+  });
+
+  it('lets her use the only thing of its kind beside words that change all the time', async () => {
+    const recognition = new Recognition();
+    await page.setContent('<p><b>公告</b> <button>买入</button></p>');
+    const tick = (text: string) =>
+      findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
+    expect([await tick('休市'), await tick('开市'), await tick('涨停')]).toEqual(['changed', 'changed', 0]);
+  });
+
+  it('tells equal entries by the list that they are in', async () => {
+    const lists = (names: string) =>
+      [...names]
+        .map(
+          (name) => `<div><h3>${name}</h3><ul><li>周一 <button>预约</button><li>周二 <button>预约</button></ul></div>`,
+        )
+        .join('');
+    await page.setContent(`<script>${REUSE}</script><div id="list">${lists('甲乙')}`);
+    expect(await findAgain('预约', `reuse(\`${lists('丙甲乙')}\`)`)).toBe('changed');
+    expect(await findAgain('预约', `list.innerHTML = \`${lists('甲丙乙')}\``)).toBe(2);
+  });
+
+  it('never takes the number of the next row for one that changes', async () => {
+    const orders = (...numbers: number[]) =>
+      numbers.map((number) => `<li>订单 ${number} <button>取消</button></li>`).join('');
+    await page.setContent(`<script>${REUSE}</script><ul id="list">${orders(1, 2, 3, 4, 5)}`);
+    const recognition = new Recognition();
+    const found = [];
+    for (const next of [orders(2, 3, 4, 5), orders(3, 4, 5), orders(4, 5)])
+      found.push(await findAgain('取消', `reuse(\`${next}\`)`, 5, recognition));
+    expect(found).toEqual(['changed', 'changed', 'changed']);
   });
 });

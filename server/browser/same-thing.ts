@@ -181,7 +181,10 @@ class Tree {
       }
       if (i < row) words.row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
       else if (max === FEW && isTold) break;
-      else words.before.push(...textsOf(ahead).reverse(), ...(max === FEW ? [] : textsOf(behind)));
+      else {
+        words.before.push(...textsOf(ahead).reverse());
+        if (max > FEW || words.before.length === 0) words.before.push(...textsOf(behind));
+      }
       if (words.before.length >= max) break;
     }
     words.before.splice(max);
