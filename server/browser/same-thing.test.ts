@@ -44,19 +44,18 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
   afterAll(() => browser.close());
 
-  const look = () => lookAt(page, { timeout: 10_000, signal: new AbortController().signal });
-
   /**
    * Finds the first thing with this name again after the page has changed, `seconds` after she looked. Gives its place
-   * among those with the same name, or why it can't be used.
+   * among those with the same name, null if it can't be used.
    */
   async function findAgain(name: string, change: string, seconds = 5, recognition = new Recognition()) {
-    const seen = await look();
-    const { ref = '' } = everyNode(seen.nodes).find((node) => (node.name ?? node.text)?.startsWith(name))!;
+    const limits = { timeout: 10_000, signal: new AbortController().signal };
+    const { nodes, at } = await lookAt(page, limits);
+    const { ref = '' } = everyNode(nodes).find((node) => (node.name ?? node.text)?.startsWith(name))!;
     await page.evaluate(change);
-    const found = recognition.find(ref, seen, { ...(await look()), at: seen.at + seconds * 1000 });
-    if ('obstacle' in found) return found.obstacle;
-    return page.locator(`aria-ref=${found.ref}`).evaluate((element, name) => {
+    const found = await recognition.find(page, { ref, look: { nodes, at: at - seconds * 1000 } }, limits);
+    if (!found) return null;
+    return page.locator(`aria-ref=${found}`).evaluate((element, name) => {
       const nameOf = (each: Element) => each.ariaLabel ?? each.textContent;
       const all = [...document.querySelectorAll('button, a, input, span')];
       return all.filter((each) => nameOf(each)!.startsWith(name)).indexOf(element);
@@ -71,16 +70,16 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       add: (titles: string) => `list.insertAdjacentHTML('afterbegin', \`${entries(titles)}\`)`,
     };
     const cases = [
-      ['甲乙', 'reuse', '丙甲乙', 'changed'],
-      ['甲乙', 'reuse', '乙', 'changed'],
-      ['甲', 'reuse', '丙', 'changed'],
-      ['甲', 'reuse', '丙甲', 'changed'],
+      ['甲乙', 'reuse', '丙甲乙', null],
+      ['甲乙', 'reuse', '乙', null],
+      ['甲', 'reuse', '丙', null],
+      ['甲', 'reuse', '丙甲', null],
       ['甲乙', 'reuse', '甲乙丙', 0],
       ['甲乙', 'add', '丙', 1],
       ['甲', 'add', '丙', 1],
       ['甲乙', 'redraw', '丙甲乙', 1],
-      ['甲乙', 'redraw', '乙丙', 'gone'],
-      ['甲甲', 'redraw', '甲', 'gone'],
+      ['甲乙', 'redraw', '乙丙', null],
+      ['甲甲', 'redraw', '甲', null],
     ] as const;
     for (const [before, change, after, expected] of cases) {
       const list = kind.startsWith('rows') ? '<table><tbody id="list">' : '<div id="list">';
@@ -112,14 +111,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     ['抢购', '<li>龙井 剩 <b id="x">00:12:33</b> <button>抢购</button>', "x.textContent = '00:12:28'", 0],
     ['抢购', '<li>龙井 <button id="x">抢购 01:01</button>', "x.textContent = '抢购 00:56'", 0],
     ['回复', '<li>小明 <i id="x">刚刚</i> <button>回复</button>', "x.textContent = '1 分钟前'", 0],
-    ['预约', '<li>王医生 <i id="x">09:00</i> <button>预约</button>', "x.textContent = '10:00'", 'changed'],
+    ['预约', '<li>王医生 <i id="x">09:00</i> <button>预约</button>', "x.textContent = '10:00'", null],
     // Words that are close, though in no list.
-    ['付款', '<p>合计 <b id="x">¥35</b></p><button>付款</button>', "x.textContent = '¥350'", 'changed'],
+    ['付款', '<p>合计 <b id="x">¥35</b></p><button>付款</button>', "x.textContent = '¥350'", null],
     [
       '确定',
       '<div role="dialog"><p id="x">删除广告？</p><button>确定</button></div>',
       "x.textContent = '删除账单？'",
-      'changed',
+      null,
     ],
   ])('finds %s in %s after %s', async (name, html, change, expected) => {
     await page.setContent(html);
@@ -132,12 +131,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     const tick = (text: string) =>
       findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
     await page.setContent(row('甲') + row('乙'));
-    expect(await tick('1.1')).toBe('changed');
+    expect(await tick('1.1')).toBe(null);
     expect(await tick('1.2')).toBe(0);
     expect(await tick('1.3')).toBe(0);
     // Another one's number isn't known to change.
     await page.setContent(row('丙') + row('乙'));
-    expect(await tick('1.1')).toBe('changed');
+    expect(await tick('1.1')).toBe(null);
   });
 
   it('lets her use the only thing of its kind beside words that change all the time', async () => {
@@ -145,7 +144,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.setContent('<p><b>公告</b> <button>买入</button></p>');
     const tick = (text: string) =>
       findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
-    expect([await tick('休市'), await tick('开市'), await tick('涨停')]).toEqual(['changed', 'changed', 0]);
+    expect([await tick('休市'), await tick('开市'), await tick('涨停')]).toEqual([null, null, 0]);
   });
 
   it('tells equal entries by the list that they are in', async () => {
@@ -156,7 +155,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
         )
         .join('');
     await page.setContent(`<script>${REUSE}</script><div id="list">${lists('甲乙')}`);
-    expect(await findAgain('预约', `reuse(\`${lists('丙甲乙')}\`)`)).toBe('changed');
+    expect(await findAgain('预约', `reuse(\`${lists('丙甲乙')}\`)`)).toBe(null);
     expect(await findAgain('预约', `list.innerHTML = \`${lists('甲丙乙')}\``)).toBe(2);
   });
 
@@ -168,6 +167,6 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     const found = [];
     for (const next of [orders(2, 3, 4, 5), orders(3, 4, 5), orders(4, 5)])
       found.push(await findAgain('取消', `reuse(\`${next}\`)`, 5, recognition));
-    expect(found).toEqual(['changed', 'changed', 'changed']);
+    expect(found).toEqual([null, null, null]);
   });
 });

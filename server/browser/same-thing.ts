@@ -3,17 +3,20 @@
  * into a list, the button that the browser knows by the same name may stand in another row. So the words around a thing
  * tell which one it is.
  */
+import type { Page } from 'playwright-core';
+import type { Look, Thing } from './page-text.ts';
 import { changedNumbers, withoutNumbers } from './running-text.ts';
+import { lookAt } from './snapshot.ts';
 import { type Content, type Node, plain } from './tree.ts';
+import { EDITOR } from './view/marks.ts';
 
-/** What a page showed at a time, in milliseconds. */
-export interface Look {
-  nodes: readonly Node[];
-  at: number;
+interface Limits {
+  timeout: number;
+  signal: AbortSignal;
 }
 
 /** What has been filled in doesn't tell one thing from another. */
-const FIELD = /^(textbox|searchbox|combobox|listbox|spinbutton|slider|checkbox|radio|switch|marquee)$/;
+const FIELD = new RegExp(`^(textbox|searchbox|combobox|listbox|spinbutton|slider|checkbox|radio|switch|${EDITOR})$`);
 /** The names of buttons that count up or down. The number between them is filled in, too. */
 const STEPPER = /^(.?|[减增加].*|minus|plus|(de|in)crease.*)$/i;
 /** Boxes that hold one entry, also where there is no other. */
@@ -21,10 +24,11 @@ const ENTRY = /^(row|listitem|article|dialog|alertdialog)$/;
 
 /** How many texts in front of a thing tell which one it is, where no row does. */
 const FEW = 5;
-/** How many are searched for those. */
+/** Among how many those are searched. */
 const MANY = 50;
 
 export class Recognition {
+  readonly #trees = new WeakMap<Look, Tree>();
   /**
    * Numbers beside a thing that have changed while she was about to use it, such as a price. They may go on changing, or
    * she would never get to it.
@@ -33,45 +37,61 @@ export class Recognition {
   /** How often in a row she had to look again. */
   #refusals = 0;
 
-  /** Returns the browser's name for the thing that had the name `ref` when she looked, or why it can't be used. */
-  find(ref: string, seen: Look, now: Look): { ref: string } | { obstacle: 'gone' | 'changed' } {
-    const [before, after] = [new Tree(seen.nodes), new Tree(now.nodes)];
-    const thing = before.withRef(ref);
-    if (!thing) return { obstacle: 'gone' };
-    const own = after.withRef(ref);
-    const found = this.#find(thing, own, before, after, (now.at - seen.at) / 1000);
+  /** The browser's name for a thing that she has read; null if it is gone, or has become another one. */
+  async find(page: Page, { ref, look }: Thing, limits: Limits): Promise<string | null> {
+    const before = this.#trees.get(look) ?? new Tree(look);
+    this.#trees.set(look, before);
+    const thing = before.withRef(ref)!;
+    const found = (await isUntouched(page, before, thing, limits))
+      ? thing
+      : this.#findIn(new Tree(await lookAt(page, limits)), thing, before);
     this.#refusals = found ? 0 : this.#refusals + 1;
-    return found ? { ref: found.ref! } : { obstacle: own ? 'changed' : 'gone' };
+    return found?.ref ?? null;
   }
 
-  #find(thing: Node, own: Node | undefined, before: Tree, after: Tree, seconds: number): Node | undefined {
-    const wanted = before.around(thing, FEW);
-    const changes = (node: Node) => changesIn(wanted, after.around(node, MANY), seconds);
+  #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {
+    const seconds = (after.at - before.at) / 1000;
+    const wanted = before.wordsFor(thing);
+    const changes = (node: Node) => changesIn(wanted, after.wordsAround(node), seconds);
+    const own = after.withRef(thing.ref!);
     const ownChanges = own && changes(own);
     if (ownChanges?.length === 0) return own;
 
+    /** Whether she has seen these words beside another thing of the kind. */
+    const wereElsewhere = (words: Words) =>
+      before
+        .alike(thing)
+        .some((node) => node !== thing && changesIn(before.wordsFor(node), words, seconds)?.length === 0);
     const alike = after.alike(thing).filter((node) => node !== own);
-    const isOther = (words: Words) => (node: Node) =>
-      node !== thing && changesIn(before.around(node, FEW), words, seconds)?.length === 0;
-    const equal = alike.filter((node) => changes(node)?.length === 0);
-    if (equal.length > 0) {
-      // The element was replaced, or its row has moved to another one.
-      const [only, ...others] = equal;
-      const isCertain = others.length === 0 && !before.alike(thing).some(isOther(after.around(only!, MANY)));
-      return isCertain && (!own || this.#refusals > 0) ? only : undefined;
+    const [equal, ...others] = alike.filter((node) => changes(node)?.length === 0);
+    if (equal) {
+      // Its element was replaced, or the whole list has moved on.
+      const isCertain = others.length === 0 && !wereElsewhere(after.wordsAround(equal));
+      return isCertain && (!own || this.#refusals > 0) ? equal : undefined;
     }
     const isRestless = (each: string[] | null) => each?.every((change) => this.#restless.has(change)) === true;
     if (!own) {
-      const [only, ...others] = alike.filter((node) => isRestless(changes(node)));
-      return others.length === 0 ? only : undefined;
+      const [only, ...more] = alike.filter((node) => isRestless(changes(node)));
+      return more.length === 0 ? only : undefined;
     }
-    // The number may also be that of the next row.
-    if (before.alike(thing).some(isOther(after.around(own, MANY)))) return undefined;
+    if (wereElsewhere(after.wordsAround(own))) return undefined;
     if (isRestless(ownChanges!)) return own;
     for (const change of ownChanges ?? []) this.#restless.add(change);
     // Some pages write new words beside their only button all the time.
-    return this.#refusals > 1 && after.alike(thing).length === 1 ? own : undefined;
+    return this.#refusals > 1 && alike.length === 0 ? own : undefined;
   }
+}
+
+/** Whether all is as before around a thing. That takes a fraction of the time that a large page takes to read. */
+async function isUntouched(page: Page, before: Tree, thing: Node, limits: Limits): Promise<boolean> {
+  const { box } = before.wordsFor(thing);
+  if (!box.ref) return false;
+  const read = page.locator(`aria-ref=${box.ref}`).ariaSnapshotJSON({ mode: 'ai', ...limits });
+  const at = Date.now();
+  const now = new Tree({ nodes: (await read.catch(() => [])) as unknown as Node[], at });
+  const [texts, others] = [textsOf([box]), textsOf(now.nodes)];
+  const isSame = (text: string, i: number) => changedNumbers(text, others[i]!, (at - before.at) / 1000)?.length === 0;
+  return now.withRef(thing.ref!) !== undefined && texts.length === others.length && texts.every(isSame);
 }
 
 /** The words that tell a thing from others. */
@@ -81,9 +101,11 @@ interface Words {
   row: string[];
   /** Those in front of the row. */
   before: string[];
+  /** The box that holds them all. */
+  box: Node;
 }
 
-/** Which numbers have changed in these words; null if others have. What a page has added doesn't count. */
+/** Which of the wanted numbers have changed; null if other words have. What a page has added doesn't count. */
 function changesIn(wanted: Words, now: Words, seconds: number): string[] | null {
   const hasRows = wanted.row.length > 0 && now.row.length > 0;
   const pairs = hasRows
@@ -94,7 +116,7 @@ function changesIn(wanted: Words, now: Words, seconds: number): string[] | null 
           [...now.row, ...now.before],
         ] as const,
       ];
-  const place = withoutNumbers(JSON.stringify(wanted));
+  const place = withoutNumbers([wanted.own, ...wanted.row, ...wanted.before].join('\n'));
   const changes: string[] = [];
   for (const [texts, others] of [[[wanted.own], [now.own]] as const, ...pairs]) {
     let next = 0;
@@ -103,24 +125,26 @@ function changesIn(wanted: Words, now: Words, seconds: number): string[] | null 
       const same = differences.findIndex((each) => each?.length === 0);
       const found = same >= 0 ? same : differences.findIndex((each) => each !== null);
       if (found < 0) return null;
-      changes.push(...differences[found]!.map((number) => `${place} ${withoutNumbers(text)} ${number}`));
+      changes.push(...differences[found]!.map((number) => `${place}\n${withoutNumbers(text)} ${number}`));
       next += found + 1;
     }
   }
   return changes;
 }
 
-/** A page's nodes with the boxes around them. */
+/** What a page showed at a time, with the boxes around each node. */
 class Tree {
-  readonly #root: Node;
+  readonly nodes: readonly Node[];
+  readonly at: number;
   readonly #places = new Map<Node, { box: Node; index: number }>();
   readonly #refs = new Map<string, Node>();
-  /** The things of each kind, and how many lie in each box. */
-  readonly #kinds = new Map<string, { nodes: Node[]; counts: Map<Node, number> }>();
+  /** The things of each kind, and how many of them lie in each box. */
+  readonly #kinds = new Map<string, { all: Node[]; counts: Map<Node, number> }>();
 
-  constructor(nodes: readonly Node[]) {
-    this.#root = { role: 'fragment', children: [...nodes] };
-    this.#enter(this.#root);
+  constructor({ nodes, at }: Look) {
+    this.nodes = nodes;
+    this.at = at;
+    this.#enter({ role: 'fragment', children: [...nodes] });
   }
 
   #enter(box: Node) {
@@ -134,73 +158,83 @@ class Tree {
 
   withRef = (ref: string) => this.#refs.get(ref);
 
-  /** The things with the same role and name. Their numbers may differ. */
-  alike = (thing: Node) => this.#kind(thing).nodes;
+  /** The things with the same role and name, this one among them. Numbers in their names may differ. */
+  alike = (thing: Node) => this.#kind(thing).all;
 
   #kind(thing: Node) {
     const kind = kindOf(thing);
     const known = this.#kinds.get(kind);
     if (known) return known;
-    const nodes = [...this.#refs.values()].filter((node) => kindOf(node) === kind);
+    const all = [...this.#refs.values()].filter((node) => kindOf(node) === kind);
     const counts = new Map<Node, number>();
-    for (const node of nodes)
+    for (const node of all)
       for (let box: Node | undefined = node; box; box = this.#places.get(box)?.box)
         counts.set(box, (counts.get(box) ?? 0) + 1);
-    const found = { nodes, counts };
+    const found = { all, counts };
     this.#kinds.set(kind, found);
     return found;
   }
 
-  /** The words around a thing, with at most `max` from outside its row. */
-  around(thing: Node, max: number): Words {
-    const { nodes, counts } = this.#kind(thing);
-    const countIn = (content: Content) => (typeof content === 'string' ? 0 : (counts.get(content) ?? 0));
-    const words: Words = { own: textsOf([thing], true).join(' '), row: [], before: [] };
+  /** The words by which a thing can be found again. */
+  wordsFor = (thing: Node) => this.#words(thing, true);
 
+  /** All words among which those of a thing may be. */
+  wordsAround = (thing: Node) => this.#words(thing, false);
+
+  #words(thing: Node, isShort: boolean): Words {
+    const { all, counts } = this.#kind(thing);
+    const countIn = (content: Content) => (typeof content === 'string' ? 0 : (counts.get(content) ?? 0));
     const path = [thing];
     for (let place; (place = this.#places.get(path.at(-1)!));) path.push(place.box);
     // A row has others beside it, or is one by its role.
-    const row =
-      nodes.length > 1
-        ? path.findLastIndex((box) => countIn(box) < nodes.length)
+    const end =
+      all.length > 1
+        ? path.findLastIndex((box) => countIn(box) < all.length)
         : path.findIndex((box) => ENTRY.test(box.role) && textsOf([box]).length > textsOf([thing]).length);
-    for (const [i, box] of path.slice(1).entries()) {
-      const node = path[i]!;
+
+    const row: string[] = [];
+    const before: string[] = [];
+    const max = isShort ? FEW : MANY;
+    let level = 0;
+    for (; level < path.length - 1 && before.length < max; level++) {
+      const [node, box] = [path[level]!, path[level + 1]!];
       const siblings = box.children!;
       const { index } = this.#places.get(node)!;
       let ahead = siblings.slice(0, index);
       let behind = siblings.slice(index + 1);
-      let isTold = i === row;
+      let isTold = level === end;
       if (countIn(box) > countIn(node)) {
         const last = ahead.findLastIndex(countIn);
         const neighbour = ahead[last] ?? behind.find(countIn)!;
-        isTold = textsOf([node], true).join() !== textsOf([neighbour], true).join();
-        // Where the words stand beside the things without a box for each row, those since the last one belong here.
+        isTold = textsOf([node]).join() !== textsOf([neighbour]).join();
+        // Without a box for each row, the words since the last thing of the kind belong to this one.
         ahead = isTold ? siblings.slice(0, Math.min(index, siblings.findIndex(countIn))) : ahead.slice(last + 1);
         behind = [];
       }
-      if (i < row) words.row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
-      else if (max === FEW && isTold) break;
+      if (level < end) row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
+      else if (isShort && isTold) break;
       else {
-        words.before.push(...textsOf(ahead).reverse());
-        if (max > FEW || words.before.length === 0) words.before.push(...textsOf(behind));
+        before.push(...textsOf(isShort ? ahead.filter(isNoButton) : ahead).reverse());
+        if (!isShort || before.length === 0) before.push(...textsOf(behind));
       }
-      if (words.before.length >= max) break;
     }
-    words.before.splice(max);
-    return words;
+    return { own: thing.name || textsOf([thing]).join(' '), row, before: before.slice(0, max), box: path[level]! };
   }
 }
+
+const isNoButton = (content: Content) => typeof content === 'string' || content.role !== 'button';
 
 const kindOf = ({ role, name = '', text = '', children }: Node) =>
   withoutNumbers(`${role} ${name || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);
 
 /** The texts in these contents, without what was filled in. */
-function textsOf(contents: readonly Content[], isWhole = false): string[] {
+function textsOf(contents: readonly Content[]): string[] {
   return contents.flatMap((each, i) => {
-    if (typeof each !== 'string' && FIELD.test(each.role)) return isWhole && each.name ? [each.name] : [];
-    const inside = typeof each === 'string' ? [] : textsOf(each.children ?? [], isWhole);
-    if (inside.length > 0) return inside;
+    if (typeof each !== 'string') {
+      if (FIELD.test(each.role)) return [];
+      const inside = textsOf(each.children ?? []);
+      if (inside.length > 0) return inside;
+    }
     const text = plain(typeof each === 'string' ? each : each.name || each.text || '');
     return !text || (/^\d+$/.test(text) && isStepper(contents[i - 1]) && isStepper(contents[i + 1])) ? [] : [text];
   });

@@ -1,8 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { reach } from './view/index.ts';
-import { type Line, type Thing, writeDown } from './page-text.ts';
-import type { Look } from './same-thing.ts';
+import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { within } from './within.ts';
 
@@ -27,7 +26,6 @@ interface Snapshot {
   text: string;
   /** What she can use there, by its number. */
   things: Thing[];
-  look: Look;
 }
 
 interface Limits {
@@ -37,20 +35,19 @@ interface Limits {
 
 /** What a page shows now. `failureIn` tells why an embedded page hasn't opened. */
 export async function takeSnapshot(page: Page, failureIn: (frame: Frame) => string, limits: Limits): Promise<Snapshot> {
-  const look = await lookAt(page, limits);
-  const { nodes } = look;
+  const frames = await readableFrames(page);
+  const nodes = await treeOf(page, frames.length === page.frames().length, limits);
   const failures = await failuresIn(page, nodes, failureIn, limits);
   const { lines, things } = writeDown(nodes, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
-  return { text: head + fitted(lines, MAX_MATERIAL - head.length), things, look };
+  return { text: head + fitted(lines, MAX_MATERIAL - head.length), things };
 }
 
-/** The page's tree as it is now. */
+/** The page as it is now, without any text for the model. */
 export async function lookAt(page: Page, limits: Limits): Promise<Look> {
   const frames = await readableFrames(page);
-  const at = Date.now();
-  return { nodes: await treeOf(page, frames.length === page.frames().length, limits), at };
+  return { nodes: await treeOf(page, frames.length === page.frames().length, limits), at: Date.now() };
 }
 
 /**

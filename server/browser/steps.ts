@@ -6,8 +6,8 @@ import type * as work from './executable.ts';
 import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
-import { type Look, Recognition } from './same-thing.ts';
-import { lookAt, takeSnapshot } from './snapshot.ts';
+import { Recognition } from './same-thing.ts';
+import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
@@ -50,7 +50,7 @@ export class BrowserSteps {
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
   /** The page of the last snapshot, and its things by their number. */
-  #seen: { page: Page; url: string; things: readonly Thing[]; look: Look } | null = null;
+  #seen: { page: Page; url: string; things: readonly Thing[] } | null = null;
   readonly #recognition = new Recognition();
 
   constructor(setting: BrowserSetting) {
@@ -154,23 +154,17 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const thing = await this.#find(page, ref, signal);
+    const known = this.#seen?.things[Number(ref) - 1];
+    if (!known || this.#seen?.page !== page) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
-    const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
+    const find = async () => {
+      const found = await this.#recognition.find(page, known, options);
+      if (!found) throw new Refused(409, 'NO_SUCH_THING', missing(ref, true));
+      return found;
+    };
+    const thing = page.locator(`aria-ref=${await find()}`);
+    const used = action === 'click' ? press(thing, options, find) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
-  }
-
-  /** The thing that has this number in the last snapshot, if it is still certain which one that is. */
-  async #find(page: Page, ref: string, signal: AbortSignal): Promise<Locator> {
-    const seen = this.#seen;
-    const known = seen?.things[Number(ref) - 1];
-    if (!known || seen?.page !== page) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
-    const now = await lookAt(page, { timeout: READ_MS, signal });
-    const found = this.#recognition.find(known.ref, seen.look, now);
-    if ('ref' in found) return page.locator(`aria-ref=${found.ref}`);
-    throw found.obstacle === 'gone'
-      ? new Refused(409, 'NO_SUCH_THING', missing(ref, true))
-      : new Refused(409, 'THING_CHANGED', changed(ref));
   }
 
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
@@ -195,7 +189,7 @@ export class BrowserSteps {
     });
     // Meanwhile, the page may have led on by itself.
     if (open.failure(page)) return this.#report(open, signal);
-    this.#seen = { page, url: page.url(), things: snapshot.things, look: snapshot.look };
+    this.#seen = { page, url: page.url(), things: snapshot.things };
     return [...news, snapshot.text].join('\n\n');
   }
 }
@@ -257,11 +251,8 @@ async function enter(field: Locator, text: string, options: { timeout: number; s
 
 const missing = (ref: string, wasThere: boolean) =>
   wasThere
-    ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
+    ? `编号 ${ref} 那一项已经不在页面上了，或者它旁边的内容变了，所以没有动它。先重新看一次页面。`
     : `页面上没有编号 ${ref || '（没有给出）'}。先看页面，再用那里的编号。`;
-
-const changed = (ref: string) =>
-  `编号 ${ref} 那一项旁边的内容刚刚变了，可能已经不是原来那一项，所以没有动它。先重新看一次页面。`;
 
 /**
  * Ignores the error when the step has worked and the page has closed its own tab. Only the message's start is the
@@ -284,6 +275,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ];
 
 function explain(error: Error): never {
+  if (error instanceof Refused) throw error;
   const reason = REASONS.find(([pattern]) => pattern.test(error.message))?.[1] ?? '它没有反应';
   throw new Refused(409, 'NOT_DONE', `没有做成：${reason}。`);
 }
