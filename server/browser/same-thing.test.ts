@@ -1,6 +1,8 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { CHROMIUM, launchBrowser } from '../../test/browser.ts';
+import type { Thing } from './page-text.ts';
+import { press } from './press.ts';
 import { Recognition } from './same-thing.ts';
 import { lookAt } from './snapshot.ts';
 import { everyNode } from './tree.ts';
@@ -44,16 +46,23 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
   afterAll(() => browser.close());
 
+  const limits = { timeout: 10_000, signal: new AbortController().signal };
+
+  /** The first thing whose name begins so, as she reads it. */
+  async function read(name: string): Promise<Thing> {
+    const look = await lookAt(page, limits);
+    const { ref = '' } = everyNode(look.nodes).find((node) => (node.name ?? node.text)?.startsWith(name))!;
+    return { ref, look };
+  }
+
   /**
    * Finds the first thing with this name again after the page has changed, `seconds` after she looked. Gives its place
    * among those with the same name, null if it can't be used.
    */
   async function findAgain(name: string, change: string, seconds = 5, recognition = new Recognition()) {
-    const limits = { timeout: 10_000, signal: new AbortController().signal };
-    const { nodes, at } = await lookAt(page, limits);
-    const { ref = '' } = everyNode(nodes).find((node) => (node.name ?? node.text)?.startsWith(name))!;
+    const { ref, look } = await read(name);
     await page.evaluate(change);
-    const found = await recognition.find(page, { ref, look: { nodes, at: at - seconds * 1000 } }, limits);
+    const found = await recognition.find(page, { ref, look: { ...look, at: look.at - seconds * 1000 } }, limits);
     if (!found) return null;
     return page.locator(`aria-ref=${found}`).evaluate((element, name) => {
       const nameOf = (each: Element) => each.ariaLabel ?? each.textContent;
@@ -157,6 +166,17 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.setContent(`<script>${REUSE}</script><div id="list">${lists('甲乙')}`);
     expect(await findAgain('预约', `reuse(\`${lists('丙甲乙')}\`)`)).toBe(null);
     expect(await findAgain('预约', `list.innerHTML = \`${lists('甲丙乙')}\``)).toBe(2);
+  });
+
+  it('looks once more when a thing was covered for a while', async () => {
+    await page.setContent(`<li><b id="mail">广告</b> <button onclick="mail.append('已删除')">删除</button>
+      <div id="cover" style="position: fixed; inset: 0"></div>`);
+    const thing = await read('删除');
+    const confirm = async () => expect(await new Recognition().find(page, thing, limits)).toBe(thing.ref);
+    const pressed = press(page.locator(`aria-ref=${thing.ref}`), limits, confirm);
+    await page.evaluate("setTimeout(() => { mail.textContent = '录取'; cover.remove() }, 500)");
+    await expect(pressed).rejects.toThrow('null');
+    expect(await page.textContent('#mail')).toBe('录取');
   });
 
   it('never takes the number of the next row for one that changes', async () => {

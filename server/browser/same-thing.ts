@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core';
 import type { Look, Thing } from './page-text.ts';
 import { changedNumbers, withoutNumbers } from './running-text.ts';
 import { lookAt } from './snapshot.ts';
-import { type Content, type Node, plain } from './tree.ts';
+import { type Content, everyNode, type Node, plain } from './tree.ts';
 import { EDITOR } from './view/marks.ts';
 
 interface Limits {
@@ -21,6 +21,9 @@ const FIELD = new RegExp(`^(textbox|searchbox|combobox|listbox|spinbutton|slider
 const STEPPER = /^(.?|[减增加].*|minus|plus|(de|in)crease.*)$/i;
 /** Boxes that hold one entry, also where there is no other. */
 const ENTRY = /^(row|listitem|article|dialog|alertdialog)$/;
+
+/** The time to read a part of a page. An embedded page may never answer. */
+const GLANCE_MS = 1000;
 
 /** How many texts in front of a thing tell which one it is, where no row does. */
 const FEW = 5;
@@ -86,7 +89,7 @@ export class Recognition {
 async function isUntouched(page: Page, before: Tree, thing: Node, limits: Limits): Promise<boolean> {
   const { box } = before.wordsFor(thing);
   if (!box.ref) return false;
-  const read = page.locator(`aria-ref=${box.ref}`).ariaSnapshotJSON({ mode: 'ai', ...limits });
+  const read = page.locator(`aria-ref=${box.ref}`).ariaSnapshotJSON({ mode: 'ai', ...limits, timeout: GLANCE_MS });
   const at = Date.now();
   const now = new Tree({ nodes: (await read.catch(() => [])) as unknown as Node[], at });
   const [texts, others] = [textsOf([box]), textsOf(now.nodes)];
@@ -214,7 +217,7 @@ class Tree {
       if (level < end) row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
       else if (isShort && isTold) break;
       else {
-        before.push(...textsOf(isShort ? ahead.filter(isNoButton) : ahead).reverse());
+        before.push(...textsOf(isShort ? ahead.filter(tellsOthers) : ahead).reverse());
         if (!isShort || before.length === 0) before.push(...textsOf(behind));
       }
     }
@@ -222,7 +225,10 @@ class Tree {
   }
 }
 
-const isNoButton = (content: Content) => typeof content === 'string' || content.role !== 'button';
+/** Whether these words may tell what stands behind them. A button's name doesn't, and other entries have their own. */
+const tellsOthers = (content: Content) =>
+  typeof content === 'string' ||
+  (content.role !== 'button' && !everyNode([content]).some(({ role }) => ENTRY.test(role)));
 
 const kindOf = ({ role, name = '', text = '', children }: Node) =>
   withoutNumbers(`${role} ${name || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);
