@@ -32,6 +32,12 @@ export function changedNumbers(before: string, now: string, seconds: number): nu
   return words!.flatMap((each, i) => (each === others![i] ? [] : [i]));
 }
 
+/** Whether the only number in a text may be the seconds that are left. */
+export function hasCountedDown(before: string, now: string, seconds: number): boolean {
+  const [old, next] = [before, now].map((text) => Number(/^\D*(\d+)\D*$/.exec(text)?.[1]));
+  return withoutNumbers(before) === withoutNumbers(now) && next! < old! && old! - next! <= seconds + LATE_S;
+}
+
 export const withoutNumbers = (text: string) => text.replace(/\d+(?:[.,:]\d+)*/g, '#');
 
 /** Whether a time is what another has become after so many seconds. */

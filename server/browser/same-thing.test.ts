@@ -172,8 +172,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.setContent(`<li><b id="mail">广告</b> <button onclick="mail.append('已删除')">删除</button>
       <div id="cover" style="position: fixed; inset: 0"></div>`);
     const thing = await read('删除');
-    const confirm = async () => expect(await new Recognition().find(page, thing, limits)).toBe(thing.ref);
-    const pressed = press(page.locator(`aria-ref=${thing.ref}`), limits, confirm);
+    const element = page.locator(`aria-ref=${thing.ref}`);
+    const pressed = press(element, limits, async () => {
+      expect(await new Recognition().find(page, thing, limits)).toBe(thing.ref);
+      return element;
+    });
     await page.evaluate("setTimeout(() => { mail.textContent = '录取'; cover.remove() }, 500)");
     await expect(pressed).rejects.toThrow('null');
     expect(await page.textContent('#mail')).toBe('录取');

@@ -5,7 +5,7 @@
  */
 import type { Page } from 'playwright-core';
 import type { Look, Thing } from './page-text.ts';
-import { changedNumbers, withoutNumbers } from './running-text.ts';
+import { changedNumbers, hasCountedDown, withoutNumbers } from './running-text.ts';
 import { lookAt } from './snapshot.ts';
 import { type Content, everyNode, type Node, plain } from './tree.ts';
 import { EDITOR } from './view/marks.ts';
@@ -25,9 +25,10 @@ const ENTRY = /^(row|listitem|article|dialog|alertdialog)$/;
 /** The time to read a part of a page. An embedded page may never answer. */
 const GLANCE_MS = 1000;
 
-/** How many texts in front of a thing tell which one it is, where no row does. */
-const FEW = 5;
-/** Among how many those are searched. */
+/** What has words of its own around it. */
+const OTHERS = new RegExp(`${FIELD.source}|^(button|link|iframe)$|${ENTRY.source}`);
+
+/** Among how many texts outside its row those of a thing are searched. */
 const MANY = 50;
 
 export class Recognition {
@@ -55,7 +56,13 @@ export class Recognition {
   #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {
     const seconds = (after.at - before.at) / 1000;
     const wanted = before.wordsFor(thing);
-    const changes = (node: Node) => changesIn(wanted, after.wordsAround(node), seconds);
+    const isOnly = [before, after].every((tree) => tree.alike(thing).length === 1);
+    const changes = (node: Node) => {
+      const words = after.wordsAround(node);
+      // "跳过 30" counts down without saying what.
+      if (isOnly && hasCountedDown(wanted.own, words.own, seconds)) words.own = wanted.own;
+      return changesIn(wanted, words, seconds);
+    };
     const own = after.withRef(thing.ref!);
     const ownChanges = own && changes(own);
     if (ownChanges?.length === 0) return own;
@@ -102,8 +109,8 @@ interface Words {
   own: string;
   /** Those in its row, from near to far. */
   row: string[];
-  /** Those in front of the row. */
-  before: string[];
+  /** Those in front of it, where no row tells it. */
+  front: string[];
   /** The box that holds them all. */
   box: Node;
 }
@@ -112,14 +119,14 @@ interface Words {
 function changesIn(wanted: Words, now: Words, seconds: number): string[] | null {
   const hasRows = wanted.row.length > 0 && now.row.length > 0;
   const pairs = hasRows
-    ? [[wanted.row, now.row] as const, [wanted.before, now.before] as const]
+    ? [[wanted.row, now.row] as const, [wanted.front, now.front] as const]
     : [
         [
-          [...wanted.row, ...wanted.before],
-          [...now.row, ...now.before],
+          [...wanted.row, ...wanted.front],
+          [...now.row, ...now.front],
         ] as const,
       ];
-  const place = withoutNumbers([wanted.own, ...wanted.row, ...wanted.before].join('\n'));
+  const place = withoutNumbers([wanted.own, ...wanted.row, ...wanted.front].join('\n'));
   const changes: string[] = [];
   for (const [texts, others] of [[[wanted.own], [now.own]] as const, ...pairs]) {
     let next = 0;
@@ -181,7 +188,7 @@ class Tree {
   /** The words by which a thing can be found again. */
   wordsFor = (thing: Node) => this.#words(thing, true);
 
-  /** All words among which those of a thing may be. */
+  /** All words among which those may be. */
   wordsAround = (thing: Node) => this.#words(thing, false);
 
   #words(thing: Node, isShort: boolean): Words {
@@ -196,10 +203,9 @@ class Tree {
         : path.findIndex((box) => ENTRY.test(box.role) && textsOf([box]).length > textsOf([thing]).length);
 
     const row: string[] = [];
-    const before: string[] = [];
-    const max = isShort ? FEW : MANY;
+    const front: string[] = [];
     let level = 0;
-    for (; level < path.length - 1 && before.length < max; level++) {
+    for (let isOver = false; !isOver && level < path.length - 1; level++) {
       const [node, box] = [path[level]!, path[level + 1]!];
       const siblings = box.children!;
       const { index } = this.#places.get(node)!;
@@ -215,20 +221,34 @@ class Tree {
         behind = [];
       }
       if (level < end) row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
-      else if (isShort && isTold) break;
-      else {
-        before.push(...textsOf(isShort ? ahead.filter(tellsOthers) : ahead).reverse());
-        if (!isShort || before.length === 0) before.push(...textsOf(behind));
-      }
+      else if (!isShort) {
+        front.push(...textsOf(ahead).reverse(), ...textsOf(behind));
+        isOver = front.length >= MANY;
+      } else if (isTold) break;
+      else isOver = addFront(front, thing.role, ahead, behind);
     }
-    return { own: thing.name || textsOf([thing]).join(' '), row, before: before.slice(0, max), box: path[level]! };
+    return { own: thing.name || textsOf([thing]).join(' '), row, front, box: path[level]! };
   }
 }
 
-/** Whether these words may tell what stands behind them. A button's name doesn't, and other entries have their own. */
-const tellsOthers = (content: Content) =>
-  typeof content === 'string' ||
-  (content.role !== 'button' && !everyNode([content]).some(({ role }) => ENTRY.test(role)));
+/**
+ * Adds what tells a thing outside of any row: the text next to it, and the heading over that. Returns whether there can't
+ * be more.
+ */
+function addFront(front: string[], role: string, ahead: readonly Content[], behind: readonly Content[]): boolean {
+  for (const content of ahead.toReversed()) {
+    const nodes = everyNode([content]);
+    const others = nodes.filter((node) => OTHERS.test(node.role));
+    // Between a question and one of its answers are the others.
+    if (others.some((each) => each.role !== role)) return true;
+    const isHeading = nodes[0]?.role === 'heading';
+    if (others.length === 0 && (front.length === 0 || isHeading)) front.push(...textsOf([content]).reverse());
+    if (isHeading) return true;
+  }
+  // The label of a checkbox follows it.
+  if (front.length === 0) front.push(...textsOf(behind.slice(0, 1)));
+  return false;
+}
 
 const kindOf = ({ role, name = '', text = '', children }: Node) =>
   withoutNumbers(`${role} ${name || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);

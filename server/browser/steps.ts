@@ -160,9 +160,9 @@ export class BrowserSteps {
     const find = async () => {
       const found = await this.#recognition.find(page, known, options);
       if (!found) throw new Refused(409, 'NO_SUCH_THING', missing(ref, true));
-      return found;
+      return page.locator(`aria-ref=${found}`);
     };
-    const thing = page.locator(`aria-ref=${await find()}`);
+    const thing = await find();
     const used = action === 'click' ? press(thing, options, find) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
   }
