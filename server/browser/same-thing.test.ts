@@ -182,6 +182,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await page.textContent('#mail')).toBe('录取');
   });
 
+  it('finds an entry in a list that moves on all the time, once she has looked again', async () => {
+    const entries = (titles: string) => [...titles].map(ENTRIES.rows!).join('');
+    const recognition = new Recognition();
+    await page.setContent(`<script>${REUSE}</script><table><tbody id="list">${entries('甲乙')}`);
+    expect(await findAgain('删除', `reuse(\`${entries('丙甲乙')}\`)`, 5, recognition)).toBe(null);
+    expect(await findAgain('删除', `reuse(\`${entries('丁丙甲乙')}\`)`, 5, recognition)).toBe(1);
+  });
+
   it('never takes the number of the next row for one that changes', async () => {
     const orders = (...numbers: number[]) =>
       numbers.map((number) => `<li>订单 ${number} <button>取消</button></li>`).join('');

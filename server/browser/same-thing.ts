@@ -38,7 +38,7 @@ export class Recognition {
    * she would never get to it.
    */
   readonly #restless = new Set<string>();
-  /** How often in a row she had to look again. */
+  /** How often she had to look again since she last used something. */
   #refusals = 0;
 
   /** The browser's name for a thing that she has read; null if it is gone, or has become another one. */
@@ -49,8 +49,13 @@ export class Recognition {
     const found = (await isUntouched(page, before, thing, limits))
       ? thing
       : this.#findIn(new Tree(await lookAt(page, limits)), thing, before);
-    this.#refusals = found ? 0 : this.#refusals + 1;
+    if (!found) this.#refusals++;
     return found?.ref ?? null;
+  }
+
+  /** To be called once she has used what was found. */
+  noteUse() {
+    this.#refusals = 0;
   }
 
   #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {

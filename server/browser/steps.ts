@@ -165,6 +165,7 @@ export class BrowserSteps {
     const thing = await find();
     const used = action === 'click' ? press(thing, options, find) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
+    this.#recognition.noteUse();
   }
 
   /** What the model reads after a step. `error` is the browser's for an address that it hasn't opened. */
