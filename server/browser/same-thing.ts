@@ -68,7 +68,7 @@ export class Recognition {
       if (isOnly && hasCountedDown(wanted.own, words.own, seconds)) words.own = wanted.own;
       return changesIn(wanted, words, seconds);
     };
-    const own = after.withRef(thing.ref!);
+    const own = after.alike(thing).find((node) => node.ref === thing.ref);
     const ownChanges = own && changes(own);
     if (ownChanges?.length === 0) return own;
 
@@ -123,25 +123,18 @@ interface Words {
 /** Which of the wanted numbers have changed; null if other words have. What a page has added doesn't count. */
 function changesIn(wanted: Words, now: Words, seconds: number): string[] | null {
   const hasRows = wanted.row.length > 0 && now.row.length > 0;
-  const pairs = hasRows
-    ? [[wanted.row, now.row] as const, [wanted.front, now.front] as const]
-    : [
-        [
-          [...wanted.row, ...wanted.front],
-          [...now.row, ...now.front],
-        ] as const,
-      ];
-  const place = withoutNumbers([wanted.own, ...wanted.row, ...wanted.front].join('\n'));
+  const partsOf = ({ own, row, front }: Words) => (hasRows ? [[own], row, front] : [[own], [...row, ...front]]);
+  const place = withoutNumbers(partsOf(wanted).flat().join('\n'));
   const changes: string[] = [];
-  for (const [texts, others] of [[[wanted.own], [now.own]] as const, ...pairs]) {
-    let next = 0;
+  for (const [part, texts] of partsOf(wanted).entries()) {
+    let others = partsOf(now)[part]!;
     for (const text of texts) {
-      const differences = others.slice(next).map((other) => changedNumbers(text, other, seconds));
+      const differences = others.map((other) => changedNumbers(text, other, seconds));
       const same = differences.findIndex((each) => each?.length === 0);
       const found = same >= 0 ? same : differences.findIndex((each) => each !== null);
       if (found < 0) return null;
       changes.push(...differences[found]!.map((number) => `${place}\n${withoutNumbers(text)} ${number}`));
-      next += found + 1;
+      others = others.slice(found + 1);
     }
   }
   return changes;
@@ -154,7 +147,7 @@ class Tree {
   readonly #places = new Map<Node, { box: Node; index: number }>();
   readonly #refs = new Map<string, Node>();
   /** The things of each kind, and how many of them lie in each box. */
-  readonly #kinds = new Map<string, { all: Node[]; counts: Map<Node, number> }>();
+  readonly #kinds = new Map<string, { all: Node[]; counts: Map<Content, number> }>();
 
   constructor({ nodes, at }: Look) {
     this.nodes = nodes;
@@ -181,7 +174,7 @@ class Tree {
     const known = this.#kinds.get(kind);
     if (known) return known;
     const all = [...this.#refs.values()].filter((node) => kindOf(node) === kind);
-    const counts = new Map<Node, number>();
+    const counts = new Map<Content, number>();
     for (const node of all)
       for (let box: Node | undefined = node; box; box = this.#places.get(box)?.box)
         counts.set(box, (counts.get(box) ?? 0) + 1);
@@ -198,41 +191,46 @@ class Tree {
 
   #words(thing: Node, isShort: boolean): Words {
     const { all, counts } = this.#kind(thing);
-    const countIn = (content: Content) => (typeof content === 'string' ? 0 : (counts.get(content) ?? 0));
     const path = [thing];
-    for (let place; (place = this.#places.get(path.at(-1)!));) path.push(place.box);
+    for (let place = this.#places.get(thing); place; place = this.#places.get(place.box)) path.push(place.box);
     // A row has others beside it, or is one by its role.
     const end =
       all.length > 1
-        ? path.findLastIndex((box) => countIn(box) < all.length)
+        ? path.findLastIndex((box) => counts.get(box)! < all.length)
         : path.findIndex((box) => ENTRY.test(box.role) && textsOf([box]).length > textsOf([thing]).length);
 
     const row: string[] = [];
     const front: string[] = [];
     let level = 0;
     for (let isOver = false; !isOver && level < path.length - 1; level++) {
-      const [node, box] = [path[level]!, path[level + 1]!];
-      const siblings = box.children!;
-      const { index } = this.#places.get(node)!;
-      let ahead = siblings.slice(0, index);
-      let behind = siblings.slice(index + 1);
-      let isTold = level === end;
-      if (countIn(box) > countIn(node)) {
-        const last = ahead.findLastIndex(countIn);
-        const neighbour = ahead[last] ?? behind.find(countIn)!;
-        isTold = textsOf([node]).join() !== textsOf([neighbour]).join();
-        // Without a box for each row, the words since the last thing of the kind belong to this one.
-        ahead = isTold ? siblings.slice(0, Math.min(index, siblings.findIndex(countIn))) : ahead.slice(last + 1);
-        behind = [];
-      }
+      const { ahead, behind, isTold } = this.#beside(path[level]!, counts);
       if (level < end) row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
       else if (!isShort) {
         front.push(...textsOf(ahead).reverse(), ...textsOf(behind));
         isOver = front.length >= MANY;
-      } else if (isTold) break;
+      } else if (isTold ?? level === end) break;
       else isOver = addFront(front, thing.role, ahead, behind);
     }
     return { own: thing.name || textsOf([thing]).join(' '), row, front, box: path[level]! };
+  }
+
+  /**
+   * What stands beside a box and belongs to the thing in it. `isTold` says whether the box has other words than the next
+   * one with such a thing, if there is one. `counts` has the boxes with such things.
+   */
+  #beside(node: Node, counts: ReadonlyMap<Content, number>) {
+    const { box, index } = this.#places.get(node)!;
+    const siblings = box.children!;
+    const [ahead, behind] = [siblings.slice(0, index), siblings.slice(index + 1)];
+    const isRival = (content: Content) => counts.has(content);
+    const last = ahead.findLastIndex(isRival);
+    const neighbour = ahead[last] ?? behind.find(isRival);
+    if (neighbour === undefined) return { ahead, behind };
+    const isTold = textsOf([node]).join() !== textsOf([neighbour]).join();
+    // Before the first row stands what all have in common. Without rows, the words since the last thing belong to this one.
+    const start = isTold ? 0 : last + 1;
+    const first = ahead.findIndex(isRival);
+    return { ahead: ahead.slice(start, isTold && first >= 0 ? first : index), behind: [], isTold };
   }
 }
 
