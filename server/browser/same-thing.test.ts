@@ -116,6 +116,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       0,
     ],
     ['提交', '<p id="x">旧</p><button>提交</button><p>新</p>', "x.nextSibling.nextSibling.textContent = '更新'", 0],
+    [
+      '下载',
+      `<h1>文章</h1>${'<p>段落</p>'.repeat(99)}<button>下载</button><p id="x">旧</p>`,
+      "x.textContent = '新'",
+      0,
+    ],
     // Time passes.
     ['抢购', '<li>龙井 剩 <b id="x">00:12:33</b> <button>抢购</button>', "x.textContent = '00:12:28'", 0],
     ['抢购', '<li>龙井 <button id="x">抢购 01:01</button>', "x.textContent = '抢购 00:56'", 0],

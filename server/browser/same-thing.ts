@@ -28,9 +28,6 @@ const GLANCE_MS = 1000;
 /** What has words of its own around it. */
 const OTHERS = new RegExp(`${FIELD.source}|^(button|link|iframe)$|${ENTRY.source}`);
 
-/** Among how many texts outside its row those of a thing are searched. */
-const MANY = 50;
-
 export class Recognition {
   readonly #trees = new WeakMap<Look, Tree>();
   /**
@@ -205,10 +202,8 @@ class Tree {
     for (let isOver = false; !isOver && level < path.length - 1; level++) {
       const { ahead, behind, isTold } = this.#beside(path[level]!, counts);
       if (level < end) row.push(...textsOf(ahead).reverse(), ...textsOf(behind));
-      else if (!isShort) {
-        front.push(...textsOf(ahead).reverse(), ...textsOf(behind));
-        isOver = front.length >= MANY;
-      } else if (isTold ?? level === end) break;
+      else if (!isShort) front.push(...textsOf(ahead).reverse(), ...textsOf(behind));
+      else if (isTold ?? level === end) break;
       else isOver = addFront(front, thing.role, ahead, behind);
     }
     return { own: thing.name || textsOf([thing]).join(' '), row, front, box: path[level]! };
