@@ -16,6 +16,13 @@ import { EDITOR, FOLD, LINE_END, TARGET } from './view/marks.ts';
 export interface Thing {
   /** The name by which the browser finds the element. */
   ref: string;
+  look: Look;
+}
+
+/** What a page showed at a time, in milliseconds. */
+export interface Look {
+  nodes: readonly Node[];
+  at: number;
 }
 
 export interface Line {
@@ -73,6 +80,7 @@ const MAX_VALUE = 2000;
 export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, string>) {
   const lines: Line[] = [];
   const things: Thing[] = [];
+  const look = { nodes, at: Date.now() };
   const known = new Map<Node, string>();
   const wordsIn = (content: Content) => wordsOf(content, known);
 
@@ -165,7 +173,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
 
   function addThing(node: Node, kind: string) {
     const { role, name = '', ref = '', text = '', placeholder = '', url = '', children = [] } = node;
-    things.push({ ref });
+    things.push({ ref, look });
     const isEditor = role === EDITOR;
     const isField = isEditor || /box$|slider|spinbutton/.test(role);
     const label = name || placeholder || (isField ? '' : wordsIn(node)) || (url && `去 ${url}`);

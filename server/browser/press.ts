@@ -11,13 +11,19 @@ const TRIAL_MS = 300;
 /** The most that a field's drawing can be high. What is higher may hold a dialog that lies over the field. */
 const MAX_HEIGHT = 100;
 
-/** Presses a thing. Where a page has drawn something else in a field's place, that is pressed. */
-export async function press(thing: Locator, limits: Limits) {
+/**
+ * Presses a thing. Where a page has drawn something else in a field's place, that is pressed. `findAgain` rejects if the
+ * thing isn't certain any more.
+ */
+export async function press(thing: Locator, limits: Limits, findAgain: () => Promise<Locator>) {
   const isField = await thing.evaluate((element) => element.tagName === 'INPUT', undefined, limits);
   const isCovered = isField && (await isUnreachable(thing, limits));
   const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
   const drawn = (await found?.getProperty('box'))?.asElement();
-  if (!drawn) return thing.click(limits);
+  // Lists are often covered while they get other entries.
+  if (!drawn) await thing.click({ ...limits, trial: true });
+  const same = await findAgain();
+  if (!drawn) return same.click(limits);
   await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
 }
 

@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { beyond, type Way } from './beyond.ts';
-import { type Line, type Thing, writeDown } from './page-text.ts';
+import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
 import { firstNew, type Place, samePlace, type Start } from './reading.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { reach } from './view/index.ts';
@@ -75,6 +75,12 @@ export async function takeSnapshot(
     things: [...things, ...others],
     start: samePlace(lines, from),
   };
+}
+
+/** The page as it is now, without any text for the model. */
+export async function lookAt(page: Page, limits: Limits): Promise<Look> {
+  const frames = await readableFrames(page);
+  return { nodes: await treeOf(page, frames.length === page.frames().length, limits), at: Date.now() };
 }
 
 /**

@@ -53,14 +53,16 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     let remove = () => {};
     pages['/wait'] = (_, reply) => (remove = () => void reply.end());
     const seen = await open(`<button id="gone">消失</button><input type="file" aria-label="文件">
+      <ul><li><b id="mail">广告</b> <button>删除</button></ul>
       <div style="position: relative"><button>被挡</button><div style="position: absolute; inset: 0"></div></div>
       <div style="position: relative"><label><input type="checkbox">勾选</label>
         <div role="dialog" style="position: absolute; inset: 0" onclick="this.remove()"></div></div>
-      <script>fetch('/wait').then(() => gone.remove())</script>`);
+      <script>fetch('/wait').then(() => { gone.remove(); mail.textContent = '录取' })</script>`);
     remove();
     await expect(use(seen, '被挡')).rejects.toThrow('挡住');
     await expect(use(seen, '勾选')).rejects.toThrow('挡住');
     await expect(use(seen, '消失')).rejects.toThrow('不在页面上');
+    await expect(use(seen, '删除')).rejects.toThrow('旁边的内容变了');
     await expect(use(seen, '文件', 'x')).rejects.toThrow('由用户在窗口里做');
     await expect(take('click', { ref: '9' })).rejects.toThrow('没有编号 9');
   });

@@ -7,6 +7,7 @@ import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
 import { type Start, TOP } from './reading.ts';
+import { Recognition } from './same-thing.ts';
 import { isAnswer, readWhenStill, type Sight } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
@@ -72,6 +73,7 @@ export class BrowserSteps {
   /** What she had seen before her reply. She hasn't read yet what the reply's first steps have brought. */
   #known: Seen | null = null;
   #reply: string | undefined;
+  readonly #recognition = new Recognition();
   /** Whether the page still owes her the answer to what she has pressed. */
   #isUnanswered = false;
 
@@ -182,14 +184,19 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#known?.page === page ? this.#known.things?.[Number(ref) - 1] : undefined;
-    if (known && 'go' in known) return this.#go(known, action, ref);
-    const thing = page.locator(`aria-ref=${known?.ref}`);
-    if (!known || (await within(ACTION_MS, thing.count(), 0)) === 0)
-      throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
+    const known = this.#known?.things?.[Number(ref) - 1];
+    if (!known || this.#known?.page !== page) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
+    if ('go' in known) return this.#go(known, action, ref);
     const options = { timeout: ACTION_MS, signal };
-    const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
+    const find = async () => {
+      const found = await this.#recognition.find(page, known, options);
+      if (!found) throw new Refused(409, 'NO_SUCH_THING', missing(ref, true));
+      return page.locator(`aria-ref=${found}`);
+    };
+    const thing = await find();
+    const used = action === 'click' ? press(thing, options, find) : enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
+    this.#recognition.noteUse();
   }
 
   /** Takes her to something that the last snapshot didn't show. */
@@ -307,7 +314,7 @@ async function enter(field: Locator, text: string, options: { timeout: number; s
 
 const missing = (ref: string, wasThere: boolean) =>
   wasThere
-    ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
+    ? `编号 ${ref} 那一项已经不在页面上了，或者它旁边的内容变了，所以没有动它。先重新看一次页面。`
     : `页面上没有编号 ${ref || '（没有给出）'}。先看页面，再用那里的编号。`;
 
 /**
@@ -331,6 +338,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ];
 
 function explain(error: Error): never {
+  if (error instanceof Refused) throw error;
   const reason = REASONS.find(([pattern]) => pattern.test(error.message))?.[1] ?? '它没有反应';
   throw new Refused(409, 'NOT_DONE', `没有做成：${reason}。`);
 }
