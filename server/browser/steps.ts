@@ -216,7 +216,11 @@ export class BrowserSteps {
     const { activity } = open;
     const sight = await readWhenStill(activity, {
       opened: () => open.page(),
-      words: async () => within(WORDS_MS, (await open.page()).innerText('body', { timeout: WORDS_MS }), ''),
+      async words() {
+        const page = await open.page();
+        await page.waitForLoadState('domcontentloaded', { timeout: ACTION_MS }).catch(() => {});
+        return within(WORDS_MS, page.innerText('body', { timeout: WORDS_MS }), '');
+      },
       read: (isLast) => this.#read(open, signal, isLast, error),
       isAnswer: hasAnswered,
       isLook: LOOKS.has(action),
