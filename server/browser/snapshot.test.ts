@@ -53,7 +53,9 @@ G1 | 09:00 | 预订
 [17] 按钮：提交 （不可用）
 [18] 按钮：影子
 [19] 按钮：框内
-（这里嵌着另一个网页，没有打开 ${new URL(ownAddress()).host}（这个地址属于运行本程序的电脑自己，浏览器不能打开它）。）`);
+（这里嵌着另一个网页，没有打开 ${new URL(ownAddress()).host}（这个地址属于运行本程序的电脑自己，浏览器不能打开它）。）
+
+[20] 继续往下：滚动页面，可能还有内容`);
   });
 
   it('hides secrets wherever a page would show them, and leaves the page as it is', async () => {
