@@ -47,9 +47,10 @@ export function watchActivity(context: BrowserContext): Activity {
   context.on('requestfinished', end);
   context.on('requestfailed', end);
   // Nobody tells how the requests of a closed tab have ended.
-  context.on('page', (page) =>
-    page.on('close', () => [...underWay].filter((request) => pageOf(request) === page).forEach(end)),
-  );
+  const watch = (page: Page) =>
+    page.on('close', () => [...underWay].filter((request) => pageOf(request) === page).forEach(end));
+  context.pages().forEach(watch);
+  context.on('page', watch);
 
   return {
     begin(goesOn) {
