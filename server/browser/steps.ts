@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import type * as work from './executable.ts';
@@ -7,6 +7,7 @@ import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
 import { takeSnapshot } from './snapshot.ts';
+import { Typing } from './typing.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
 
@@ -51,6 +52,8 @@ export class BrowserSteps {
   #latest: Promise<unknown> = Promise.resolve();
   /** The page of the last snapshot, and its things by their number. */
   #seen: { page: Page; url: string; things: readonly Thing[] } | null = null;
+
+  readonly #typing = new Typing();
 
   constructor(setting: BrowserSetting) {
     this.#setting = setting;
@@ -158,7 +161,7 @@ export class BrowserSteps {
     if (!known || this.#seen?.page !== page || (await within(ACTION_MS, thing.count(), 0)) === 0)
       throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     const options = { timeout: ACTION_MS, signal };
-    const used = action === 'click' ? press(thing, options) : enter(thing, text, options);
+    const used = action === 'click' ? press(thing, options) : this.#typing.enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
   }
 
@@ -173,7 +176,7 @@ export class BrowserSteps {
       // The news wait for the next snapshot: they hold a page's words, and the model would take a refusal for our own.
       throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
-    const news = open.news();
+    const news = [...open.news(), ...(await this.#typing.news())];
     if (page.url() === 'about:blank') return [...news, '浏览器已经打开，还没有网页。'].join('\n');
     if (!/^(https?|blob):/.test(page.url()))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
@@ -238,12 +241,6 @@ async function loadedPage(open: BrowserWindow, signal: AbortSignal): Promise<Pag
   }
 }
 
-async function enter(field: Locator, text: string, options: { timeout: number; signal: AbortSignal }) {
-  const isList = await field.evaluate((element) => element.tagName === 'SELECT', undefined, options);
-  if (isList) await field.selectOption(text, options);
-  else await field.fill(text, options);
-}
-
 const missing = (ref: string, wasThere: boolean) =>
   wasThere
     ? `编号 ${ref} 那一项已经不在页面上了。先重新看一次页面。`
@@ -262,7 +259,6 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/did not find some options/, '没有这个选项，请从列出的选项里选'],
   [/Input of type "file"/, '选文件要由用户在窗口里做'],
   [/cannot be filled|is not an <input>/i, '这一项不能填写'],
-  [/Malformed value/, '这一项不接受这种写法，日期要写成 2030-01-31，时间写成 08:30'],
   [/not editable/, '这一项是只读的'],
   [/not enabled/, '它现在不可用，可能要先填好别的'],
   [/intercepts pointer events/, '它被别的东西挡住了，可能要先关掉弹窗'],
@@ -270,6 +266,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 ];
 
 function explain(error: Error): never {
+  if (error instanceof Refused) throw error;
   const reason = REASONS.find(([pattern]) => pattern.test(error.message))?.[1] ?? '它没有反应';
   throw new Refused(409, 'NOT_DONE', `没有做成：${reason}。`);
 }

@@ -1,0 +1,179 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { JSHandle, Locator } from 'playwright-core';
+import { cutText } from '../../common/text.ts';
+import { Refused } from '../http.ts';
+import { exampleFor, inFormOf } from './field-form.ts';
+import { type Limits, press } from './press.ts';
+import { within } from './within.ts';
+
+const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])';
+const DRAWN_LISTS = '[role=combobox], [aria-haspopup=listbox]';
+
+/** The types of fields with one line that take keys. */
+const LINE = /^(text|search|email|tel|url|password|number)$/;
+
+/** The most characters that are typed key by key, since a page may take 15 ms for each. */
+const MAX_KEYS = 50;
+
+/** How long a covered field may take to be pressed before it gets the words anyway. */
+const PRESS_MS = 1000;
+/** How often a drawn list is looked for after a press, and the time before each look. */
+const LOOKS = 10;
+const LOOK_MS = 100;
+/** How long a page may take to tell what a field holds. */
+const ANSWER_MS = 1000;
+
+/** Types like a person: with keys, and staying in the field until the next step leads elsewhere. */
+export class Typing {
+  /** The last text, and its field until she has left that. */
+  #latest: { text: string; look: JSHandle<ReturnType<typeof watch>> } | null = null;
+
+  /** Replaces what stands in a field, or chooses from a list. */
+  async enter(thing: Locator, text: string, limits: Limits) {
+    const field = await fieldIn(thing, limits);
+    const type = await field.evaluate((element) => (element as HTMLInputElement).type ?? '', undefined, limits);
+    if (type.startsWith('select')) {
+      await field.focus(limits);
+      return void (await field.selectOption(text, limits));
+    }
+    const isLine = LINE.test(type);
+    const isList = isLine ? !(await field.isEditable(limits)) : await matches(field, DRAWN_LISTS, limits);
+    if (isList && (await choose(field, text, limits))) return;
+
+    const value = inFormOf(type, text);
+    if (value === null) throw new Refused(409, 'NOT_DONE', `没有做成：这一项要写成 ${exampleFor(type)} 这样。`);
+    if (isLine) {
+      // Many open their suggestions only at a press.
+      await press(field, { ...limits, timeout: PRESS_MS }).catch(() => {});
+      await typeKeys(field, value.replace(/\s*\n\s*/g, ' '), limits);
+    } else await field.fill(value, limits);
+    this.#latest = { text: value, look: await field.evaluateHandle(watch, undefined, limits) };
+  }
+
+  /** What the page hasn't kept of the last text. To be asked after each step, since many decide when the field is left. */
+  async news(): Promise<string[]> {
+    if (!this.#latest) return [];
+    const { text, look } = this.#latest;
+    const found = await within(
+      ANSWER_MS,
+      look.evaluate((each) => each?.() ?? null),
+      null,
+    );
+    if (!found?.isInside) this.#latest = null;
+    if (!found || isKept(found.before ?? text, found.value)) return [];
+    return [
+      `填的「${cutText(text, 40)}」没有照样留下，那一栏可能有规定的写法或长度。请看它现在的内容，不对就换种写法再填。`,
+    ];
+  }
+}
+
+const matches = (thing: Locator, selector: string, limits: Limits) =>
+  thing.evaluate((element, each) => element.matches(each), selector, limits);
+
+/** The field that is meant: a thing may be the box around one. */
+async function fieldIn(thing: Locator, limits: Limits): Promise<Locator> {
+  if (await matches(thing, FIELDS, limits)) return thing;
+  const inner = thing.locator(FIELDS).filter({ visible: true });
+  return (await inner.count()) === 1 ? inner : thing;
+}
+
+async function typeKeys(field: Locator, text: string, limits: Limits) {
+  const { keyboard } = field.page();
+  await field.selectText(limits);
+  if (!text) return keyboard.press('Delete');
+  const parts = text.length > MAX_KEYS ? [text] : text.match(/[ -~]+|[^ -~]+/g)!;
+  for (const part of parts) {
+    limits.signal.throwIfAborted();
+    if (text.length <= MAX_KEYS && /^[ -~]/.test(part)) await keyboard.type(part);
+    else {
+      await keyboard.insertText(part);
+      // Many pages look at a field whenever a key is let go. Input methods give them one, too.
+      await keyboard.press('Shift');
+    }
+  }
+}
+
+/**
+ * Chooses from the list that a page draws once its field is pressed. Returns false if the field takes words after that
+ * press.
+ */
+async function choose(field: Locator, text: string, limits: Limits): Promise<boolean> {
+  // Where the list was open, the first press closes it.
+  for (const _ of ['open', 'open again']) {
+    const before = await field.evaluateHandle(findWords, { text }, limits);
+    await press(field, limits);
+    if (await field.isEditable(limits).catch(() => false)) return false;
+    for (let look = 0; look < LOOKS; look++) {
+      await wait(LOOK_MS, undefined, { signal: limits.signal });
+      const found = await field.evaluateHandle(findWords, { text, before }, limits);
+      const option = (await found.getProperty('0')).asElement();
+      if (!option) continue;
+      await option.click(limits);
+      return true;
+    }
+  }
+  throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选。');
+}
+
+/** Finds where exactly these words show now, and didn't `before`. Runs in the page. */
+function findWords(field: Element, { text, before = [] }: { text: string; before?: Element[] }): Element[] {
+  return [...field.ownerDocument.querySelectorAll('body *')].filter(
+    (each) =>
+      each.childElementCount === 0 &&
+      each.textContent!.trim() === text.trim() &&
+      each.checkVisibility({ visibilityProperty: true }) &&
+      !before.includes(each),
+  );
+}
+
+interface Look {
+  /** Whether she is still in the field. */
+  isInside: boolean;
+  /** What the field held at the last look, if there was one. */
+  before: string | undefined;
+  value: string;
+}
+
+/**
+ * Watches what a page makes of the words in a field. Returns what looks at them, or null for what isn't such a field.
+ * Runs in the page.
+ */
+function watch(element: Element): (() => Look | null) | null {
+  const field = element as HTMLInputElement;
+  const isInside = () => (field.getRootNode() as Document | ShadowRoot).activeElement === field;
+  // A code has a box for each letter, and has gone on to the next.
+  if (field.value === undefined || !isInside()) return null;
+
+  /** All that shows in the field's place, such as what was chosen for the words. */
+  function shown(): string {
+    let box: HTMLElement = field;
+    while (box.parentElement?.querySelectorAll('input').length === 1 && box.parentElement.clientHeight <= 100)
+      box = box.parentElement;
+    return box.innerText;
+  }
+
+  let before: string | undefined;
+  let shownBefore = shown();
+  let left: string | undefined;
+  // When the press that leaves the field comes to its end, it may send the form and empty it.
+  const note = () => (left = field.value);
+  field.addEventListener('blur', () => window.addEventListener('mouseup', note, { capture: true, once: true }));
+
+  return () => {
+    const look = { isInside: isInside(), before, value: (isInside() ? undefined : left) ?? field.value };
+    const isReplaced = !field.isConnected || (!look.isInside && shown() !== shownBefore);
+    before = field.value;
+    shownBefore = shown();
+    return isReplaced ? null : look;
+  };
+}
+
+/** Whether a field still holds the words, however the page has set them. */
+function isKept(words: string, value: string): boolean {
+  const bare = (text: string) =>
+    text
+      .normalize('NFKC')
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]/gu, '');
+  return bare(value).includes(bare(words)) || (value !== '' && Number(value) === Number(words));
+}
