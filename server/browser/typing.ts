@@ -7,6 +7,8 @@ import { type Limits, press } from './press.ts';
 import { within } from './within.ts';
 
 const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])';
+/** Fields with several lines. */
+const TEXTS = 'textarea, [contenteditable]:not([contenteditable=false])';
 const DRAWN_LISTS = '[role=combobox], [aria-haspopup=listbox]';
 
 /** The types of fields with one line that take keys. */
@@ -23,10 +25,15 @@ const LOOK_MS = 100;
 /** How long a page may take to tell what a field holds. */
 const ANSWER_MS = 1000;
 
+const notKept = (text: string) =>
+  `填的「${cutText(text, 40)}」没有照样留下：那一栏可能有规定的写法或长度，或者填完要马上按回车。请看它现在的内容。`;
+
 /** Types like a person: with keys, and staying in the field until the next step leads elsewhere. */
 export class Typing {
   /** The last text, and its field until she has left that. */
-  #latest: { text: string; look: JSHandle<ReturnType<typeof watch>> } | null = null;
+  #latest: { text: string; watched: JSHandle<ReturnType<typeof watch>> } | null = null;
+
+  readonly #news: string[] = [];
 
   /** Replaces what stands in a field, or chooses from a list. */
   async enter(thing: Locator, text: string, limits: Limits) {
@@ -37,33 +44,34 @@ export class Typing {
       return void (await field.selectOption(text, limits));
     }
     const isLine = LINE.test(type);
-    const isList = isLine ? !(await field.isEditable(limits)) : await matches(field, DRAWN_LISTS, limits);
+    const isText = isLine || (await matches(field, TEXTS, limits));
+    const isList = isText ? !(await field.isEditable(limits)) : await matches(field, DRAWN_LISTS, limits);
     if (isList && (await choose(field, text, limits))) return;
+    if (await matches(field, '[role=slider]:not(input)', limits)) return slide(field, text, limits);
 
-    const value = inFormOf(type, text);
-    if (value === null) throw new Refused(409, 'NOT_DONE', `没有做成：这一项要写成 ${exampleFor(type)} 这样。`);
-    if (isLine) {
-      // Many open their suggestions only at a press.
-      await press(field, { ...limits, timeout: PRESS_MS }).catch(() => {});
-      await typeKeys(field, value.replace(/\s*\n\s*/g, ' '), limits);
-    } else await field.fill(value, limits);
-    this.#latest = { text: value, look: await field.evaluateHandle(watch, undefined, limits) };
+    const value = inForm(type, text);
+    // Many open their suggestions only at a press. In a longer text, there may be links.
+    if (isLine) await press(field, { ...limits, timeout: PRESS_MS }).catch(() => {});
+    if (isText) await typeKeys(field, isLine ? value.replace(/\s*\n\s*/g, ' ') : value, isLine, limits);
+    else await field.fill(value, limits);
+    // By now, she has left the field before.
+    await this.#look();
+    this.#latest = { text: value, watched: await field.evaluateHandle(watch, undefined, limits) };
   }
 
-  /** What the page hasn't kept of the last text. To be asked after each step, since many decide when the field is left. */
+  /** What a page hasn't kept of her texts. To be asked after each step, since many decide when the field is left. */
   async news(): Promise<string[]> {
-    if (!this.#latest) return [];
-    const { text, look } = this.#latest;
-    const found = await within(
-      ANSWER_MS,
-      look.evaluate((each) => each?.() ?? null),
-      null,
-    );
+    await this.#look();
+    return this.#news.splice(0);
+  }
+
+  async #look() {
+    if (!this.#latest) return;
+    const { text, watched } = this.#latest;
+    const answer = watched.evaluate((look) => look?.() ?? null);
+    const found = await within(ANSWER_MS, answer, null);
     if (!found?.isInside) this.#latest = null;
-    if (!found || isKept(found.before ?? text, found.value)) return [];
-    return [
-      `填的「${cutText(text, 40)}」没有照样留下，那一栏可能有规定的写法或长度。请看它现在的内容，不对就换种写法再填。`,
-    ];
+    if (found && !isKept(found.before ?? text, found.value)) this.#news.push(notKept(text));
   }
 }
 
@@ -77,20 +85,46 @@ async function fieldIn(thing: Locator, limits: Limits): Promise<Locator> {
   return (await inner.count()) === 1 ? inner : thing;
 }
 
-async function typeKeys(field: Locator, text: string, limits: Limits) {
+/** Types in place of all that a field holds. Editors add brackets and blanks to keys, so they get the text at once. */
+async function typeKeys(field: Locator, text: string, isLine: boolean, limits: Limits) {
   const { keyboard } = field.page();
   await field.selectText(limits);
+  // Some editors have only a part of a long text in the page.
+  if (!isLine) await keyboard.press('ControlOrMeta+A');
   if (!text) return keyboard.press('Delete');
-  const parts = text.length > MAX_KEYS ? [text] : text.match(/[ -~]+|[^ -~]+/g)!;
-  for (const part of parts) {
+  const hasKeys = isLine && text.length <= MAX_KEYS;
+  for (const part of hasKeys ? text.match(/[ -~]+|[^ -~]+/g)! : [text]) {
     limits.signal.throwIfAborted();
-    if (text.length <= MAX_KEYS && /^[ -~]/.test(part)) await keyboard.type(part);
+    if (hasKeys && /^[ -~]/.test(part)) await keyboard.type(part);
     else {
       await keyboard.insertText(part);
       // Many pages look at a field whenever a key is let go. Input methods give them one, too.
       await keyboard.press('Shift');
     }
   }
+}
+
+/** Moves a slider that a page has drawn, with the keys, until it has come to a value. */
+async function slide(slider: Locator, text: string, limits: Limits) {
+  const target = Number(inForm('range', text));
+  const place = async () => Number(await slider.getAttribute('aria-valuenow', limits));
+  await slider.focus(limits);
+  let now = await place();
+  const key = now < target ? 'ArrowRight' : 'ArrowLeft';
+  while (key === 'ArrowRight' ? now < target : now > target) {
+    limits.signal.throwIfAborted();
+    await slider.page().keyboard.press(key);
+    const next = await place();
+    if (next === now) throw new Refused(409, 'NOT_DONE', `没有做成：滑块停在 ${now}，不再动了。`);
+    now = next;
+  }
+}
+
+/** The text in the form that a field takes. */
+function inForm(type: string, text: string): string {
+  const value = inFormOf(type, text);
+  if (value !== null) return value;
+  throw new Refused(409, 'NOT_DONE', `没有做成：这一项要写成 ${exampleFor(type)} 这样。`);
 }
 
 /**
