@@ -30,10 +30,8 @@ const notKept = (text: string) =>
 
 /** Types like a person: with keys, and staying in the field until the next step leads elsewhere. */
 export class Typing {
-  /** The last text, and its field until she has left that. */
-  #latest: { text: string; watched: JSHandle<ReturnType<typeof watch>> } | null = null;
-
-  readonly #news: string[] = [];
+  /** The texts whose fields she hadn't left at the last look: one, and what she has typed since. */
+  readonly #entries: { text: string; watched: JSHandle<ReturnType<typeof watch>> }[] = [];
 
   /** Replaces what stands in a field, or chooses from a list. */
   async enter(thing: Locator, text: string, limits: Limits) {
@@ -50,28 +48,28 @@ export class Typing {
     if (await matches(field, '[role=slider]:not(input)', limits)) return slide(field, text, limits);
 
     const value = inForm(type, text);
+    const watched = await field.evaluateHandle(watch, undefined, limits);
     // Many open their suggestions only at a press. In a longer text, there may be links.
     if (isLine) await press(field, { ...limits, timeout: PRESS_MS }).catch(() => {});
     if (isText) await typeKeys(field, isLine ? value.replace(/\s*\n\s*/g, ' ') : value, isLine, limits);
     else await field.fill(value, limits);
-    // By now, she has left the field before.
-    await this.#look();
-    this.#latest = { text: value, watched: await field.evaluateHandle(watch, undefined, limits) };
+    this.#entries.push({ text: value, watched });
   }
 
   /** What a page hasn't kept of her texts. To be asked after each step, since many decide when the field is left. */
   async news(): Promise<string[]> {
-    await this.#look();
-    return this.#news.splice(0);
-  }
-
-  async #look() {
-    if (!this.#latest) return;
-    const { text, watched } = this.#latest;
-    const answer = watched.evaluate((look) => look?.() ?? null);
-    const found = await within(ANSWER_MS, answer, null);
-    if (!found?.isInside) this.#latest = null;
-    if (found && !isKept(found.before ?? text, found.value)) this.#news.push(notKept(text));
+    const entries = this.#entries.splice(0);
+    const latest = entries.at(-1);
+    const news: string[] = [];
+    for (const entry of entries) {
+      const answer = entry.watched.evaluate((look, hasPressed) => look(hasPressed), entry === latest);
+      const found = await within(ANSWER_MS, answer, null);
+      // She may have typed into the same field once more.
+      if (!found || (found.isInside && entry !== latest)) continue;
+      if (found.isInside) this.#entries.push(entry);
+      if (!isKept(found.before ?? entry.text, found.value)) news.push(notKept(entry.text));
+    }
+    return news;
   }
 }
 
@@ -169,14 +167,11 @@ interface Look {
 }
 
 /**
- * Watches what a page makes of the words in a field. Returns what looks at them, or null for what isn't such a field.
- * Runs in the page.
+ * Watches a field into which she is about to type. Returns what looks at it, and gives null once that tells nothing of
+ * her words. Runs in the page.
  */
-function watch(element: Element): (() => Look | null) | null {
+function watch(element: Element) {
   const field = element as HTMLInputElement;
-  const isInside = () => (field.getRootNode() as Document | ShadowRoot).activeElement === field;
-  // A code has a box for each letter, and has gone on to the next.
-  if (field.value === undefined || !isInside()) return null;
 
   /** All that shows in the field's place, such as what was chosen for the words. */
   function shown(): string {
@@ -186,19 +181,21 @@ function watch(element: Element): (() => Look | null) | null {
     return box.innerText;
   }
 
-  let before: string | undefined;
-  let shownBefore = shown();
+  const shownFirst = shown();
+  let latest: { value: string; shown: string } | undefined;
   let left: string | undefined;
   // When the press that leaves the field comes to its end, it may send the form and empty it.
   const note = () => (left = field.value);
   field.addEventListener('blur', () => window.addEventListener('mouseup', note, { capture: true, once: true }));
 
-  return () => {
-    const look = { isInside: isInside(), before, value: (isInside() ? undefined : left) ?? field.value };
-    const isReplaced = !field.isConnected || (!look.isInside && shown() !== shownBefore);
-    before = field.value;
-    shownBefore = shown();
-    return isReplaced ? null : look;
+  return (hasPressed: boolean): Look | null => {
+    const isInside = (field.getRootNode() as Document | ShadowRoot).activeElement === field;
+    const before = latest;
+    latest = { value: field.value, shown: shown() };
+    // A code has a box for each letter, and has gone on to the next. Editors have no value.
+    if (!field.isConnected || field.value === undefined || (!before && !isInside)) return null;
+    if (!isInside && ![before!.shown, shownFirst].includes(latest.shown)) return null;
+    return { isInside, before: before?.value, value: (!isInside && hasPressed ? left : undefined) ?? field.value };
   };
 }
 
