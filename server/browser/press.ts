@@ -1,6 +1,6 @@
 import type { Locator } from 'playwright-core';
 
-interface Limits {
+export interface Limits {
   timeout: number;
   signal: AbortSignal;
 }
@@ -15,7 +15,11 @@ const MAX_HEIGHT = 100;
  * Presses a thing. Where a page has drawn something else in a field's place, that is pressed. `findAgain` rejects if the
  * thing isn't certain any more.
  */
-export async function press(thing: Locator, limits: Limits, findAgain: () => Promise<Locator>) {
+export async function press(thing: Locator, limits: Limits, findAgain = async () => thing) {
+  // What is off, or lies under suggestions, may be waiting for her to leave the field that she has filled in. A mere press
+  // would leave it too, but might count twice.
+  if ((await thing.evaluate(isInOtherField, undefined, limits)) && (await isUnreachable(thing, limits)))
+    await thing.evaluate(leaveField, undefined, limits);
   const isField = await thing.evaluate((element) => element.tagName === 'INPUT', undefined, limits);
   const isCovered = isField && (await isUnreachable(thing, limits));
   const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
@@ -25,6 +29,19 @@ export async function press(thing: Locator, limits: Limits, findAgain: () => Pro
   const same = await findAgain();
   if (!drawn) return same.click(limits);
   await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
+}
+
+/** Whether the keys go to another field than this one. Runs in the page. */
+function isInOtherField(thing: Element) {
+  const active = thing.ownerDocument.activeElement;
+  return active !== null && active !== thing && active !== thing.ownerDocument.body;
+}
+
+/** Runs in the page. */
+function leaveField(thing: Element) {
+  let active = thing.ownerDocument.activeElement;
+  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
+  (active as HTMLElement | null)?.blur();
 }
 
 const isUnreachable = (thing: Locator, limits: Limits) =>

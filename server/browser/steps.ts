@@ -1,4 +1,4 @@
-import type { Locator, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import { type Way, waysToTabs } from './beyond.ts';
@@ -10,6 +10,7 @@ import { type Start, TOP } from './reading.ts';
 import { Recognition } from './same-thing.ts';
 import { isAnswer, readWhenStill, type Sight } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
+import { Typing } from './typing.ts';
 import { type BrowserWindow, openWindow } from './window.ts';
 import { within } from './within.ts';
 
@@ -74,6 +75,7 @@ export class BrowserSteps {
   #known: Seen | null = null;
   #reply: string | undefined;
   readonly #recognition = new Recognition();
+  readonly #typing = new Typing();
   /** Whether the page still owes her the answer to what she has pressed. */
   #isUnanswered = false;
 
@@ -194,7 +196,7 @@ export class BrowserSteps {
       return page.locator(`aria-ref=${found}`);
     };
     const thing = await find();
-    const used = action === 'click' ? press(thing, options, find) : enter(thing, text, options);
+    const used = action === 'click' ? press(thing, options, find) : this.#typing.enter(thing, text, options);
     await used.catch(passClosedTab).catch(explain);
     this.#recognition.noteUse();
   }
@@ -230,7 +232,7 @@ export class BrowserSteps {
     const isSamePage = sight.page === before?.page && sight.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
     const owesAnswer = this.#isUnanswered || (isPress && !hasAnswered(sight));
-    const news = open.news();
+    const news = [...open.news(), ...(await this.#typing.news())];
     if (owesAnswer) news.push(UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
     return [...news, sight.text].join('\n\n');
@@ -310,12 +312,6 @@ async function goTo(page: Page, url: string, signal: AbortSignal): Promise<strin
   }
 }
 
-async function enter(field: Locator, text: string, options: { timeout: number; signal: AbortSignal }) {
-  const isList = await field.evaluate((element) => element.tagName === 'SELECT', undefined, options);
-  if (isList) await field.selectOption(text, options);
-  else await field.fill(text, options);
-}
-
 const missing = (ref: string, wasThere: boolean) =>
   wasThere
     ? `编号 ${ref} 那一项已经不在页面上了，或者它旁边的内容变了，所以没有动它。先重新看一次页面。`
@@ -334,7 +330,6 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
   [/did not find some options/, '没有这个选项，请从列出的选项里选'],
   [/Input of type "file"/, '选文件要由用户在窗口里做'],
   [/cannot be filled|is not an <input>/i, '这一项不能填写'],
-  [/Malformed value/, '这一项不接受这种写法，日期要写成 2030-01-31，时间写成 08:30'],
   [/not editable/, '这一项是只读的'],
   [/not enabled/, '它现在不可用，可能要先填好别的'],
   [/intercepts pointer events/, '它被别的东西挡住了，可能要先关掉弹窗'],
