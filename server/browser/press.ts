@@ -16,10 +16,9 @@ const MAX_HEIGHT = 100;
  * thing isn't certain any more.
  */
 export async function press(thing: Locator, limits: Limits, findAgain = async () => thing) {
-  // What is off, or lies under suggestions, may be waiting for her to leave the field that she has filled in. A mere press
-  // would leave it too, but might count twice.
+  // What is off, or lies under suggestions, may be waiting for her to leave the field that she has filled in.
   if ((await thing.evaluate(isInOtherField, undefined, limits)) && (await isUnreachable(thing, limits)))
-    await thing.evaluate(leaveField, undefined, limits);
+    await leaveField(thing, limits);
   const isField = await thing.evaluate((element) => element.tagName === 'INPUT', undefined, limits);
   const isCovered = isField && (await isUnreachable(thing, limits));
   const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
@@ -37,11 +36,30 @@ function isInOtherField(thing: Element) {
   return active !== null && active !== thing && active !== thing.ownerDocument.body;
 }
 
-/** Runs in the page. */
-function leaveField(thing: Element) {
-  let active = thing.ownerDocument.activeElement;
-  while (active?.shadowRoot?.activeElement) active = active.shadowRoot.activeElement;
-  (active as HTMLElement | null)?.blur();
+/** Leaves the field, also by a press on free space if need be: some pages close their lists and calendars only then. */
+async function leaveField(thing: Locator, limits: Limits) {
+  await thing.evaluate((each) => (each.ownerDocument.activeElement as HTMLElement | null)?.blur(), undefined, limits);
+  if (!(await isUnreachable(thing, limits))) return;
+  const found = await thing.evaluateHandle(findSpace, undefined, limits);
+  const box = (await found.getProperty('box')).asElement();
+  const position = await found.evaluate((space) => space.position);
+  if (box) await box.click({ ...limits, timeout: TRIAL_MS, position }).catch(() => {});
+}
+
+/** Finds the nearest space around a thing where a press does nothing. Runs in the page. */
+function findSpace(thing: Element) {
+  const root = thing.getRootNode() as Document | ShadowRoot;
+  for (let box = thing.parentElement; box; box = box.parentElement) {
+    // Beside a dialog, a press may close that.
+    if (box.matches('dialog, [role$=dialog]')) break;
+    if (box.closest('a, button, label') || getComputedStyle(box).cursor === 'pointer') continue;
+    const { x, y, width, height } = box.getBoundingClientRect();
+    for (let place = 0; place < 100; place++) {
+      const position = { x: (width * ((place % 10) + 0.5)) / 10, y: (height * (Math.floor(place / 10) + 0.5)) / 10 };
+      if (root.elementFromPoint(x + position.x, y + position.y) === box) return { box, position };
+    }
+  }
+  return { box: null, position: undefined };
 }
 
 const isUnreachable = (thing: Locator, limits: Limits) =>

@@ -329,7 +329,7 @@ function passClosedTab(error: Error) {
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/did not find some options/, '没有这个选项，请从列出的选项里选'],
   [/Input of type "file"/, '选文件要由用户在窗口里做'],
-  [/cannot be filled|is not an <input>/i, '这一项不能填写'],
+  [/cannot be filled|is not an <input>/i, '这一项不能填写，只能点'],
   [/not editable/, '这一项是只读的'],
   [/not enabled/, '它现在不可用，可能要先填好别的'],
   [/intercepts pointer events/, '它被别的东西挡住了，可能要先关掉弹窗'],

@@ -26,7 +26,7 @@ const LOOK_MS = 100;
 const ANSWER_MS = 1000;
 
 const notKept = (text: string) =>
-  `填的「${cutText(text, 40)}」没有照样留下：那一栏可能有规定的写法或长度，或者填完要马上按回车。请看它现在的内容。`;
+  `填的「${cutText(text, 40)}」没有照样留下：那一栏可能有规定的写法或长度，或者填完还要按回车、选一项才算。请看它现在的内容。`;
 
 /** Types like a person: with keys, and staying in the field until the next step leads elsewhere. */
 export class Typing {
