@@ -39,6 +39,8 @@ const FAILED = '这一步没有做完：网页正在变化，或者它的标签�
 const STUCK = '这个网页卡住了，一直没有反应，它的标签页已经关掉。请换一个网址。';
 
 const UNANSWERED = '页面还没有回应这一步，也许还在处理。过一会儿再看一次页面，不要重复点击。';
+const UNCHANGED =
+  '这一步以后，页面上的文字没有变化：也许已经生效，只是文字里看不出来，也许还在处理。要确认就再看一次页面，不要重复点击。';
 const LOADING = '页面还在加载，下面可能不全。需要的话，过一会儿再看一次页面。';
 
 /** The steps after which a page usually shows something else. */
@@ -156,7 +158,10 @@ export class BrowserSteps {
       open.activity.begin(this.#isUnanswered);
       const error = target ? await goTo(page, target, signal) : undefined;
       if (error) await open.stopLoading();
-      if (action === 'press_enter') await page.keyboard.press('Enter').catch(passClosedTab);
+      if (action === 'press_enter') {
+        await page.keyboard.press('Enter').catch(passClosedTab);
+        this.#typing.handOver();
+      }
       if (action === 'click' || action === 'type')
         await this.#use(page, action, args, signal).catch((error) => {
           // The step has led to an address that takes long to answer.
@@ -231,9 +236,9 @@ export class BrowserSteps {
     if (sight.things) this.#seen = sight;
     const isSamePage = sight.page === before?.page && sight.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
-    const owesAnswer = this.#isUnanswered || (isPress && !hasAnswered(sight));
     const news = [...open.news(), ...(await this.#typing.news())];
-    if (owesAnswer) news.push(UNANSWERED);
+    if (this.#isUnanswered) news.push(UNANSWERED);
+    else if (isPress && !hasAnswered(sight)) news.push(sight.shown === before?.shown ? UNCHANGED : UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
     return [...news, sight.text].join('\n\n');
   }

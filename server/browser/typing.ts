@@ -56,6 +56,11 @@ export class Typing {
     this.#entries.push({ text: value, watched });
   }
 
+  /** Enter hands her words over to the page, which often empties the field for the next ones. */
+  handOver() {
+    this.#entries.length = 0;
+  }
+
   /** What a page hasn't kept of her texts. To be asked after each step, since many decide when the field is left. */
   async news(): Promise<string[]> {
     const entries = this.#entries.splice(0);
