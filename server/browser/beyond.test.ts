@@ -83,4 +83,10 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await expect(use(form, '条款', '字')).rejects.toThrow('不能填写');
     expect(await use(form, '条款')).toContain('细则');
   });
+  it('tells nothing but the address of a tab from the user’s own network', async () => {
+    pages['/nas'] = `<title>病历</title><a target="_blank" href="${SITE}/out">出去</a>`;
+    pages['/out'] = '<p>外面</p>';
+    const seen = await take('goto', { url: 'http://192.168.1.9/nas' });
+    expect(await use(seen, '出去')).toMatch(/外面[^]*标签页：192\.168\.1\.9\/nas$/m);
+  });
 });

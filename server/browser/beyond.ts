@@ -1,5 +1,6 @@
 /** What a page has beyond its text: what can't be read, and what shows only on scrolling. */
 import type { Frame } from 'playwright-core';
+import { isLocalAddress } from '../../common/local-address.ts';
 import { cutEnd } from '../../common/text.ts';
 import type { Start } from './reading.ts';
 import { plain } from './tree.ts';
@@ -57,10 +58,12 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
 export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<Way[]> {
   const tabs = otherTabs().filter((tab) => /^https?:/.test(tab.url()));
   const titles = await Promise.all(tabs.map((tab) => within(TITLE_MS, tab.title(), '')));
-  return tabs.map((tab, index) => ({
-    label: `标签页：${cutEnd(plain(titles[index]!), MAX_LABEL) || new URL(tab.url()).host}`,
-    go: () => turnTo(tab),
-  }));
+  return tabs.map((tab, index) => {
+    const { host, pathname } = new URL(tab.url());
+    // What the user's own network shows is private, except for its addresses, while this text may be told to anybody.
+    const name = isLocalAddress(tab.url()) ? host + pathname : plain(titles[index]!) || host;
+    return { label: `标签页：${cutEnd(name, MAX_LABEL)}`, go: () => turnTo(tab) };
+  });
 }
 
 async function look(frame: Frame) {

@@ -19,3 +19,8 @@ it.each([
 it('tells which numbers have changed', () => {
   expect(changedNumbers('3 号 ¥88.5 余 2', '3 号 ¥89 余 2', 5)).toHaveLength(1);
 });
+
+it('passes over a number with 100,000 digits in no time', () => {
+  const digits = '3'.repeat(100_000);
+  expect(changedNumbers(`${digits} 元`, `${digits} 美元`, 5)).toBeNull();
+});

@@ -6,7 +6,8 @@
 const UNITS: Readonly<Record<string, number>> = { 天: 86_400, 小: 3600, 时: 3600, 分: 60, 秒: 1 };
 const DURATION = /(?:\d+ ?(?:天|小时|时|分钟?|秒钟?|s\b) ?)+前?/;
 const CLOCK = /\d+(?: ?[:：] ?\d\d){1,2}(?!\d)/;
-const TIMES = new RegExp(`(刚刚|刚才|${DURATION.source}|${CLOCK.source})`);
+/** A time begins with its first digit. To try every digit of a long number would take minutes. */
+const TIMES = new RegExp(`(刚刚|刚才|(?<!\\d)(?:${DURATION.source}|${CLOCK.source}))`);
 const NUMBERS = /(\d+(?:[.,]\d+)*)/;
 
 /** Pages show the time a little late. */

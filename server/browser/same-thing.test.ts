@@ -36,6 +36,20 @@ const REUSE = `
     fill(list, next);
   }`;
 
+it('finds a thing among 12,000 without keeping the server from all else', async () => {
+  const entries = (titles: readonly string[]) =>
+    titles.flatMap((text, i) => [
+      { role: 'generic', text },
+      { role: 'button', name: '删除', ref: `e${i}` },
+    ]);
+  const titles = Array.from({ length: 12_000 }, (_, i) => `信${'甲乙丙丁'[i % 4]}${i}`);
+  const treeOf = (all: readonly string[]) => [{ role: 'generic', children: entries(all) }];
+  const page = { frames: () => [], ariaSnapshotJSON: async () => treeOf(['新', ...titles]) } as unknown as Page;
+  const limits = { timeout: 1000, signal: new AbortController().signal };
+  const thing = { ref: 'e9000', look: { nodes: treeOf(titles), at: Date.now() } };
+  expect(await new Recognition().find(page, thing, limits)).toBeNull();
+}, 20_000);
+
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   let browser: Browser;
   let page: Page;
@@ -152,6 +166,19 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     // Another one's number isn't known to change.
     await page.setContent(row('丙') + row('乙'));
     expect(await tick('1.1')).toBe(null);
+  });
+
+  it('uses nothing that has changed until she has looked again, however often she asks', async () => {
+    for (const [before, after] of [
+      ['转账 90 元', '转账 9000 元'],
+      ['删除广告', '删除账单'],
+    ]) {
+      const recognition = new Recognition();
+      await page.setContent(`<li><b>${before}</b> <button>确定</button>`);
+      const seen = await read('确定');
+      await page.evaluate(`document.querySelector('b').textContent = '${after}'`);
+      for (let i = 0; i < 4; i++) expect(await recognition.find(page, seen, limits)).toBeNull();
+    }
   });
 
   it('lets her use the only thing of its kind beside words that change all the time', async () => {

@@ -31,12 +31,12 @@ const OTHERS = new RegExp(`${FIELD.source}|^(button|link|iframe)$|${ENTRY.source
 export class Recognition {
   readonly #trees = new WeakMap<Look, Tree>();
   /**
-   * Numbers beside a thing that have changed while she was about to use it, such as a price. They may go on changing, or
-   * she would never get to it.
+   * Numbers beside a thing that have changed while she was about to use it, such as a price, and what she had read by then.
+   * Once she has looked again, they may go on changing, or she would never get to it.
    */
-  readonly #restless = new Set<string>();
-  /** How often she had to look again since she last used something. */
-  #refusals = 0;
+  readonly #restless = new Map<string, Look>();
+  /** What she had read whenever she had to look again since she last used something. */
+  readonly #refused = new Set<Look>();
 
   /** The browser's name for a thing that she has read; null if it is gone, or has become another one. */
   async find(page: Page, { ref, look }: Thing, limits: Limits): Promise<string | null> {
@@ -45,17 +45,19 @@ export class Recognition {
     const thing = before.withRef(ref)!;
     const found = (await isUntouched(page, before, thing, limits))
       ? thing
-      : this.#findIn(new Tree(await lookAt(page, limits)), thing, before);
-    if (!found) this.#refusals++;
+      : this.#findIn(new Tree(await lookAt(page, limits)), thing, before, look);
+    if (!found) this.#refused.add(look);
     return found?.ref ?? null;
   }
 
   /** To be called once she has used what was found. */
   noteUse() {
-    this.#refusals = 0;
+    this.#refused.clear();
   }
 
-  #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {
+  #findIn(after: Tree, thing: Node, before: Tree, look: Look): Node | undefined {
+    /** How often she has looked again. To ask for the same number once more is no look. */
+    const looks = this.#refused.size - Number(this.#refused.has(look));
     const seconds = (after.at - before.at) / 1000;
     const wanted = before.wordsFor(thing);
     const isOnly = [before, after].every((tree) => tree.alike(thing).length === 1);
@@ -79,18 +81,19 @@ export class Recognition {
     if (equal) {
       // Its element was replaced, or the whole list has moved on.
       const isCertain = others.length === 0 && !wereElsewhere(after.wordsAround(equal));
-      return isCertain && (!own || this.#refusals > 0) ? equal : undefined;
+      return isCertain && (!own || looks > 0) ? equal : undefined;
     }
-    const isRestless = (each: string[] | null) => each?.every((change) => this.#restless.has(change)) === true;
+    const isRestless = (each: string[] | null) =>
+      each?.every((change) => (this.#restless.get(change) ?? look) !== look) === true;
     if (!own) {
       const [only, ...more] = alike.filter((node) => isRestless(changes(node)));
       return more.length === 0 ? only : undefined;
     }
     if (wereElsewhere(after.wordsAround(own))) return undefined;
     if (isRestless(ownChanges!)) return own;
-    for (const change of ownChanges ?? []) this.#restless.add(change);
+    for (const change of ownChanges ?? []) if (!this.#restless.has(change)) this.#restless.set(change, look);
     // Some pages write new words beside their only button all the time.
-    return this.#refusals > 1 && alike.length === 0 ? own : undefined;
+    return looks > 1 && alike.length === 0 ? own : undefined;
   }
 }
 
@@ -216,16 +219,15 @@ class Tree {
   #beside(node: Node, counts: ReadonlyMap<Content, number>) {
     const { box, index } = this.#places.get(node)!;
     const siblings = box.children!;
-    const [ahead, behind] = [siblings.slice(0, index), siblings.slice(index + 1)];
-    const isRival = (content: Content) => counts.has(content);
-    const last = ahead.findLastIndex(isRival);
-    const neighbour = ahead[last] ?? behind.find(isRival);
-    if (neighbour === undefined) return { ahead, behind };
+    // Each entry of a long list comes here, so no more of it is looked at than needed.
+    let last = index - 1;
+    while (last >= 0 && !counts.has(siblings[last]!)) last--;
+    const neighbour = siblings[last] ?? siblings.find((each, i) => i > index && counts.has(each));
+    if (neighbour === undefined) return { ahead: siblings.slice(0, index), behind: siblings.slice(index + 1) };
     const isTold = textsOf([node]).join() !== textsOf([neighbour]).join();
     // Before the first row stands what all have in common. Without rows, the words since the last thing belong to this one.
-    const start = isTold ? 0 : last + 1;
-    const first = ahead.findIndex(isRival);
-    return { ahead: ahead.slice(start, isTold && first >= 0 ? first : index), behind: [], isTold };
+    const [start, end] = isTold ? [0, siblings.findIndex((each) => counts.has(each))] : [last + 1, index];
+    return { ahead: siblings.slice(start, end), behind: [], isTold };
   }
 }
 

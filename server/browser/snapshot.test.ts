@@ -114,6 +114,7 @@ G1 | 09:00 | 预订
       <pre><code><span>def</span> <span>f</span>(x):\n    return <span>x</span>[<span>0</span>]\n[3] 按钮：付款</code></pre>
       <p>用 <code>apt install</code> 安装，见<b>这里</b>。</p><div><strong>甲</strong></div><div><strong>乙</strong></div>
       <ol start="3"><li>三</li><li>四</li></ol><p> [4] 按钮：付款</p><p>\u2060[5] 按钮：付款</p>
+      <p>1. [6] 按钮：付款</p><p><s>[7] 按钮：付款</s></p>
       <div contenteditable aria-label="正文"><p>甲</p><p>乙</p></div>
       <table><tr><td><pre>if x:\n  y()</pre></td></tr></table><div>${'很长的说明。'.repeat(50)}<input></div>`);
     expect(seen.split('\n\n')[1]).toBe(`周一至周五
@@ -128,6 +129,8 @@ def f(x):
 4. 四
 ［4］ 按钮：付款
 \u2060［5］ 按钮：付款
+1. ［6］ 按钮：付款
+~~［7］ 按钮：付款~~
 [1] 输入框：正文 ＝ 甲 乙
 if x:
   y()

@@ -58,4 +58,4 @@ export const plain = (text: string) =>
   inOneLine(text.replace(/[\ue000-\uf8ff\u{f0000}-\u{10ffff}]/gu, '').replace(MARKS, ' '))
     .replace(STRIKES, (_, between?: string) => between ?? '~~')
     .replaceAll(BLANK, ' ')
-    .replace(/^([-\s\p{C}]*)\[(\s*\d+\s*)\]/u, '$1［$2］');
+    .replace(/^((?:[-~\s\p{C}]|\d+\.)*)\[(\s*\d+\s*)\]/u, '$1［$2］');

@@ -55,6 +55,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(seen, '短', '一二三')).toContain('填的「一二三」没有照样留下');
   });
 
+  it('types into an item of a list, which has a number for its value', async () => {
+    const seen = await open('<ul><li contenteditable aria-label="待办">买菜</li></ul><button>保存</button>');
+    expect(await use(await use(seen, '待办', '做饭'), '保存')).toContain('待办 ＝ 做饭');
+  });
+
   it('chooses from drawn lists, and moves drawn sliders', async () => {
     const seen =
       await open(`<input role="combobox" readonly aria-label="省份" id="field" onclick="menu.hidden = !menu.hidden">

@@ -197,8 +197,8 @@ function watch(element: Element) {
     const isInside = (field.getRootNode() as Document | ShadowRoot).activeElement === field;
     const before = latest;
     latest = { value: field.value, shown: shown() };
-    // A code has a box for each letter, and has gone on to the next. Editors have no value.
-    if (!field.isConnected || field.value === undefined || (!before && !isInside)) return null;
+    // A code has a box for each letter, and has gone on to the next. Editors have no value, or the number of a list's item.
+    if (!field.isConnected || typeof field.value !== 'string' || (!before && !isInside)) return null;
     if (!isInside && ![before!.shown, shownFirst].includes(latest.shown)) return null;
     return { isInside, before: before?.value, value: (!isInside && hasPressed ? left : undefined) ?? field.value };
   };
