@@ -188,6 +188,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await page.textContent('#mail')).toBe('录取');
   });
 
+  it('presses what is drawn for the checkbox that was found again, not for the one before', async () => {
+    const box = '<div><label><input type="checkbox" style="opacity: 0; width: 0; height: 0">勾选</label></div>';
+    await page.setContent(box + box);
+    const boxes = page.locator('input');
+    await press(boxes.first(), limits, async () => boxes.last());
+    expect([await boxes.first().isChecked(), await boxes.last().isChecked()]).toEqual([false, true]);
+  });
+
   it('finds an entry in a list that moves on all the time, once she has looked again', async () => {
     const entries = (titles: string) => [...titles].map(ENTRIES.rows!).join('');
     const recognition = new Recognition();
