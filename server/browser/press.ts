@@ -1,9 +1,5 @@
 import type { Locator } from 'playwright-core';
-
-export interface Limits {
-  timeout: number;
-  signal: AbortSignal;
-}
+import type { Limits } from './within.ts';
 
 /** The time after which a field counts as covered. */
 const TRIAL_MS = 300;

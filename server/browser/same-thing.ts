@@ -9,11 +9,7 @@ import { changedNumbers, hasCountedDown, withoutNumbers } from './running-text.t
 import { lookAt } from './snapshot.ts';
 import { type Content, everyNode, type Node, plain } from './tree.ts';
 import { EDITOR } from './view/marks.ts';
-
-interface Limits {
-  timeout: number;
-  signal: AbortSignal;
-}
+import type { Limits } from './within.ts';
 
 /** What has been filled in doesn't tell one thing from another. */
 const FIELD = new RegExp(`^(textbox|searchbox|combobox|listbox|spinbutton|slider|checkbox|radio|switch|${EDITOR})$`);

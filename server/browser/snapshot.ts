@@ -5,7 +5,7 @@ import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
 import { firstNew, type Place, samePlace, type Start } from './reading.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { reach } from './view/index.ts';
-import { within } from './within.ts';
+import { type Limits, within } from './within.ts';
 
 /** Room for the notes before and after a part of a long page. */
 const NOTES_LENGTH = 200;
@@ -33,11 +33,6 @@ interface Snapshot {
   things: (Thing | Way)[];
   /** Finds the place again where this text begins. */
   start: Start;
-}
-
-interface Limits {
-  timeout: number;
-  signal: AbortSignal;
 }
 
 /**

@@ -3,8 +3,8 @@ import type { JSHandle, Locator } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
 import { Refused } from '../http.ts';
 import { exampleFor, inFormOf } from './field-form.ts';
-import { type Limits, press } from './press.ts';
-import { within } from './within.ts';
+import { press } from './press.ts';
+import { type Limits, within } from './within.ts';
 
 const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])';
 /** Fields with several lines. */
