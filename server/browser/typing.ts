@@ -158,7 +158,7 @@ function findWords(field: Element, { text, before = [] }: { text: string; before
   );
 }
 
-interface Look {
+interface FieldState {
   /** Whether she is still in the field. */
   isInside: boolean;
   /** What the field held at the last look, if there was one. */
@@ -188,7 +188,7 @@ function watch(element: Element) {
   const note = () => (left = field.value);
   field.addEventListener('blur', () => window.addEventListener('mouseup', note, { capture: true, once: true }));
 
-  return (hasPressed: boolean): Look | null => {
+  return (hasPressed: boolean): FieldState | null => {
     const isInside = (field.getRootNode() as Document | ShadowRoot).activeElement === field;
     const before = latest;
     latest = { value: field.value, shown: shown() };
