@@ -180,7 +180,7 @@ export class BrowserSteps {
     const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
     return openWindow(executable, this.#setting, () => {
-      this.#window = this.#seen = null;
+      this.#window = this.#seen = this.#known = null;
       this.#endSteps();
     });
   }
