@@ -159,6 +159,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.setContent('<p><b>公告</b> <button>买入</button></p>');
     const tick = (text: string) =>
       findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
+    expect([await tick('休市'), await tick('开市')]).toEqual([null, null]);
+    // That says nothing of other things.
+    await page.setContent('<p><b>广告</b> <button>删除</button></p>');
+    expect(await findAgain('删除', "document.querySelector('b').textContent = '录取'", 5, recognition)).toBe(null);
+    await page.setContent('<p><b>公告</b> <button>买入</button></p>');
     expect([await tick('休市'), await tick('开市'), await tick('涨停')]).toEqual([null, null, 0]);
   });
 

@@ -31,24 +31,26 @@ export class Recognition {
    * she would never get to it.
    */
   readonly #restless = new Set<string>();
-  /** How often she had to look again since she last used something. */
-  #refusals = 0;
+  /** For which kind of thing she had to look again, and how often since she last used something. */
+  #refused = { kind: '', times: 0 };
 
   /** The browser's name for a thing that she has read; null if it is gone, or has become another one. */
   async find(page: Page, { ref, look }: Thing, limits: Limits): Promise<string | null> {
     const before = this.#trees.get(look) ?? new Tree(look);
     this.#trees.set(look, before);
     const thing = before.withRef(ref)!;
+    const kind = kindOf(thing);
+    if (this.#refused.kind !== kind) this.#refused = { kind, times: 0 };
     const found = (await isUntouched(page, before, thing, limits))
       ? thing
       : this.#findIn(new Tree(await lookAt(page, limits)), thing, before);
-    if (!found) this.#refusals++;
+    if (!found) this.#refused.times++;
     return found?.ref ?? null;
   }
 
   /** To be called once she has used what was found. */
   noteUse() {
-    this.#refusals = 0;
+    this.#refused.times = 0;
   }
 
   #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {
@@ -75,7 +77,7 @@ export class Recognition {
     if (equal) {
       // Its element was replaced, or the whole list has moved on.
       const isCertain = others.length === 0 && !wereElsewhere(after.wordsAround(equal));
-      return isCertain && (!own || this.#refusals > 0) ? equal : undefined;
+      return isCertain && (!own || this.#refused.times > 0) ? equal : undefined;
     }
     const isRestless = (each: string[] | null) => each?.every((change) => this.#restless.has(change)) === true;
     if (!own) {
@@ -86,7 +88,7 @@ export class Recognition {
     if (isRestless(ownChanges!)) return own;
     for (const change of ownChanges ?? []) this.#restless.add(change);
     // Some pages write new words beside their only button all the time.
-    return this.#refusals > 1 && alike.length === 0 ? own : undefined;
+    return this.#refused.times > 1 && alike.length === 0 ? own : undefined;
   }
 }
 
