@@ -41,7 +41,8 @@ test.for<[string, (text: string) => unknown]>([
   ['the address of a web page', withoutPasswords],
   [
     'a web page',
-    (text) => writeDown([{ role: 'listitem', children: [text, { role: 'checkbox', ref: 'e1' }] }], new Map()),
+    (text) =>
+      writeDown({ nodes: [{ role: 'listitem', children: [text, { role: 'checkbox', ref: 'e1' }] }], at: 0 }, new Map()),
   ],
   ['the name of a package', idFromFileName],
   ['a path in a package', isInstallable],
@@ -63,7 +64,7 @@ test.for<[string, (text: string) => unknown]>([
 test('a web page keeps nobody waiting that has put hundreds of boxes around a long text', async () => {
   let box: Node = { role: 'generic', text: 'a b '.repeat(LENGTH / 4) };
   for (let at = 0; at < 400; at++) box = { role: 'generic', ref: `e${at}`, cursor: 'pointer', children: [box] };
-  expect(await timeOf(() => writeDown([box], new Map()))).toBeLessThan(2 * MOST_MS);
+  expect(await timeOf(() => writeDown({ nodes: [box], at: 0 }, new Map()))).toBeLessThan(2 * MOST_MS);
 });
 
 async function timeOf(work: () => unknown): Promise<number> {

@@ -77,10 +77,9 @@ const MAX_VALUE = 2000;
  * Writes the page down. Returns its text, and its things by their number. `failures` tells why embedded pages haven't
  * opened, by their refs.
  */
-export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, string>) {
+export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
   const lines: Line[] = [];
   const things: Thing[] = [];
-  const look = { nodes, at: Date.now() };
   const known = new Map<Node, string>();
   const wordsIn = (content: Content) => wordsOf(content, known);
 
@@ -195,7 +194,7 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
   const inlineWords = (part: Content) =>
     typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsIn(part);
 
-  addAll(nodes.map(joinControls));
+  addAll(look.nodes.map(joinControls));
   return { lines, things };
 }
 

@@ -1,9 +1,5 @@
 import type { Locator } from 'playwright-core';
-
-export interface Limits {
-  timeout: number;
-  signal: AbortSignal;
-}
+import type { Limits } from './within.ts';
 
 /** The time after which a field counts as covered. */
 const TRIAL_MS = 300;
@@ -20,14 +16,19 @@ export async function press(thing: Locator, limits: Limits, findAgain = async ()
   if ((await thing.evaluate(isInOtherField, undefined, limits)) && (await isUnreachable(thing, limits)))
     await leaveField(thing, limits);
   const isField = await thing.evaluate((element) => element.tagName === 'INPUT', undefined, limits);
-  const isCovered = isField && (await isUnreachable(thing, limits));
-  const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
-  const drawn = (await found?.getProperty('box'))?.asElement();
+  const isDrawn = isField && (await isUnreachable(thing, limits)) && (await drawnFor(thing, limits)) !== null;
   // Lists are often covered while they get other entries.
-  if (!drawn) await thing.click({ ...limits, trial: true });
+  if (!isDrawn) await thing.click({ ...limits, trial: true });
   const same = await findAgain();
-  if (!drawn) return same.click(limits);
-  await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
+  const drawn = isDrawn ? await drawnFor(same, limits) : null;
+  await (drawn ? drawn.box.click({ ...limits, position: drawn.position }) : same.click(limits));
+}
+
+/** What to press in place of a covered field, and where; null if the page has drawn nothing there. */
+async function drawnFor(field: Locator, limits: Limits) {
+  const found = await field.evaluateHandle(findDrawn, MAX_HEIGHT, limits);
+  const box = (await found.getProperty('box')).asElement();
+  return box && { box, position: await found.evaluate(({ position }) => position) };
 }
 
 /** Whether the keys go to another field than this one. Runs in the page. */

@@ -13,7 +13,8 @@ export interface Place {
 /** Finds a place in the lines that a page has now. */
 export type Start = (lines: readonly Line[]) => Place;
 
-export const TOP: Place = { line: 0, at: 0 };
+const TOP: Place = { line: 0, at: 0 };
+export const fromTop: Start = () => TOP;
 
 /** The most lines that may have gone behind a place for it to be found again. */
 const MAX_GONE = 20;

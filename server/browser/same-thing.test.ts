@@ -186,6 +186,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.setContent('<p><b>公告</b> <button>买入</button></p>');
     const tick = (text: string) =>
       findAgain('买入', `document.querySelector('b').textContent = '${text}'`, 5, recognition);
+    expect([await tick('休市'), await tick('开市')]).toEqual([null, null]);
+    // That says nothing of other things.
+    await page.setContent('<p><b>广告</b> <button>删除</button></p>');
+    expect(await findAgain('删除', "document.querySelector('b').textContent = '录取'", 5, recognition)).toBe(null);
+    await page.setContent('<p><b>公告</b> <button>买入</button></p>');
     expect([await tick('休市'), await tick('开市'), await tick('涨停')]).toEqual([null, null, 0]);
   });
 
@@ -213,6 +218,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await page.evaluate("setTimeout(() => { mail.textContent = '录取'; cover.remove() }, 500)");
     await expect(pressed).rejects.toThrow('null');
     expect(await page.textContent('#mail')).toBe('录取');
+  });
+
+  it('presses what is drawn for the checkbox that was found again, not for the one before', async () => {
+    const box = '<div><label><input type="checkbox" style="opacity: 0; width: 0; height: 0">勾选</label></div>';
+    await page.setContent(box + box);
+    const boxes = page.locator('input');
+    await press(boxes.first(), limits, async () => boxes.last());
+    expect([await boxes.first().isChecked(), await boxes.last().isChecked()]).toEqual([false, true]);
   });
 
   it('finds an entry in a list that moves on all the time, once she has looked again', async () => {

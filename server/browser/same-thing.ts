@@ -9,11 +9,7 @@ import { changedNumbers, hasCountedDown, withoutNumbers } from './running-text.t
 import { lookAt } from './snapshot.ts';
 import { type Content, everyNode, type Node, plain } from './tree.ts';
 import { EDITOR } from './view/marks.ts';
-
-interface Limits {
-  timeout: number;
-  signal: AbortSignal;
-}
+import type { Limits } from './within.ts';
 
 /** What has been filled in doesn't tell one thing from another. */
 const FIELD = new RegExp(`^(textbox|searchbox|combobox|listbox|spinbutton|slider|checkbox|radio|switch|${EDITOR})$`);
@@ -34,30 +30,32 @@ export class Recognition {
    * Numbers beside a thing that have changed while she was about to use it, such as a price, and what she had read by then.
    * Once she has looked again, they may go on changing, or she would never get to it.
    */
-  readonly #restless = new Map<string, Look>();
-  /** What she had read whenever she had to look again since she last used something. */
-  readonly #refused = new Set<Look>();
+  readonly #restless = new Map<string, number>();
+  /** For which kind of thing she had to look again since she last used something, and the times of what she had read. */
+  #refused = { kind: '', looks: new Set<number>() };
 
   /** The browser's name for a thing that she has read; null if it is gone, or has become another one. */
   async find(page: Page, { ref, look }: Thing, limits: Limits): Promise<string | null> {
     const before = this.#trees.get(look) ?? new Tree(look);
     this.#trees.set(look, before);
     const thing = before.withRef(ref)!;
+    const kind = kindOf(thing);
+    if (this.#refused.kind !== kind) this.#refused = { kind, looks: new Set() };
     const found = (await isUntouched(page, before, thing, limits))
       ? thing
-      : this.#findIn(new Tree(await lookAt(page, limits)), thing, before, look);
-    if (!found) this.#refused.add(look);
+      : this.#findIn(new Tree(await lookAt(page, limits)), thing, before);
+    if (!found) this.#refused.looks.add(before.at);
     return found?.ref ?? null;
   }
 
   /** To be called once she has used what was found. */
   noteUse() {
-    this.#refused.clear();
+    this.#refused.looks.clear();
   }
 
-  #findIn(after: Tree, thing: Node, before: Tree, look: Look): Node | undefined {
+  #findIn(after: Tree, thing: Node, before: Tree): Node | undefined {
     /** How often she has looked again. To ask for the same number once more is no look. */
-    const looks = this.#refused.size - Number(this.#refused.has(look));
+    const looks = [...this.#refused.looks].filter((at) => at !== before.at).length;
     const seconds = (after.at - before.at) / 1000;
     const wanted = before.wordsFor(thing);
     const isOnly = [before, after].every((tree) => tree.alike(thing).length === 1);
@@ -84,14 +82,14 @@ export class Recognition {
       return isCertain && (!own || looks > 0) ? equal : undefined;
     }
     const isRestless = (each: string[] | null) =>
-      each?.every((change) => (this.#restless.get(change) ?? look) !== look) === true;
+      each?.every((change) => (this.#restless.get(change) ?? before.at) !== before.at) === true;
     if (!own) {
       const [only, ...more] = alike.filter((node) => isRestless(changes(node)));
       return more.length === 0 ? only : undefined;
     }
     if (wereElsewhere(after.wordsAround(own))) return undefined;
     if (isRestless(ownChanges!)) return own;
-    for (const change of ownChanges ?? []) if (!this.#restless.has(change)) this.#restless.set(change, look);
+    for (const change of ownChanges ?? []) if (!this.#restless.has(change)) this.#restless.set(change, before.at);
     // Some pages write new words beside their only button all the time.
     return looks > 1 && alike.length === 0 ? own : undefined;
   }

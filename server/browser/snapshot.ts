@@ -5,7 +5,7 @@ import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
 import { firstNew, type Place, samePlace, type Start } from './reading.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { reach } from './view/index.ts';
-import { within } from './within.ts';
+import { type Limits, within } from './within.ts';
 
 /** Room for the notes before and after a part of a long page. */
 const NOTES_LENGTH = 200;
@@ -35,11 +35,6 @@ interface Snapshot {
   start: Start;
 }
 
-interface Limits {
-  timeout: number;
-  signal: AbortSignal;
-}
-
 /**
  * What a page shows now, from `start` on. `failureIn` tells why an embedded page hasn't opened, `tabs` are the ways to the
  * other ones.
@@ -52,9 +47,10 @@ export async function takeSnapshot(
   limits: Limits,
 ): Promise<Snapshot> {
   const frames = await readableFrames(page);
-  const nodes = await treeOf(page, frames.length === page.frames().length, limits);
+  const look = await readTree(page, frames, limits);
+  const { nodes } = look;
   const failures = await failuresIn(page, nodes, failureIn, limits);
-  const { lines, things } = writeDown(nodes, failures);
+  const { lines, things } = writeDown(look, failures);
   const title = await within(limits.timeout, page.title(), '');
   const head = `标题：${cutText(plain(title), MAX_HEAD)}\n地址：${cutText(withoutPasswords(page.url()), MAX_HEAD)}\n\n`;
 
@@ -79,8 +75,7 @@ export async function takeSnapshot(
 
 /** The page as it is now, without any text for the model. */
 export async function lookAt(page: Page, limits: Limits): Promise<Look> {
-  const frames = await readableFrames(page);
-  return { nodes: await treeOf(page, frames.length === page.frames().length, limits), at: Date.now() };
+  return readTree(page, await readableFrames(page), limits);
 }
 
 /**
@@ -96,11 +91,12 @@ async function readableFrames(page: Page): Promise<Frame[]> {
   return (await Promise.all(answers)).flat();
 }
 
-async function treeOf(page: Page, isWhole: boolean, limits: Limits): Promise<Node[]> {
+async function readTree(page: Page, readable: readonly Frame[], limits: Limits): Promise<Look> {
+  const isWhole = readable.length === page.frames().length;
   const read = (timeout: number) => page.ariaSnapshotJSON({ mode: 'ai', ...limits, timeout });
   // When the time is up, the library gives what it has, without the embedded pages that didn't answer.
   const tree = isWhole ? read(limits.timeout) : read(FRAME_MS).catch(() => read(limits.timeout));
-  return (await tree) as unknown as Node[];
+  return { nodes: (await tree) as unknown as Node[], at: Date.now() };
 }
 
 async function failuresIn(page: Page, nodes: readonly Node[], failureIn: (frame: Frame) => string, limits: Limits) {

@@ -6,7 +6,7 @@ import type * as work from './executable.ts';
 import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
 import type { ProxySetting } from './proxy.ts';
-import { type Start, TOP } from './reading.ts';
+import { fromTop, type Start } from './reading.ts';
 import { Recognition } from './same-thing.ts';
 import { isAnswer, readWhenStill, type Sight } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
@@ -185,7 +185,7 @@ export class BrowserSteps {
     const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
     return openWindow(executable, this.#setting, () => {
-      this.#window = this.#seen = null;
+      this.#window = this.#seen = this.#known = null;
       this.#endSteps();
     });
   }
@@ -276,8 +276,6 @@ export class BrowserSteps {
     }
   }
 }
-
-const fromTop: Start = () => TOP;
 
 /** Rejects as soon as `signal` tells, whether or not the work heeds it. */
 async function limited<T>(work: (signal: AbortSignal) => Promise<T>, signal: AbortSignal): Promise<T> {

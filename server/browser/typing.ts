@@ -3,8 +3,8 @@ import type { JSHandle, Locator } from 'playwright-core';
 import { cutText } from '../../common/text.ts';
 import { Refused } from '../http.ts';
 import { exampleFor, inFormOf } from './field-form.ts';
-import { type Limits, press } from './press.ts';
-import { within } from './within.ts';
+import { press } from './press.ts';
+import { type Limits, within } from './within.ts';
 
 const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])';
 /** Fields with several lines. */
@@ -163,7 +163,7 @@ function findWords(field: Element, { text, before = [] }: { text: string; before
   );
 }
 
-interface Look {
+interface FieldState {
   /** Whether she is still in the field. */
   isInside: boolean;
   /** What the field held at the last look, if there was one. */
@@ -193,7 +193,7 @@ function watch(element: Element) {
   const note = () => (left = field.value);
   field.addEventListener('blur', () => window.addEventListener('mouseup', note, { capture: true, once: true }));
 
-  return (hasPressed: boolean): Look | null => {
+  return (hasPressed: boolean): FieldState | null => {
     const isInside = (field.getRootNode() as Document | ShadowRoot).activeElement === field;
     const before = latest;
     latest = { value: field.value, shown: shown() };

@@ -1,5 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+/** What ends the driver's work in a page: too long a time, or the end of the step. */
+export interface Limits {
+  timeout: number;
+  signal: AbortSignal;
+}
+
 /**
  * Waits for some work for a limited time. Gives `otherwise` when the work fails or takes longer, since a page may never
  * answer. The work goes on.
