@@ -67,6 +67,13 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await expect(take('click', { ref: '9' })).rejects.toThrow('没有编号 9');
   });
 
+  it('presses what never comes to rest', async () => {
+    const seen =
+      await open(`<style>@keyframes pulse { to { transform: scale(1.2) } } p { animation: pulse 0.3s infinite alternate }</style>
+      <p><button onclick="this.textContent = '抢到了'">立即抢购</button></p>`);
+    expect(await use(seen, '立即抢购')).toContain('抢到了');
+  });
+
   it('waits for an address that is slow to answer', async () => {
     pages['/slow'] = (_, reply) =>
       void setTimeout(() => reply.setHeader('content-type', 'text/html').end('<p>slow</p>'), 6000);
