@@ -12,6 +12,16 @@ const MAX_HEIGHT = 100;
  * thing isn't certain any more.
  */
 export async function press(thing: Locator, limits: Limits, findAgain = async () => thing) {
+  const held = await thing.evaluateHandle(holdStill, undefined, limits);
+  try {
+    await pressStill(thing, limits, findAgain);
+  } finally {
+    // The press may have led to another page.
+    void held.evaluate((letGo) => letGo()).catch(() => {});
+  }
+}
+
+async function pressStill(thing: Locator, limits: Limits, findAgain: () => Promise<Locator>) {
   // What is off, or lies under suggestions, may be waiting for her to leave the field that she has filled in.
   if ((await thing.evaluate(isInOtherField, undefined, limits)) && (await isUnreachable(thing, limits)))
     await leaveField(thing, limits);
@@ -29,6 +39,23 @@ async function drawnFor(field: Locator, limits: Limits) {
   const found = await field.evaluateHandle(findDrawn, MAX_HEIGHT, limits);
   const box = (await found.getProperty('box')).asElement();
   return box && { box, position: await found.evaluate(({ position }) => position) };
+}
+
+/**
+ * Stops what moves a thing for ever, such as the pulse of a button: a press waits until the thing has come to rest.
+ * Returns what lets it go on. Runs in the page.
+ */
+function holdStill(thing: Element) {
+  const moves: Animation[] = [];
+  for (
+    let box: Element | null = thing;
+    box;
+    box = box.parentElement ?? (box.getRootNode() as Partial<ShadowRoot>).host ?? null
+  )
+    moves.push(...box.getAnimations().filter((each) => each.effect?.getComputedTiming().endTime === Infinity));
+  const running = moves.filter(({ playState }) => playState === 'running');
+  for (const each of running) each.pause();
+  return () => running.forEach((each) => each.play());
 }
 
 /** Whether the keys go to another field than this one. Runs in the page. */

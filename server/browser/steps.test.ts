@@ -67,6 +67,21 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await expect(take('click', { ref: '9' })).rejects.toThrow('没有编号 9');
   });
 
+  it('presses what never comes to rest', async () => {
+    const seen =
+      await open(`<style>@keyframes pulse { to { transform: scale(1.2) } } p { animation: pulse 0.3s infinite alternate }</style>
+      <p><button onclick="this.textContent = '抢到了'">立即抢购</button></p>`);
+    expect(await use(seen, '立即抢购')).toContain('抢到了');
+  });
+
+  it('tells what the browser itself objects to in a form', async () => {
+    const seen = await open(
+      `<form><label>姓名<input></label><label>手机<input required></label><button>提交</button></form>`,
+    );
+    expect(await use(seen, '姓名', '小雨')).not.toContain('没有提交');
+    expect(await use(seen, '提交')).toMatch(/^表单没有提交：浏览器在「手机」那一栏提示「.+」。\n\n标题/);
+  });
+
   it('waits for an address that is slow to answer', async () => {
     pages['/slow'] = (_, reply) =>
       void setTimeout(() => reply.setHeader('content-type', 'text/html').end('<p>slow</p>'), 6000);

@@ -167,6 +167,7 @@ export class BrowserSteps {
           // The step has led to an address that takes long to answer.
           if (!open.isLoading()) throw error;
         });
+      if (PRESSES.has(action)) await open.noteObjection();
       return await this.#report(open, action, signal, error);
     } finally {
       signal.removeEventListener('abort', giveUp);

@@ -13,6 +13,8 @@ const CLOSE_MS = 5000;
 const ANSWER_MS = 20_000;
 /** The time after which a page that can't even add two numbers is stuck. */
 const STUCK_MS = 5000;
+/** How long a page may take to tell what the browser objects to. A new one may be on its way. */
+const OBJECTION_MS = 500;
 /** The most tabs. With one more, the oldest closes: in the end also a page that opens others without end. */
 const MAX_TABS = 20;
 /** The most news that are kept: a page may repeat something without end, such as its dialogs. */
@@ -40,6 +42,8 @@ export interface BrowserWindow {
   /** Leads back from an address that shows nothing, to the `last` one that she has seen in this tab. */
   leave(page: Page, last?: string): Promise<void>;
   hasNews(): boolean;
+  /** Adds to the news what the browser itself objects to in a form: it shows that beside the page. */
+  noteObjection(): Promise<void>;
   /** What happened beside the page since the last call, such as a refused download. */
   news(): string[];
   /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
@@ -150,6 +154,12 @@ export async function openWindow(
       if (showsError(page)) await drop(page);
     },
     hasNews: () => news.length > 0,
+    async noteObjection() {
+      const frames = (await currentTab()).frames();
+      const found = await Promise.all(frames.map((frame) => within(OBJECTION_MS, frame.evaluate(findObjection), null)));
+      for (const each of found)
+        if (each) tell(`表单没有提交：浏览器在${quoted(each.label)}那一栏提示${quoted(each.reason)}。`);
+    },
     news: () => news.splice(0),
     async close() {
       void context.close().catch(() => {});
@@ -271,6 +281,17 @@ async function pressesIn(context: BrowserContext): Promise<number> {
   const count = () => (performance.eventCounts.get('keydown') ?? 0) + (performance.eventCounts.get('pointerdown') ?? 0);
   const counts = await Promise.all(frames.map((frame) => within(STUCK_MS, frame.evaluate(count), 0)));
   return counts.reduce((sum, each) => sum + each, 0);
+}
+
+/**
+ * Finds the field to which the browser has led when it didn't send a form, and its reason. Runs in the page.
+ */
+function findObjection() {
+  let field = document.activeElement as HTMLInputElement | null;
+  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement as HTMLInputElement;
+  if (!field?.form || field.form.noValidate || !field.matches(':user-invalid')) return null;
+  const label = field.labels?.[0]?.innerText || field.ariaLabel || field.placeholder || field.name;
+  return { label, reason: field.validationMessage };
 }
 
 /** A page's own words in quotation marks, so that they don't pass for ours. */
