@@ -31,8 +31,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(seen, '甲', '135')).toMatch(/甲 ＝ 1\n.*乙 ＝ 3\n.*丙 ＝ 5\n/);
     await use(seen, '聊天', '你好\n再见');
     await use(seen, '一行', '你好\n再见');
-    const all = await use(seen, '多行', '长\n'.repeat(2500));
-    expect(all).toMatch(/聊天 ＝ 你好 再见\n.*一行 ＝ 你好 再见\n.*多行 ＝ 长 长/);
+    const all = await use(seen, '多行', `${'长'.repeat(99)}\n`.repeat(50));
+    expect(all).toMatch(/聊天 ＝ 你好 再见\n.*一行 ＝ 你好 再见\n.*多行 ＝ 长+ 长/);
   });
 
   it('puts a date into the form of its field, and leaves the field alone if it can’t', async () => {
