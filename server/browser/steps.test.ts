@@ -39,12 +39,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       <div><label><input type="checkbox" class="none"><a href="/privacy">隐私声明</a>已读</label></div>
       <div><label><input type="radio" class="empty" style="pointer-events: none">${drawn} 快递</label></div>
       <div><input type="checkbox" role="switch" class="none" id="night"><label for="night">${drawn} 夜间</label></div>
+      <div role="checkbox" aria-label="阅读" aria-checked="false" onclick="this.ariaChecked = 'true'" style="display: inline-block">
+        ${drawn} 阅读<a href="/rules">会员须知</a></div>
       <form><input type="checkbox" class="none" aria-label="陷阱"><input></form>
       <div><span>城市</span><div style="border: 1px solid; position: relative; height: 20px" onclick="city.textContent = '上海'">
         <input role="combobox" readonly style="opacity: 0"><span id="city" style="position: relative; display: block">北京</span></div></div>`);
     expect(seen).not.toMatch(/已选中|陷阱/);
     expect(seen).toContain('下拉框：城市 ＝ 北京');
-    for (const label of ['同意条款', '订阅', '隐私声明已读', '快递', '夜间'])
+    for (const label of ['同意条款', '订阅', '隐私声明已读', '快递', '夜间', '阅读'])
       expect(await use(seen, label), label).toMatch(new RegExp(`(框|开关)：${label} （已选中）`));
     expect(await use(seen, '城市')).toContain('下拉框：城市 ＝ 上海');
   });
@@ -52,7 +54,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('says why something could not be done', async () => {
     let remove = () => {};
     pages['/wait'] = (_, reply) => (remove = () => void reply.end());
-    const seen = await open(`<button id="gone">消失</button><input type="file" aria-label="文件">
+    const seen = await open(`<h1>邮箱</h1><button id="gone">消失</button><input type="file" aria-label="文件">
       <ul><li><b id="mail">广告</b> <button>删除</button></ul>
       <div style="position: relative"><button>被挡</button><div style="position: absolute; inset: 0"></div></div>
       <div style="position: relative"><label><input type="checkbox">勾选</label>
