@@ -68,6 +68,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     if (!seen.includes('PDF')) seen = await take('snapshot');
     expect(seen).toContain('（这里还有 1 个 PDF 文件、1 幅画布（图表、地图之类）、1 个视频、2000 张没有说明的图片，');
     expect(await take('goto', { url: `${SITE}/a.pdf` })).toContain('1 个 PDF 文件');
+    pages['/a.svg'] = (_, reply) =>
+      reply.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg"/>');
+    const alone = await take('goto', { url: `${SITE}/a.svg` });
+    expect(alone).toContain('1 张没有说明的图片');
+    expect(alone).not.toContain('没有文字');
+    expect(await open('<p><input><img src="/a.svg" width="80" height="30"></p>')).toContain('可能是验证码');
     expect(await open(`<p>短</p><script></script>`)).toMatch(/\n\n短$/);
     expect(await open(`${'<p>静</p>'.repeat(200)}`)).toMatch(/静$/);
   });

@@ -28,6 +28,7 @@ const UNREADABLE = {
   canvas: '幅画布（图表、地图之类）',
   video: '个视频',
   picture: '张没有说明的图片',
+  code: '张输入框旁边的图片（可能是验证码）',
 };
 
 /** Looks for what lies beyond the text of these documents. `goneOn` finds where her text begins after scrolling. */
@@ -84,7 +85,14 @@ type Surroundings = ReturnType<typeof lookAround>;
  * the page.
  */
 function lookAround() {
-  const counts = { pdf: Number(document.contentType === 'application/pdf'), canvas: 0, video: 0, picture: 0 };
+  const isPicture = document.contentType.startsWith('image/');
+  const counts = {
+    pdf: Number(document.contentType === 'application/pdf'),
+    canvas: 0,
+    video: 0,
+    picture: Number(isPicture),
+    code: 0,
+  };
   const lists: { box: Element; isDrawnInParts: boolean; last: string }[] = [];
   const page = document.scrollingElement;
 
@@ -98,10 +106,21 @@ function lookAround() {
     // What has a name is told by it, and what is hidden from screen readers is decoration.
     const named = '[alt], [title], [aria-label], [role=presentation], [role=none]';
     if (!element.matches(`canvas:not([role=img][aria-label]), video, img:not(${named})`)) return undefined;
-    if (element.closest('a, button, [aria-hidden=true]') || !isShown(element, 200, 100)) return undefined;
+    if (isPicture || element.closest('a, button, [aria-hidden=true]')) return undefined;
+    if (element.localName === 'img' && isShown(element, 50, 20) && isBesideField(element)) return 'code';
+    if (!isShown(element, 200, 100)) return undefined;
     if (element.localName === 'canvas')
       return getComputedStyle(element).pointerEvents === 'none' ? undefined : 'canvas';
     return element.localName === 'video' ? 'video' : 'picture';
+  }
+
+  const MAX_ROW = 100;
+  /** Whether a picture is in one row with a field, and no other is. */
+  function isBesideField(picture: Element): boolean {
+    const fields = 'input:not([type=hidden])';
+    let row = picture.parentElement;
+    while (row && row.clientHeight <= MAX_ROW && !row.querySelector(fields)) row = row.parentElement;
+    return row !== null && row.clientHeight <= MAX_ROW && row.querySelectorAll(fields).length === 1;
   }
 
   /** The last text that is drawn in a box, and where that or the last picture ends. */

@@ -86,6 +86,9 @@ G1 | 09:00 | 预订
       <div><h2>密码登录</h2><input aria-label="手机" value="139"></div><input aria-label="书名" placeholder="密码学" value="入门">
       <div><p>请保管好密码</p><input type="search" value="红茶"><input placeholder="搜索商品" value="绿茶"></div>
       <div><p>请保管好密码</p><input placeholder="搜索" value="白茶"></div>
+      <label>搜索常见问题，如“怎么修改密码” <input value="申诉"></label><input type="search" placeholder="试试“忘记密码”" value="找回">
+      <div><span>密码忘了？搜一搜</span><input value="解锁"></div>
+      <div><span>搜索到 3 份，输入查询密码</span><input value="geheim"></div><input placeholder="查询密码" value="geheim">
       <div><p>写写密码</p><textarea aria-label="文章">要长</textarea></div>
       <div><p>写写密码</p><div contenteditable aria-label="正文"><p>密码要长</p></div></div>`);
     expect(seen).toContain('按钮：找回');
@@ -104,6 +107,11 @@ G1 | 09:00 | 预订
       '红茶',
       '绿茶',
       '白茶',
+      '申诉',
+      '找回',
+      '解锁',
+      hidden,
+      hidden,
       '要长',
       '密码要长',
     ]);

@@ -65,7 +65,7 @@ export async function takeSnapshot(
   const others = [...(rest ? [rest] : []), ...ways, ...tabs];
   const end = endOf(others);
   return {
-    text: head + text + (end && `\n\n${end}`),
+    text: head + [text || (note ? '' : '（页面上没有文字）'), end].filter(Boolean).join('\n\n'),
     shown: [title, cursorIn(nodes), text, end].join('\n'),
     isEmpty: lines.length === 0 && !note,
     things: [...things, ...others],
@@ -124,8 +124,7 @@ function fitted(all: readonly Line[], from: Place, max: number): { text: string;
   const isTop = from.line === 0 && from.at === 0;
   const before = isTop ? '' : '（前面的已经读过。要从头看，就重新看页面。）\n\n';
   const whole = lines.map(({ text }) => text).join('\n');
-  if (whole.length <= max)
-    return { text: before + (whole || (isTop ? '（页面上没有文字）' : '（没有出现新的内容。）')) };
+  if (whole.length <= max) return { text: before + (whole || (isTop ? '' : '（没有出现新的内容。）')) };
   const shown: string[] = [];
   let left = max;
   /** The room that the things further down will take. A fifth is kept for them at most. */

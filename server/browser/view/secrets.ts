@@ -7,8 +7,8 @@ export function hideSecrets({ replace }: View) {
     '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';
   const NAME =
     /密\s*[码碼](?![学學登])|口令|(验证|驗證|校验|校驗|动态|動態|安全)[码碼]|passw|passcode|pwd|passphrase|\b(pin|otp|cvv|cvc)\b/i;
-  const SEARCH = '[type=search], [role=searchbox], [role=search] *, search *';
-  const SEARCH_NAME = /搜[索寻尋一]|查找|search/i;
+  const SEARCH = '[type=search], [role=searchbox]';
+  const SEARCH_NAME = /搜[索寻尋一]|^\s*查找|\bsearch/i;
   const FIELDS = 'input:not([type=hidden]), textarea, select';
   const EDITORS = '[contenteditable], [role=textbox], [role=searchbox]';
   /** The most elements in a box that may hold a field and its name, and the most characters that count as that. */
@@ -26,10 +26,19 @@ export function hideSecrets({ replace }: View) {
     try {
       if (field.matches(SECRET)) passwords.add(field);
       const style = getComputedStyle(field) as CSSStyleDeclaration & { webkitTextSecurity?: string };
-      return passwords.has(field) || (style.webkitTextSecurity ?? 'none') !== 'none' || NAME.test(namesOf(field));
+      return passwords.has(field) || (style.webkitTextSecurity ?? 'none') !== 'none' || isCalledSecret(field);
     } catch {
       return true;
     }
+  }
+
+  /** Whether the words at a field ask for a secret. People also search for what to do about their passwords. */
+  function isCalledSecret(field: Element): boolean {
+    const names = namesOf(field);
+    if (field.matches(SEARCH) || SEARCH_NAME.test(names)) return false;
+    if (NAME.test(names)) return true;
+    // What stands before a search may be a notice.
+    return !field.matches('[role=search] *, search *') && NAME.test(wordsBefore(field).split(SEARCH_NAME).at(-1)!);
   }
 
   function namesOf(field: Element): string {
@@ -37,9 +46,7 @@ export function hideSecrets({ replace }: View) {
     const ids = attributeOf.call(field, 'aria-labelledby')?.split(/\s+/) ?? [];
     const labels = [...ids.map((id) => root.getElementById(id)), ...((field as HTMLInputElement).labels ?? [])];
     const names = ['aria-label', 'placeholder', 'title'].map((name) => attributeOf.call(field, name));
-    const own = [...names, ...labels.map((label) => label && textOf.call(label))].join(' ');
-    // What stands before a search field may be a notice.
-    return field.matches(SEARCH) || SEARCH_NAME.test(own) ? own : `${own} ${wordsBefore(field)}`;
+    return [...names, ...labels.map((label) => label && textOf.call(label))].join(' ');
   }
 
   /** Many pages have the name in front of the field without saying that it belongs there. */
