@@ -126,7 +126,7 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
     const start = lines.length;
     if (role === 'img') say(name && `（图片：${name}）`);
     else if (role.endsWith('dialog')) say(`（弹窗${name && `：${name}`}）`);
-    else say(text || (TITLED.test(role) ? name : ''));
+    else say(text || (TITLED.test(role) || children.length === 0 ? name : ''));
     addAll(children);
     if (role === 'listitem') markEntry(start);
   }
@@ -174,7 +174,7 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
     const { role, name = '', ref = '', text = '', placeholder = '', url = '', children = [] } = node;
     things.push({ ref, look });
     const isEditor = role === EDITOR;
-    const isField = isEditor || /box$|slider|spinbutton/.test(role);
+    const isField = isEditor || /(?<!check)box$|slider|spinbutton/.test(role);
     const label = name || placeholder || (isField ? '' : wordsIn(node)) || (url && `去 ${url}`);
     const options = children.filter((child) => typeof child !== 'string' && child.role === 'option') as Node[];
     const value =

@@ -147,13 +147,16 @@ ${'很长的说明。'.repeat(50)}
   });
 
   it('gives a number to all that the hand shows, and leaves sentences and cards whole', async () => {
-    const seen = await open(`<style>.hand { cursor: pointer }</style>
+    const seen =
+      await open(`<style>.hand { cursor: pointer } @media all { .late li:not(.off):hover { cursor: pointer } }</style>
       <p>还没有账号？<span class="hand">立即注册</span></p><p>很长的介绍……<a class="hand">展开</a></p>
       <table><tr><td>甲</td><td><span class="hand" onclick="this.closest('tr').remove()">删除</span></td></tr></table>
       <div><div class="hand"><span>关于</span></div></div><b class="hand" title="关闭">&#xe601;</b>
       <i class="hand icon-trash" style="display: block; height: 9px"></i><img class="hand" alt="" width="9" height="9">
       <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
+      <ul class="late"><li><span title="浙江">浙江</span></li><li class="off"><div title="江苏">江苏</div></li></ul>
+      <div role="checkbox" aria-checked="false">同意<a href="/terms">条款</a></div>
       <div class="hand">${'<p>到处都是手，<span>每个词</span>也是。</p>'.repeat(20)}</div>`);
     const [, page] = seen.split('\n\n');
     expect(page!.split('\n').slice(0, -20)).toEqual([
@@ -171,6 +174,10 @@ ${'很长的说明。'.repeat(50)}
       '[9] 可点：上海',
       '[10] 可点：北京',
       '[11] 按钮：下一页',
+      '[12] 可点：浙江',
+      '- 江苏',
+      '[13] 勾选框：同意条款',
+      '[14] 链接：条款',
     ]);
     expect(await use(seen, '删除')).not.toContain('甲');
   });

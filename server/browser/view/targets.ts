@@ -17,7 +17,29 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
-  const hasHand = remember((element) => /\bpointer$/.test(styleOf(element).cursor));
+  /** What gets the hand only once the pointer is there, by the page's own styles. */
+  const onHover = remember(() => {
+    const handsIn = ({ cssRules }: CSSStyleSheet | CSSGroupingRule): string[] =>
+      [...cssRules].flatMap((rule) => {
+        if (!(rule instanceof CSSStyleRule)) return rule instanceof CSSGroupingRule ? handsIn(rule) : [];
+        const selector = rule.selectorText.replaceAll(':hover', '');
+        const isHand = rule.style.cursor === 'pointer' && selector !== rule.selectorText;
+        return isHand && CSS.supports(`selector(${selector})`) ? selector : [];
+      });
+    return [...document.styleSheets].flatMap((sheet) => {
+      try {
+        return handsIn(sheet);
+      } catch {
+        // Another site's styles can't be read.
+        return [];
+      }
+    });
+  });
+  const hasHand = remember((element) => {
+    const { cursor } = styleOf(element);
+    if (cursor !== 'auto') return /\bpointer$/.test(cursor);
+    return onHover(document.documentElement).some((each) => element.matches(each));
+  });
   const isReadable = (text: string | null) => /[^\s\ue000-\uf8ff]/.test(text ?? '');
 
   /** Whether a box with the hand does something else in each of its entries, which look alike. */
