@@ -34,7 +34,7 @@ async function pressStill(thing: Locator, limits: Limits, findAgain: () => Promi
   const found = isCovered ? await thing.evaluateHandle(findDrawn, MAX_HEIGHT, limits) : null;
   const drawn = (await found?.getProperty('box'))?.asElement();
   // Lists are often covered while they get other entries.
-  if (!drawn) await thing.click({ ...limits, trial: true });
+  if (!drawn) await thing.hover({ ...limits, trial: true });
   const same = await findAgain();
   if (!drawn) return same.click(limits);
   await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
@@ -89,11 +89,20 @@ function findSpace(thing: Element) {
   return { box: null, position: undefined };
 }
 
-const isUnreachable = (thing: Locator, limits: Limits) =>
-  thing.click({ ...limits, timeout: TRIAL_MS, trial: true }).then(
-    () => false,
-    () => true,
-  );
+/**
+ * Whether a press wouldn't get to a thing now. The library's own trial of a press is none: it hides it from most of a
+ * page, but not from what closes lists and calendars at a press elsewhere.
+ */
+async function isUnreachable(thing: Locator, limits: Limits): Promise<boolean> {
+  const options = { ...limits, timeout: TRIAL_MS };
+  try {
+    await thing.hover({ ...options, trial: true });
+    await (await thing.elementHandle(options))!.waitForElementState('enabled', options);
+    return false;
+  } catch {
+    return true;
+  }
+}
 
 /**
  * Finds what to press in place of a covered field, and where: the nearest box around it that holds no other field and

@@ -23,6 +23,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(await use(seen, '姓名', '李'), '保存')).toMatch(/按了次次\n?$/);
   });
 
+  it('presses once, also for what listens to the whole window', async () => {
+    const seen = await open(`<input aria-label="姓名"><button>保存</button><p id="count"></p>
+      <script>addEventListener('pointerdown', ({ target }) => (count.textContent += target.localName + ' '), true)</script>`);
+    expect(await use(await use(seen, '姓名', '王'), '保存')).toMatch(/\ninput button\n?$/);
+  });
+
   it('types letter by letter, and never Enter for a line break', async () => {
     const box = '<input maxlength="1" oninput="this.nextElementSibling?.focus()"';
     const seen = await open(`<div>${box} aria-label="甲">${box} aria-label="乙">${box} aria-label="丙"></div>
