@@ -36,7 +36,11 @@ async function pressStill(thing: Locator, limits: Limits, findAgain: () => Promi
   // Lists are often covered while they get other entries.
   if (!drawn) await thing.hover({ ...limits, trial: true });
   const same = await findAgain();
-  if (!drawn) return same.click(limits);
+  if (!drawn) {
+    // Without the key, each choice in such a list would take back the others.
+    const isOneOfMany = await same.evaluate((element) => element.matches('select[multiple] option'), undefined, limits);
+    return same.click({ ...limits, modifiers: isOneOfMany ? ['ControlOrMeta'] : [] });
+  }
   await drawn.click({ ...limits, position: await found!.evaluate(({ position }) => position) });
 }
 
