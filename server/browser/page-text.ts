@@ -126,8 +126,10 @@ export function writeDown(nodes: readonly Node[], failures: ReadonlyMap<string, 
     }
     const start = lines.length;
     if (role === 'img') say(name && `（图片：${name}）`);
-    else if (role.endsWith('dialog')) say(`（弹窗${name && `：${name}`}）`);
-    else say(text || (TITLED.test(role) ? name : ''));
+    else if (role.endsWith('dialog')) {
+      say(`（弹窗${name && `：${name}`}）`);
+      say(text);
+    } else say(text || (TITLED.test(role) ? name : ''));
     addAll(children);
     if (role === 'listitem') markEntry(start);
   }
