@@ -61,6 +61,35 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(seen, '短', '一二三')).toContain('填的「一二三」没有照样留下');
   });
 
+  it('loses no letters where a page draws its field late', async () => {
+    const seen = await open(
+      `<input aria-label="备注" oninput="const { value } = this; setTimeout(() => (this.value = value), 10)">`,
+    );
+    expect(await use(seen, '备注', 'abcdefghij 1234567890')).toMatch(/^标题[^]*备注 ＝ abcdefghij 1234567890\n?$/);
+  });
+
+  it('tells when the page has taken the keys to another field', async () => {
+    const seen =
+      await open(`<input type="password" aria-label="密码" oninput="if (this.value.length === 3) user.focus()">
+      <input id="user" aria-label="用户名">`);
+    expect(await use(seen, '密码', 'abcdef')).toContain('没有照样留下');
+  });
+
+  it('chooses where the options are there twice, and from a box that takes no words', async () => {
+    const options = `<div role="option">病假</div>`;
+    const seen =
+      await open(`<div role="combobox" tabindex="0" aria-label="请假类型" onclick="menu.hidden = false">年假</div>
+      <div id="menu" hidden><div style="width: 0; height: 0; overflow: hidden">${options}</div>
+      <div onclick="document.querySelector('[role=combobox]').textContent = '病假'; menu.hidden = true">${options}</div></div>`);
+    expect(await use(seen, '请假类型', '病假')).toContain('请假类型 ＝ 病假');
+  });
+
+  it('chooses several from one list', async () => {
+    const seen = await open('<select multiple><option>辣<option>酸<option>甜</select>');
+    await use(seen, '辣');
+    expect(await use(seen, '甜')).toMatch(/辣 （已选中）\n.*酸\n.*甜 （已选中）/);
+  });
+
   it('chooses from drawn lists, and moves drawn sliders', async () => {
     const seen =
       await open(`<input role="combobox" readonly aria-label="省份" id="field" onclick="menu.hidden = !menu.hidden">
