@@ -125,8 +125,10 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
     }
     const start = lines.length;
     if (role === 'img') say(name && `（图片：${name}）`);
-    else if (role.endsWith('dialog')) say(`（弹窗${name && `：${name}`}）`);
-    else say(text || (TITLED.test(role) || children.length === 0 ? name : ''));
+    else if (role.endsWith('dialog')) {
+      say(`（弹窗${name && `：${name}`}）`);
+      say(text);
+    } else say(text || (TITLED.test(role) || children.length === 0 ? name : ''));
     addAll(children);
     if (role === 'listitem') markEntry(start);
   }

@@ -35,7 +35,10 @@ async function pressStill(thing: Locator, limits: Limits, findAgain: () => Promi
   const same = await findAgain();
   // It may stand elsewhere than before.
   if (place.box) place = await placeOf(same, limits);
-  await (place.box ?? same).click({ ...limits, position: place.position });
+  // Without the key, each choice in such a list would take back the others.
+  const isOneOfMany = await same.evaluate((element) => element.matches('select[multiple] option'), undefined, limits);
+  const modifiers: 'ControlOrMeta'[] = isOneOfMany ? ['ControlOrMeta'] : [];
+  await (place.box ?? same).click({ ...limits, position: place.position, modifiers });
 }
 
 /**

@@ -197,6 +197,11 @@ ${'很长的说明。'.repeat(50)}
 [1] 链接：龙井 ¥88 ~~¥100~~`);
   });
 
+  it('keeps raised digits apart from the number before, and reads a dialog of plain words', async () => {
+    const seen = await open('<p>现价 $12<sup>99</sup></p><div role="dialog">库存不足</div>');
+    expect(seen).toContain('现价 $12^99\n（弹窗）\n库存不足');
+  });
+
   it('reads what lies right in a shadow root', async () => {
     const seen = await open(`<a href="/a"><x-time></x-time></a><script>
       document.querySelector('x-time').attachShadow({ mode: 'open' }).innerHTML = '<span>刚刚</span><li>一</li><del>旧</del>'</script>`);

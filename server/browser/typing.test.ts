@@ -24,6 +24,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(await use(seen, '姓名', '李'), '保存')).toMatch(/按了次次\n?$/);
   });
 
+  it('presses once, also for what listens to the whole window', async () => {
+    const seen = await open(`<input aria-label="姓名"><button>保存</button><p id="count"></p>
+      <script>addEventListener('pointerdown', ({ target }) => (count.textContent += target.localName + ' '), true)</script>`);
+    expect(await use(await use(seen, '姓名', '王'), '保存')).toMatch(/\ninput button\n?$/);
+  });
+
   it('types letter by letter, and never Enter for a line break', async () => {
     const box = '<input maxlength="1" oninput="this.nextElementSibling?.focus()"';
     const seen = await open(`<div>${box} aria-label="甲">${box} aria-label="乙">${box} aria-label="丙"></div>
@@ -59,6 +65,35 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('types into an item of a list, which has a number for its value', async () => {
     const seen = await open('<ul><li contenteditable aria-label="待办">买菜</li></ul><button>保存</button>');
     expect(await use(await use(seen, '待办', '做饭'), '保存')).toContain('待办 ＝ 做饭');
+  });
+
+  it('loses no letters where a page draws its field late', async () => {
+    const seen = await open(
+      `<input aria-label="备注" oninput="const { value } = this; setTimeout(() => (this.value = value), 10)">`,
+    );
+    expect(await use(seen, '备注', 'abcdefghij 1234567890')).toMatch(/^标题[^]*备注 ＝ abcdefghij 1234567890\n?$/);
+  });
+
+  it('tells when the page has taken the keys to another field', async () => {
+    const seen =
+      await open(`<input type="password" aria-label="密码" oninput="if (this.value.length === 3) user.focus()">
+      <input id="user" aria-label="用户名">`);
+    expect(await use(seen, '密码', 'abcdef')).toContain('没有照样留下');
+  });
+
+  it('chooses where the options are there twice, and from a box that takes no words', async () => {
+    const options = `<div role="option">病假</div>`;
+    const seen =
+      await open(`<div role="combobox" tabindex="0" aria-label="请假类型" onclick="menu.hidden = false">年假</div>
+      <div id="menu" hidden><div style="width: 0; height: 0; overflow: hidden">${options}</div>
+      <div onclick="document.querySelector('[role=combobox]').textContent = '病假'; menu.hidden = true">${options}</div></div>`);
+    expect(await use(seen, '请假类型', '病假')).toContain('请假类型 ＝ 病假');
+  });
+
+  it('chooses several from one list', async () => {
+    const seen = await open('<select multiple><option>辣<option>酸<option>甜</select>');
+    await use(seen, '辣');
+    expect(await use(seen, '甜')).toMatch(/辣 （已选中）\n.*酸\n.*甜 （已选中）/);
   });
 
   it('chooses from drawn lists, and moves drawn sliders', async () => {

@@ -22,6 +22,8 @@ const PRESS_MS = 1000;
 /** How often a drawn list is looked for after a press, and the time before each look. */
 const LOOKS = 10;
 const LOOK_MS = 100;
+/** How long a page may take to draw a field anew. */
+const DRAW_MS = 50;
 /** How long a page may take to tell what a field holds. */
 const ANSWER_MS = 1000;
 
@@ -53,6 +55,7 @@ export class Typing {
     if (isLine) await press(field, { ...limits, timeout: PRESS_MS }).catch(() => {});
     if (isText) await typeKeys(field, isLine ? value.replace(/\s*\n\s*/g, ' ') : value, isLine, limits);
     else await field.fill(value, limits);
+    if (isLine && value && (await hasLost(field, value, limits))) await typeKeys(field, value, false, limits);
     this.#entries.push({ text: value, watched });
   }
 
@@ -107,6 +110,17 @@ async function typeKeys(field: Locator, text: string, isLine: boolean, limits: L
   }
 }
 
+/** Whether keys are missing. Some pages draw their fields anew a moment after each key, without those since. */
+async function hasLost(field: Locator, text: string, limits: Limits): Promise<boolean> {
+  await wait(DRAW_MS, undefined, { signal: limits.signal });
+  const look = (element: Element) => {
+    const isInside = (element.getRootNode() as Document | ShadowRoot).activeElement === element;
+    return isInside ? (element as HTMLInputElement).value : '';
+  };
+  const value = await field.evaluate(look, undefined, limits).catch(() => '');
+  return value !== '' && !isKept(text, value);
+}
+
 /** Moves a slider that a page has drawn, with the keys, until it has come to a value. */
 async function slide(slider: Locator, text: string, limits: Limits) {
   const target = Number(inForm('range', text));
@@ -139,7 +153,8 @@ async function choose(field: Locator, text: string, limits: Limits): Promise<boo
   for (const _ of ['open', 'open again']) {
     const before = await field.evaluateHandle(findWords, { text }, limits);
     await press(field, limits);
-    if (await field.isEditable(limits).catch(() => false)) return false;
+    // To the library, a box that opens a list is editable, too.
+    if ((await matches(field, FIELDS, limits)) && (await field.isEditable(limits).catch(() => false))) return false;
     for (let look = 0; look < LOOKS; look++) {
       await wait(LOOK_MS, undefined, { signal: limits.signal });
       const found = await field.evaluateHandle(findWords, { text, before }, limits);
@@ -152,13 +167,17 @@ async function choose(field: Locator, text: string, limits: Limits): Promise<boo
   throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选。');
 }
 
-/** Finds where exactly these words show now, and didn't `before`. Runs in the page. */
+/**
+ * Finds where exactly these words show now, and didn't `before`. For screen readers, some lists have their options twice,
+ * once in a box without any size. Runs in the page.
+ */
 function findWords(field: Element, { text, before = [] }: { text: string; before?: Element[] }): Element[] {
   return [...field.ownerDocument.querySelectorAll('body *')].filter(
     (each) =>
       each.childElementCount === 0 &&
       each.textContent!.trim() === text.trim() &&
       each.checkVisibility({ visibilityProperty: true }) &&
+      each.getBoundingClientRect().width * each.getBoundingClientRect().height > 0 &&
       !before.includes(each),
   );
 }
@@ -197,8 +216,11 @@ function watch(element: Element) {
     const isInside = (field.getRootNode() as Document | ShadowRoot).activeElement === field;
     const before = latest;
     latest = { value: field.value, shown: shown() };
-    // A code has a box for each letter, and has gone on to the next. Editors have no value, or the number of a list's item.
-    if (!field.isConnected || typeof field.value !== 'string' || (!before && !isInside)) return null;
+    // Editors have no value, or the number of a list's item.
+    if (!field.isConnected || typeof field.value !== 'string') return null;
+    // A code has a box for each letter or a few, and has gone on to the next. Otherwise, the rest went astray.
+    const isFull = field.value.length <= 1 || field.value.length === field.maxLength;
+    if (!before && !isInside) return isFull ? null : { isInside, before: undefined, value: field.value };
     if (!isInside && ![before!.shown, shownFirst].includes(latest.shown)) return null;
     return { isInside, before: before?.value, value: (!isInside && hasPressed ? left : undefined) ?? field.value };
   };

@@ -15,6 +15,12 @@ export function keepLines({ replace, remember, marks }: View) {
     }
   }
 
+  // "12⁹⁹" would be read as 1299.
+  const raised = (node: Node, text: string | null) =>
+    node.parentElement?.localName === 'sup' && !node.previousSibling ? text && text.replace(/^\s*(?=\d)/, '^') : text;
+  replace(Text.prototype, 'nodeValue', raised);
+  replace(Text.prototype, 'textContent', raised);
+
   replace(Text.prototype, 'nodeValue', (node, text) => {
     if (!text || !node.parentElement) return text;
     const { whiteSpace } = getComputedStyle(node.parentElement);
