@@ -151,6 +151,9 @@ ${'很长的说明。'.repeat(50)}
       <i class="hand icon-trash" style="display: block; height: 9px"></i><img class="hand" alt="" width="9" height="9">
       <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
+      <ul>${['周报', '月报'].map((name) => `<li class="hand">${name} <span class="hand">删除</span></li>`).join('')}</ul>
+      <ul><li class="hand page-active" title="1"><a>1</a></li><li class="hand" title="2"><a>2</a></li></ul>
+      <a>清空</a><a id="top">研发中心</a><div class="hand"><i role="img" aria-label="down" class="icon-down"></i>展开</div>
       <div class="hand">${'<p>到处都是手，<span>每个词</span>也是。</p>'.repeat(20)}</div>`);
     const [, page] = seen.split('\n\n');
     expect(page!.split('\n').slice(0, -20)).toEqual([
@@ -166,8 +169,17 @@ ${'很长的说明。'.repeat(50)}
       '[7] 可点：（没有名字）',
       '[8] 可点：龙井 ¥88 已售 3',
       '[9] 可点：上海',
-      '[10] 可点：北京',
+      '[10] 可点：北京 （已选中）',
       '[11] 按钮：下一页',
+      '[12] 可点：周报 删除',
+      '[13] 可点：删除',
+      '[14] 可点：月报 删除',
+      '[15] 可点：删除',
+      '[16] 可点：1 （已选中）',
+      '[17] 可点：2',
+      '清空研发中心',
+      '[18] 可点：清空',
+      '[19] 可点：展开',
     ]);
     expect(await use(seen, '删除')).not.toContain('甲');
   });
