@@ -9,8 +9,8 @@
  */
 import { cutText } from '../../common/text.ts';
 import { joinControls } from './join-controls.ts';
-import { type Content, everyNode, hasFailed, INLINE, type Node, plain, wordsOf } from './tree.ts';
-import { EDITOR, FOLD, LINE_END, TARGET } from './view/marks.ts';
+import { type Content, everyNode, hasFailed, INLINE, isIcon, type Node, plain, withoutIcons, wordsOf } from './tree.ts';
+import { CHOSEN, EDITOR, FOLD, LINE_END, TARGET } from './view/marks.ts';
 
 /** Something on the page that she can use. Its number is its place among all of them. */
 export interface Thing {
@@ -70,6 +70,9 @@ const TITLED = /^(group|radiogroup|listbox|figure)$/;
 /** How an entry of a list begins. */
 const ENTRY = /^ *(-|\d+\.) /;
 
+/** The label of what is chosen as a whole. */
+const IS_CHOSEN = new RegExp(`^(\\s*${CHOSEN})+[^${CHOSEN}]*(${CHOSEN}\\s*)+$`);
+
 const MAX_LABEL = 200;
 const MAX_VALUE = 2000;
 
@@ -94,7 +97,7 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
   /** Writes down contents in order. Sentences stay whole, and their links follow them. */
   function addAll(contents: readonly Content[]) {
     let sentence: Content[] = [];
-    const labels = new Set(contents.map((each) => (typeof each === 'string' ? '' : each.name)));
+    const labels = new Set(contents.map((each) => (typeof each === 'string' ? '' : plain(each.name ?? ''))));
     const end = () => {
       const words = sentence.map(inlineWords).join('');
       // A line with nothing but links, or with the label of the field beside it, would repeat their own lines.
@@ -124,7 +127,8 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
       return addThings(children);
     }
     const start = lines.length;
-    if (role === 'img') say(name && `（图片：${name}）`);
+    // Beside an icon stand words that tell more.
+    if (role === 'img') say(name && !isIcon(name) ? `（图片：${name}）` : '');
     else if (role.endsWith('dialog')) {
       say(`（弹窗${name && `：${name}`}）`);
       say(text);
@@ -146,21 +150,26 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
   }
 
   /** Writes down only the things in these contents, whose other words stand in a line above. */
-  function addThings(contents: readonly Content[], isWithinThing = false) {
+  function addThings(contents: readonly Content[], thing?: Node) {
     for (const node of contents) {
       if (typeof node === 'string') continue;
       const kind = kindOf(node);
-      const isThing = kind !== undefined && !(kind === PRESSABLE && (isWithinThing || isFrame(node)));
+      const isThing =
+        kind !== undefined && !(kind === PRESSABLE && ((thing && isPartOf(node, thing)) || isFrame(node)));
       if (isThing) addThing(node, kind);
       // A card that can be pressed may hold buttons of its own.
-      if (node.role !== EDITOR) addThings(node.children ?? [], isWithinThing || isThing);
+      if (node.role !== EDITOR) addThings(node.children ?? [], isThing ? node : thing);
     }
   }
 
+  /** Whether a press there does the same as on the thing around it. "删除" in a row that opens has the hand by itself. */
+  const isPartOf = (node: Node, thing: Node) =>
+    !isTarget(node) || isField(thing) || plain(wordsIn(node)) === plain(wordsIn(thing));
+
   function kindOf(node: Node): string | undefined {
-    const { role, ref, cursor, url } = node;
+    const { role, ref, cursor } = node;
     if (!ref) return undefined;
-    if (role === TARGET || (role === 'link' && url === undefined)) return PRESSABLE;
+    if (isTarget(node)) return PRESSABLE;
     // Some pages show the hand everywhere, so long texts don't count.
     return THINGS[role] ?? (cursor && wordsIn(node).length <= MAX_LABEL ? PRESSABLE : undefined);
   }
@@ -176,17 +185,18 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
     const { role, name = '', ref = '', text = '', placeholder = '', url = '', children = [] } = node;
     things.push({ ref, look });
     const isEditor = role === EDITOR;
-    const isField = isEditor || /(?<!check)box$|slider|spinbutton/.test(role);
-    const label = name || placeholder || (isField ? '' : wordsIn(node)) || (url && `去 ${url}`);
+    const label = withoutIcons(name) || placeholder || (isField(node) ? '' : wordsIn(node)) || (url && `去 ${url}`);
     const options = children.filter((child) => typeof child !== 'string' && child.role === 'option') as Node[];
     const value =
       text || (isEditor ? wordsIn({ ...node, name: '' }) : namesOf(options.filter(({ selected }) => selected)));
     const shown = short(value, MAX_VALUE);
-    const states = Object.keys(STATES).filter((state) => node[state]);
+    // The name may come from an attribute.
+    const isChosen = [label, wordsOf({ ...node, name: '' })].some((words) => IS_CHOSEN.test(words));
+    const states = Object.keys(STATES).filter((state) => node[state] || (state === 'selected' && isChosen));
     const parts = [
       `[${things.length}] ${kind}：${short(label, MAX_LABEL) || '（没有名字）'}`,
-      isField && shown && `＝ ${shown}`,
-      states.length > 0 && `（${states.map((state) => STATES[state]).join('、')}）`,
+      isField(node) && shown && `＝ ${shown}`,
+      states.length > 0 && `（${[...new Set(states.map((state) => STATES[state]))].join('、')}）`,
       options.length > 0 && `可选：${short(namesOf(options), MAX_VALUE)}`,
     ];
     lines.push({ text: parts.filter(Boolean).join(' '), isThing: true });
@@ -194,11 +204,16 @@ export function writeDown(look: Look, failures: ReadonlyMap<string, string>) {
 
   /** The words of a part of a sentence, with the gaps around them, which its name doesn't have. */
   const inlineWords = (part: Content) =>
-    typeof part !== 'string' && part.text && plain(part.text) === part.name ? part.text : wordsIn(part);
+    typeof part !== 'string' && part.text && plain(part.text) === plain(part.name ?? '') ? part.text : wordsIn(part);
 
   addAll(look.nodes.map(joinControls));
   return { lines, things };
 }
+
+/** Whether the view has found that this can be pressed. */
+const isTarget = ({ role, url }: Node) => role === TARGET || (role === 'link' && url === undefined);
+
+const isField = ({ role }: Node) => role === EDITOR || /(?<!check)box$|slider|spinbutton/.test(role);
 
 const holdsBlocks = ({ children = [] }: Node): boolean =>
   children.some((each) => typeof each !== 'string' && (BLOCKS.test(each.role) || holdsBlocks(each)));

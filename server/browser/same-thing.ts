@@ -207,7 +207,7 @@ class Tree {
       else if (isTold ?? level === end) break;
       else isOver = addFront(front, thing.role, ahead, behind);
     }
-    return { own: thing.name || textsOf([thing]).join(' '), row, front, box: path[level]! };
+    return { own: plain(thing.name ?? '') || textsOf([thing]).join(' '), row, front, box: path[level]! };
   }
 
   /**
@@ -249,7 +249,7 @@ function addFront(front: string[], role: string, ahead: readonly Content[], behi
 }
 
 const kindOf = ({ role, name = '', text = '', children }: Node) =>
-  withoutNumbers(`${role} ${name || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);
+  withoutNumbers(`${role} ${plain(name) || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);
 
 /** The texts in these contents, without what was filled in. */
 function textsOf(contents: readonly Content[]): string[] {

@@ -157,6 +157,9 @@ ${'很长的说明。'.repeat(50)}
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
       <ul class="late"><li><span title="浙江">浙江</span></li><li class="off"><div title="江苏">江苏</div></li></ul>
       <div role="checkbox" aria-checked="false">同意<a href="/terms">条款</a></div>
+      <ul>${['周报', '月报'].map((name) => `<li class="hand">${name} <span class="hand">删除</span></li>`).join('')}</ul>
+      <ul><li class="hand page-active" title="1"><a>1</a></li><li class="hand" title="2"><a>2</a></li></ul>
+      <a>清空</a><a id="top">研发中心</a><div class="hand"><i role="img" aria-label="down" class="icon-down"></i>展开</div>
       <div class="hand">${'<p>到处都是手，<span>每个词</span>也是。</p>'.repeat(20)}</div>`);
     const [, page] = seen.split('\n\n');
     expect(page!.split('\n').slice(0, -20)).toEqual([
@@ -172,12 +175,21 @@ ${'很长的说明。'.repeat(50)}
       '[7] 可点：（没有名字）',
       '[8] 可点：龙井 ¥88 已售 3',
       '[9] 可点：上海',
-      '[10] 可点：北京',
+      '[10] 可点：北京 （已选中）',
       '[11] 按钮：下一页',
       '[12] 可点：浙江',
       '- 江苏',
       '[13] 勾选框：同意条款',
       '[14] 链接：条款',
+      '[15] 可点：周报 删除',
+      '[16] 可点：删除',
+      '[17] 可点：月报 删除',
+      '[18] 可点：删除',
+      '[19] 可点：1 （已选中）',
+      '[20] 可点：2',
+      '清空研发中心',
+      '[21] 可点：清空',
+      '[22] 可点：展开',
     ]);
     expect(await use(seen, '删除')).not.toContain('甲');
   });

@@ -95,8 +95,8 @@ async function fieldIn(thing: Locator, limits: Limits): Promise<Locator> {
 async function typeKeys(field: Locator, text: string, isLine: boolean, limits: Limits) {
   const { keyboard } = field.page();
   await field.selectText(limits);
-  // Some editors have only a part of a long text in the page.
-  if (!isLine) await keyboard.press('ControlOrMeta+A');
+  // Some editors have only a part of a long text in the page. A page may also have moved the cursor to another text.
+  if (!isLine && (await field.evaluate(hasCursor, undefined, limits))) await keyboard.press('ControlOrMeta+A');
   if (!text) return keyboard.press('Delete');
   const hasKeys = isLine && text.length <= MAX_KEYS;
   for (const part of hasKeys ? text.match(/[ -~]+|[^ -~]+/g)! : [text]) {
@@ -109,6 +109,9 @@ async function typeKeys(field: Locator, text: string, isLine: boolean, limits: L
     }
   }
 }
+
+/** Runs in the page. */
+const hasCursor = (field: Element) => field.contains((field.getRootNode() as Document | ShadowRoot).activeElement);
 
 /** Whether keys are missing. Some pages draw their fields anew a moment after each key, without those since. */
 async function hasLost(field: Locator, text: string, limits: Limits): Promise<boolean> {
@@ -164,7 +167,11 @@ async function choose(field: Locator, text: string, limits: Limits): Promise<boo
       return true;
     }
   }
-  throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选，有的选项要先展开上一级。');
+  throw new Refused(
+    409,
+    'NOT_DONE',
+    '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选，有的选项要先展开上一级。',
+  );
 }
 
 /**

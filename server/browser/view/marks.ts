@@ -13,6 +13,8 @@ export const GAP = '\ufdd2';
 /** Around words that are struck out, like a price that no longer holds. */
 export const STRUCK = '\ufdd3';
 export const STRUCK_END = '\ufdd4';
+/** On both sides of what a page draws as chosen. */
+export const CHOSEN = '\ufdd5';
 
 /**
  * The library has no roles for an editor, for the head of a folded part and for a box that can be pressed, so they get

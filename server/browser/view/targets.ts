@@ -4,7 +4,7 @@ import type { View } from './prepare.ts';
  * Has the library find what a page lets people press without saying so, by the hand that the pointer becomes there: the
  * library passes over words in a sentence, and takes a drawn list for one thing. Runs in the page.
  */
-export function showTargets({ remember, marks: { TARGET } }: View) {
+export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
   const CONTROLS = `a[href], form, button, input, textarea, select, label, summary, [contenteditable], [role=button], [role=link],
     [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role^=menuitem], [role=treeitem]`;
   /** What has no meaning of its own around or beside words. */
@@ -13,7 +13,9 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
   const MAX_WORDS = 200;
   /** The name of an icon, in the classes and addresses by which pages choose it. */
   const ICON =
-    /(?:icon|\b(?:fa|bi|mdi))-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|__(close|clear|delete|remove|minus|plus|password)/i;
+    /(?:icon|\b(?:fa|bi|mdi))-((?!font|slot|wrap|btn|button|box|only)[a-z][\w-]*)|(?:__|-)(close|clear|delete|remove|minus|plus|password|switcher)/i;
+  /** The words in classes by which pages mark what is chosen. */
+  const CHOSEN_CLASS = /(?<![a-z])(?:active|selected|checked|current|chosen|cur|on)(?![a-z])/;
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
@@ -55,7 +57,33 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
     const box = parentOf(element);
     return !box || !hasHand(box) || (isList(box) && isWithinList(box));
   });
-  const isTarget = remember((element) => hasHand(element) && isWithinList(element) && !isList(element));
+  /**
+   * What has the hand by itself within a box that has it, too, and does something else there. It keeps the hand while the
+   * boxes have none. Unlike a style, an animation leaves no trace, and nothing is drawn meanwhile.
+   */
+  const ownHands = remember((page) => {
+    const hands = [...page.querySelectorAll('*')].filter(hasHand);
+    const isInside = (element: Element) => hasHand(parentOf(element)!);
+    const boxes = hands.filter((each) => each.firstElementChild && !isInside(each));
+    const changes = boxes.map((box) => box.animate({ cursor: 'none' }, { fill: 'forwards' }));
+    const isOff = (element: Element) => styleOf(element).cursor === 'none';
+    const found = new Set(hands.filter((each) => isInside(each) && !isOff(each) && isOff(parentOf(each)!)));
+    for (const change of changes) change.cancel();
+    return found;
+  });
+  /** A link without an address that isn't there to be jumped to either. */
+  const isScripted = (element: Element) =>
+    element.matches('a:not([href], [name], [id])') && isReadable(element.textContent);
+  const isTarget = remember((element) => {
+    if (isScripted(element)) return true;
+    if (!hasHand(element) || isList(element)) return false;
+    return (
+      isWithinList(element) ||
+      (isWords(element) &&
+        !parentOf(element)!.closest(`:is(${CONTROLS}):not(form)`) &&
+        ownHands(document.documentElement).has(element))
+    );
+  });
 
   /** Whether an element has no other meaning than its few words, or its icon. */
   const isWords = (element: Element) =>
@@ -72,18 +100,59 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
     return styleOf(element).display.startsWith('inline') && !element.querySelector('div') ? 'link' : TARGET;
   }
 
+  /**
+   * The words by which classes mark an element as chosen. While keys go to a field, the active one in a list that lies
+   * over the page is only where they would choose.
+   */
+  const marksOf = remember((element) =>
+    [...element.classList].flatMap((each) => {
+      const [word] = CHOSEN_CLASS.exec(each.replace(/[A-Z]/g, '-$&').toLowerCase()) ?? [];
+      return word && !(word === 'active' && isSuggested(element)) ? { word, name: each } : [];
+    }),
+  );
+  const isSuggested = remember((element): boolean => {
+    const field = document.activeElement;
+    if (!field?.matches('input, textarea, [contenteditable]') || element.contains(field)) return false;
+    return /absolute|fixed/.test(styleOf(element).position) || isSuggested(parentOf(element)!);
+  });
+
+  /** Whether a page has marked a thing as chosen, or a box around it alone, but not all of its neighbours. */
+  const isChosen = remember((element): boolean => {
+    const box = element.parentElement;
+    if (!box) return false;
+    const marks = marksOf(element);
+    const kindOf = (each: Element) => {
+      const names = marksOf(each).map(({ name }) => name);
+      return `${each.localName} ${[...each.classList].find((name) => !names.includes(name))}`;
+    };
+    if (marks.length > 0) {
+      const others = [...box.children].filter((each) => each !== element && kindOf(each) === kindOf(element));
+      if (others.some((each) => marksOf(each).length === 0)) return true;
+      if (others.length === 0 && marks.some(({ word }) => word === 'checked')) return true;
+    }
+    return box.childElementCount === 1 && isChosen(box);
+  });
+
+  /** The machine's name of an icon, which is no word of the page. */
+  const iconNamed = (name: string) => `（图标 ${name}）`;
+  /** The name that an element has been given. Libraries call their icons by the names in their classes. */
+  function nameOf(element: Element, attribute: string): string {
+    const name = attributeOf.call(element, attribute) ?? '';
+    const isIcon = /^[a-z][a-z\d-]*$/.test(name) && attributeOf.call(element, 'role') === 'img';
+    return isIcon && attributeOf.call(element, 'class')?.includes(name) ? iconNamed(name) : name;
+  }
+
   /** What tells people the meaning of a control without words. Its name comes from there. */
   function iconOf(element: Element): string | null {
     if (isReadable(element.textContent)) return null;
     const parts = [element, ...element.querySelectorAll('*')].slice(0, 10);
-    const attributes = (names: string[]) =>
-      parts.flatMap((each) => names.map((name) => attributeOf.call(each, name) ?? ''));
+    const attributes = (names: string[]) => parts.flatMap((each) => names.map((name) => nameOf(each, name)));
     const name = attributes(['title', 'aria-label', 'alt']).find(isReadable);
     if (name) return name;
     const icon = attributes(['class', 'href', 'xlink:href', 'data-icon'])
       .map((each) => ICON.exec(each))
       .find(Boolean);
-    return icon ? `（图标 ${icon[1] ?? icon[2]}）` : null;
+    return icon ? iconNamed((icon[1] ?? icon[2])!) : null;
   }
 
   const attributeOf = Element.prototype.getAttribute;
@@ -92,14 +161,26 @@ export function showTargets({ remember, marks: { TARGET } }: View) {
     prototype.getAttribute = function (name) {
       const value = usual.call(this, name);
       if (name === 'role') return roleOf(this, value);
-      if (name !== 'aria-label' || value?.trim()) return value;
+      if (name !== 'aria-label') return value;
+      if (value?.trim()) return nameOf(this, name);
       const isControl = this.matches('button, a[href], [role=button]') || (isTarget(this) && isWords(this));
       return isControl ? iconOf(this) : value;
     };
   }
+
+  /** Whether the page itself says what is chosen only by how it draws it. Links with addresses lead elsewhere. */
+  const isThing = (element: Element) =>
+    isTarget(element) || element.matches('button, [role=button], a[href^="javascript:" i], a[href^="#"]');
+  /** The style of what is drawn before or after a chosen thing, with the mark. */
+  function drawnChosen(style: CSSStyleDeclaration): CSSStyleDeclaration {
+    const content = `"${CHOSEN}" ${/^(none|normal)$/.test(style.content) ? '' : style.content}`;
+    const changed: Partial<CSSStyleDeclaration> = { content, display: 'inline', visibility: 'visible' };
+    return new Proxy(style, { get: (_, name) => Reflect.get(name in changed ? changed : style, name) });
+  }
   window.getComputedStyle = (element, part) => {
     const style = styleOf(element, part);
-    if (part || !hasHand(element)) return style;
+    if (part) return isThing(element) && isChosen(element) ? drawnChosen(style) : style;
+    if (!hasHand(element)) return style;
     const cursor = isList(element) ? 'auto' : 'pointer';
     if (cursor === style.cursor) return style;
     return new Proxy(style, { get: (_, name) => (name === 'cursor' ? cursor : Reflect.get(style, name)) });
