@@ -145,6 +145,7 @@ ${'很长的说明。'.repeat(50)}
       <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
       <ul class="late"><li><span title="浙江">浙江</span></li><li class="off"><div title="江苏">江苏</div></li></ul>
+      <div role="combobox" aria-label="城市"><input value="西湖"><ul role="listbox"><li role="option">杭州西湖</li></ul></div>
       <div role="checkbox" aria-checked="false">同意<a href="/terms">条款</a></div>
       <div class="hand">${'<p>到处都是手，<span>每个词</span>也是。</p>'.repeat(20)}</div>`);
     const [, page] = seen.split('\n\n');
@@ -165,8 +166,10 @@ ${'很长的说明。'.repeat(50)}
       '[11] 按钮：下一页',
       '[12] 可点：浙江',
       '- 江苏',
-      '[13] 勾选框：同意条款',
-      '[14] 链接：条款',
+      '[13] 下拉框：城市 ＝ 西湖',
+      '[14] 选项：杭州西湖',
+      '[15] 勾选框：同意条款',
+      '[16] 链接：条款',
     ]);
     expect(await use(seen, '删除')).not.toContain('甲');
   });

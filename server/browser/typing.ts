@@ -144,7 +144,11 @@ async function choose(field: Locator, text: string, limits: Limits): Promise<boo
       return true;
     }
   }
-  throw new Refused(409, 'NOT_DONE', '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选，有的选项要先展开上一级。');
+  throw new Refused(
+    409,
+    'NOT_DONE',
+    '没有做成：这一项不能打字，也没有出现这个选项。先点它，再看有什么可选，有的选项要先展开上一级。',
+  );
 }
 
 /** Finds where exactly these words show now, and didn't `before`. Runs in the page. */
