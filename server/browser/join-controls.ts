@@ -44,7 +44,8 @@ function joined(original: Node): Joined {
     const hasOptions = everyNode(node.children ?? []).some(({ role }) => role === 'option');
     const showsChoice = node.role === 'combobox' && !hasOptions;
     node.name ||= inside?.name ?? '';
-    if (showsChoice) node.text ||= inside?.text || words.filter((each) => bare(each) !== bare(node.name!)).join('、');
+    node.text ||= inside?.text ?? '';
+    if (showsChoice) node.text ||= words.filter((each) => bare(each) !== bare(node.name!)).join('、');
     // Some have the browser's own field inside, which can't be seen. What else is there stays, in a box of its own: options
     // right in a field would pass for the browser's, which are typed and not pressed.
     const others = outermost(node.children ?? []).filter((each) => !FIELD.test(each.role));

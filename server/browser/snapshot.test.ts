@@ -156,6 +156,7 @@ ${'很长的说明。'.repeat(50)}
       <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
       <ul class="late"><li><span title="浙江">浙江</span></li><li class="off"><div title="江苏">江苏</div></li></ul>
+      <div role="combobox" aria-label="城市"><input value="西湖"><ul role="listbox"><li role="option">杭州西湖</li></ul></div>
       <div role="checkbox" aria-checked="false">同意<a href="/terms">条款</a></div>
       <ul>${['周报', '月报'].map((name) => `<li class="hand">${name} <span class="hand">删除</span></li>`).join('')}</ul>
       <ul><li class="hand page-active" title="1"><a>1</a></li><li class="hand" title="2"><a>2</a></li></ul>
@@ -179,17 +180,19 @@ ${'很长的说明。'.repeat(50)}
       '[11] 按钮：下一页',
       '[12] 可点：浙江',
       '- 江苏',
-      '[13] 勾选框：同意条款',
-      '[14] 链接：条款',
-      '[15] 可点：周报 删除',
-      '[16] 可点：删除',
-      '[17] 可点：月报 删除',
+      '[13] 下拉框：城市 ＝ 西湖',
+      '[14] 选项：杭州西湖',
+      '[15] 勾选框：同意条款',
+      '[16] 链接：条款',
+      '[17] 可点：周报 删除',
       '[18] 可点：删除',
-      '[19] 可点：1 （已选中）',
-      '[20] 可点：2',
+      '[19] 可点：月报 删除',
+      '[20] 可点：删除',
+      '[21] 可点：1 （已选中）',
+      '[22] 可点：2',
       '清空研发中心',
-      '[21] 可点：清空',
-      '[22] 可点：展开',
+      '[23] 可点：清空',
+      '[24] 可点：展开',
     ]);
     expect(await use(seen, '删除')).not.toContain('甲');
   });
