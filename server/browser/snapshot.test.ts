@@ -156,7 +156,7 @@ ${'很长的说明。'.repeat(50)}
       <div class="hand"><div class="title">龙井</div><div class="price">¥88</div><span>已售 3</span></div>
       <ul class="hand"><li>上海</li><li class="on">北京</li></ul><ul><li class="hand"><button>下一页</button></li></ul>
       <ul class="late"><li><span title="浙江">浙江</span></li><li class="off"><div title="江苏">江苏</div></li></ul>
-      <div role="combobox" aria-label="城市"><input value="西湖"><ul role="listbox"><li role="option">杭州西湖</li></ul></div>
+      <div role="combobox" aria-label="城市"><input role="combobox" autocomplete="new-password" value="西湖"><ul role="listbox"><li role="option">杭州西湖</li></ul></div>
       <div role="checkbox" aria-checked="false">同意<a href="/terms">条款</a></div>
       <ul>${['周报', '月报'].map((name) => `<li class="hand">${name} <span class="hand">删除</span></li>`).join('')}</ul>
       <ul><li class="hand page-active" title="1"><a>1</a></li><li class="hand" title="2"><a>2</a></li></ul>

@@ -67,6 +67,14 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(await use(await use(seen, '待办', '做饭'), '保存')).toContain('待办 ＝ 做饭');
   });
 
+  it('finds the words kept where a list shows beside its field what was chosen', async () => {
+    const seen =
+      await open(`<div><input role="combobox" aria-label="同事" oninput="menu.hidden = false"><span id="chosen"></span></div>
+      <div id="menu" role="option" hidden onclick="chosen.textContent = '陈默'; this.hidden = true;
+        document.querySelector('input').value = ''; document.querySelector('input').focus()">陈默 技术部</div>`);
+    expect(await use(await use(seen, '同事', '陈默'), '陈默 技术部')).not.toContain('没有照样留下');
+  });
+
   it('loses no letters where a page draws its field late', async () => {
     const seen = await open(
       `<input aria-label="备注" oninput="const { value } = this; setTimeout(() => (this.value = value), 10)">`,

@@ -75,7 +75,9 @@ export class Typing {
       // She may have typed into the same field once more.
       if (!found || (found.isInside && entry !== latest)) continue;
       if (found.isInside) this.#entries.push(entry);
-      if (!isKept(found.before ?? entry.text, found.value)) news.push(notKept(entry.text));
+      const words = found.before ?? entry.text;
+      // Lists show beside the field what was chosen there.
+      if (![found.value, found.shown].some((each) => isKept(words, each))) news.push(notKept(entry.text));
     }
     return news;
   }
@@ -195,6 +197,8 @@ interface FieldState {
   /** What the field held at the last look, if there was one. */
   before: string | undefined;
   value: string;
+  /** All that shows in the field's place. */
+  shown: string;
 }
 
 /**
@@ -227,9 +231,14 @@ function watch(element: Element) {
     if (!field.isConnected || typeof field.value !== 'string') return null;
     // A code has a box for each letter or a few, and has gone on to the next. Otherwise, the rest went astray.
     const isFull = field.value.length <= 1 || field.value.length === field.maxLength;
-    if (!before && !isInside) return isFull ? null : { isInside, before: undefined, value: field.value };
+    if (!before && !isInside) return isFull ? null : { isInside, before: undefined, ...latest };
     if (!isInside && ![before!.shown, shownFirst].includes(latest.shown)) return null;
-    return { isInside, before: before?.value, value: (!isInside && hasPressed ? left : undefined) ?? field.value };
+    return {
+      isInside,
+      before: before?.value,
+      ...latest,
+      ...(!isInside && hasPressed && left !== undefined && { value: left }),
+    };
   };
 }
 

@@ -3,8 +3,9 @@ import type { View } from './prepare.ts';
 /** Hides what stands in fields for secrets, also where the page shows a password as plain text. Runs in the page. */
 export function hideSecrets({ replace }: View) {
   const HIDDEN = '（已填写，不显示）';
+  // Drawn lists say that they are for a password, so that the browser doesn't fill them in.
   const SECRET =
-    '[type=password], [autocomplete*=password], [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';
+    '[type=password], [autocomplete*=password]:not([role=combobox]), [autocomplete=one-time-code], [autocomplete=cc-csc], [name*=passw i], [id*=passw i]';
   const NAME =
     /密\s*[码碼](?![学學登])|口令|(验证|驗證|校验|校驗|动态|動態|安全)[码碼]|passw|passcode|pwd|passphrase|\b(pin|otp|cvv|cvc)\b/i;
   const SEARCH = '[type=search], [role=searchbox]';
