@@ -45,13 +45,13 @@ interface Reader<T> {
   /** Whether what she has read will do. Otherwise the page has longer. */
   isAnswer(reading: T): boolean;
   /** Whether the step has set nothing off. */
-  isLook: boolean;
+  isPassive: boolean;
   signal: AbortSignal;
 }
 
 /** Reads a page when it has done what the step has set off, or after a few seconds as far as it has got. */
 export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Activity, reader: Reader<T>): Promise<T> {
-  const { opened, read, isLook, signal } = reader;
+  const { opened, read, isPassive, signal } = reader;
   // The time until a new page answers doesn't count.
   let waited = 0;
   async function spend<R>(work: Promise<R>): Promise<R> {
@@ -60,7 +60,7 @@ export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Ac
     waited += performance.now() - start;
     return result;
   }
-  const quietFor = (isEmpty = false) => Math.min(activity.quietFor(isEmpty), isLook ? Infinity : waited);
+  const quietFor = (isEmpty = false) => Math.min(activity.quietFor(isEmpty), isPassive ? Infinity : waited);
   let words = '';
   let isWriting = false;
   for (;;) {
@@ -70,7 +70,7 @@ export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Ac
       const reading = await spend(read(isLast));
       if (reading) {
         const { isEmpty } = reading;
-        const isOwed = !isLook && (isEmpty || !reader.isAnswer(reading));
+        const isOwed = !isPassive && (isEmpty || !reader.isAnswer(reading));
         const isStill = quietFor(isEmpty) >= (isOwed ? SILENT_MS : QUIET_MS);
         if (isStill || waited >= (isEmpty ? EMPTY_MS : BUSY_MS)) return reading;
       }

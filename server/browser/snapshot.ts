@@ -2,7 +2,7 @@ import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { beyond, type Way } from './beyond.ts';
 import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
-import { firstNew, type Place, samePlace, type Start } from './reading.ts';
+import { firstNew, type Place, samePlace, type Start } from './places.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { reach } from './view/index.ts';
 import { type Limits, within } from './within.ts';

@@ -3,7 +3,7 @@ import { Refused } from '../http.ts';
 import { type Way, waysToTabs } from './beyond.ts';
 import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
-import { fromTop, type Start } from './reading.ts';
+import { fromTop, type Start } from './places.ts';
 import { Recognition } from './same-thing.ts';
 import { isAnswer, readWhenStill, type Sight } from './settle.ts';
 import { takeSnapshot } from './snapshot.ts';
@@ -35,7 +35,7 @@ const LOADING = '页面还在加载，下面可能不全。需要的话，过一
 /** The steps after which a page usually shows something else. */
 const PRESSES = new Set(['click', 'press_enter']);
 /** The steps that set nothing off. */
-const LOOKS = new Set(['open', 'snapshot']);
+const PASSIVE = new Set(['open', 'snapshot']);
 
 interface Seen extends Sight {
   text: string;
@@ -87,7 +87,7 @@ export class BrowserSteps {
       const page = await open.page();
       // Whoever looks at a page anew reads it from its top.
       if (this.#seen && (args.url || action === 'snapshot')) this.#seen.start = fromTop;
-      if (!LOOKS.has(action)) this.#isUnanswered = false;
+      if (!PASSIVE.has(action)) this.#isUnanswered = false;
       open.activity.begin(this.#isUnanswered);
       const error = args.url ? await goTo(page, args.url, signal) : undefined;
       if (error) await open.stopLoading();
@@ -148,7 +148,7 @@ export class BrowserSteps {
       },
       read: (isLast) => this.#read(open, signal, isLast, error),
       isAnswer: hasAnswered,
-      isLook: LOOKS.has(action),
+      isPassive: PASSIVE.has(action),
       signal,
     });
     if (sight.things) this.#seen = sight;

@@ -7,7 +7,7 @@ import { type BrowserProxy, openProxy, type ProxySetting } from './proxy.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
-const LOOK_MS = 15 * 1000;
+const USE_CHECK_MS = 15 * 1000;
 const CLOSE_MS = 5000;
 /** How long a new address has to answer. */
 const ANSWER_MS = 20_000;
@@ -253,7 +253,7 @@ function closeWhenIdle(context: BrowserContext, isInUse: () => boolean): () => v
     if (count > presses || isInUse()) lastUse = Date.now();
     presses = count;
     if (Date.now() - lastUse >= IDLE_MS) await context.close().catch(() => {});
-  }, LOOK_MS);
+  }, USE_CHECK_MS);
   timer.unref();
   context.on('close', () => clearInterval(timer));
   return () => (lastUse = Date.now());
