@@ -23,7 +23,10 @@ const MAX_ASKED = 500;
 /** The time that an embedded page has to answer, and the rest of the page when one doesn't. */
 const FRAME_MS = 1500;
 
-interface Snapshot {
+/** What she reads of a page after a step. */
+export interface Snapshot {
+  page: Page;
+  url: string;
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
   /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
@@ -65,6 +68,8 @@ export async function takeSnapshot(
   const others = [...(rest ? [rest] : []), ...ways, ...tabs];
   const end = endOf(others);
   return {
+    page,
+    url: page.url(),
     text: head + [text || (note ? '' : '（页面上没有文字）'), end].filter(Boolean).join('\n\n'),
     shown: [title, cursorIn(nodes), text, end].join('\n'),
     isEmpty: lines.length === 0 && !note,

@@ -1,12 +1,11 @@
 import type { Page } from 'playwright-core';
 import { Refused } from '../http.ts';
 import { type Way, waysToTabs } from './beyond.ts';
-import type { Thing } from './page-text.ts';
 import { press } from './press.ts';
-import { fromTop, type Start } from './places.ts';
+import { fromTop } from './places.ts';
 import { Recognition } from './same-thing.ts';
-import { isAnswer, readWhenStill, type Sight } from './settle.ts';
-import { takeSnapshot } from './snapshot.ts';
+import { isAnswer, readWhenStill } from './settle.ts';
+import { type Snapshot, takeSnapshot } from './snapshot.ts';
 import { Typing } from './typing.ts';
 import type { BrowserWindow } from './window.ts';
 import { within } from './within.ts';
@@ -37,22 +36,17 @@ const PRESSES = new Set(['click', 'press_enter']);
 /** The steps that set nothing off. */
 const PASSIVE = new Set(['open', 'snapshot']);
 
-interface Seen extends Sight {
-  text: string;
-  /** What she can use, by its number. A tab without a page has nothing. */
-  things?: readonly (Thing | Way)[];
-  /** Where her text of the page begins. */
-  start?: Start;
-}
+/** The address of a tab without a page. */
+const BLANK = 'about:blank';
 
 /** The steps that the persona takes in a window, and what she has seen there. */
 export class BrowserSteps {
   /** The window, also while it is still opening. */
   readonly window: Promise<BrowserWindow>;
   /** What she has seen last. */
-  #seen: Seen | null = null;
+  #seen: Snapshot | null = null;
   /** What she had seen before her reply. She hasn't read yet what the reply's first steps have brought. */
-  #known: Seen | null = null;
+  #known: Snapshot | null = null;
   #reply: string | undefined;
   readonly #recognition = new Recognition();
   readonly #typing = new Typing();
@@ -109,7 +103,7 @@ export class BrowserSteps {
   }
 
   async #use(page: Page, action: 'click' | 'type', { ref, text }: StepArgs, signal: AbortSignal) {
-    const known = this.#known?.things?.[Number(ref) - 1];
+    const known = this.#known?.things[Number(ref) - 1];
     if (!known || this.#known?.page !== page) throw new Refused(409, 'NO_SUCH_THING', missing(ref, Boolean(known)));
     if ('go' in known) return this.#go(known, action, ref);
     const options = { timeout: ACTION_MS, signal };
@@ -137,9 +131,9 @@ export class BrowserSteps {
   async #report(open: BrowserWindow, action: string, signal: AbortSignal, error?: string): Promise<string> {
     const before = this.#seen;
     const isPress = PRESSES.has(action);
-    const hasAnswered = (sight: Seen) => open.hasNews() || isAnswer(sight, before, isPress);
+    const hasAnswered = (snapshot: Snapshot) => open.hasNews() || isAnswer(snapshot, before, isPress);
     const { activity } = open;
-    const sight = await readWhenStill(activity, {
+    const snapshot = await readWhenStill(activity, {
       opened: () => open.page(),
       async words() {
         const page = await open.page();
@@ -151,18 +145,18 @@ export class BrowserSteps {
       isPassive: PASSIVE.has(action),
       signal,
     });
-    if (sight.things) this.#seen = sight;
-    const isSamePage = sight.page === before?.page && sight.url === before.url;
+    if (snapshot.url !== BLANK) this.#seen = snapshot;
+    const isSamePage = snapshot.page === before?.page && snapshot.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
     const news = [...open.news(), ...(await this.#typing.news())];
     if (this.#isUnanswered) news.push(UNANSWERED);
-    else if (isPress && !hasAnswered(sight)) news.push(sight.shown === before?.shown ? UNCHANGED : UNANSWERED);
+    else if (isPress && !hasAnswered(snapshot)) news.push(snapshot.shown === before?.shown ? UNCHANGED : UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
-    return [...news, sight.text].join('\n\n');
+    return [...news, snapshot.text].join('\n\n');
   }
 
   /** Reads the page. Gives null if it changes meanwhile, unless this is the `last` attempt. */
-  async #read(open: BrowserWindow, signal: AbortSignal, isLast: boolean, error?: string): Promise<Seen | null> {
+  async #read(open: BrowserWindow, signal: AbortSignal, isLast: boolean, error?: string): Promise<Snapshot | null> {
     const page = await open.page();
     const failure = open.failure(page, error);
     // The window goes on asking for user name and password.
@@ -173,17 +167,20 @@ export class BrowserSteps {
       throw new Refused(502, 'PAGE_UNREACHABLE', `没有打开 ${failure}。`);
     }
     const url = page.url();
-    if (url === 'about:blank') return { page, url, text: '浏览器已经打开，还没有网页。', shown: '', isEmpty: true };
+    if (url === BLANK) {
+      const text = '浏览器已经打开，还没有网页。';
+      return { page, url, text, shown: '', isEmpty: true, things: [], start: fromTop };
+    }
     if (!/^(https?|blob):/.test(url))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
     const isSame = this.#seen?.page === page && this.#seen.url === page.url();
-    const start = (isSame && this.#seen?.start) || fromTop;
+    const start = isSame ? this.#seen!.start : fromTop;
     const tabs = await waysToTabs(open);
     try {
       const snapshot = await takeSnapshot(page, start, tabs, open.failureIn, { timeout: READ_MS, signal });
       // Meanwhile, the page may have led on by itself.
       if (open.failure(page)) return await this.#read(open, signal, isLast);
-      return { page, url: page.url(), ...snapshot };
+      return snapshot;
     } catch (error) {
       signal.throwIfAborted();
       if (error instanceof Refused) throw error;
