@@ -173,7 +173,7 @@ export class BrowserSteps {
     }
     if (!/^(https?|blob):/.test(url))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');
-    const isSame = this.#seen?.page === page && this.#seen.url === page.url();
+    const isSame = this.#seen?.page === page && this.#seen.url === url;
     const start = isSame ? this.#seen!.start : fromTop;
     const tabs = await waysToTabs(open);
     try {
