@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
-import { BrowserSteps } from '../server/browser/steps.ts';
+import { PersonaBrowser } from '../server/browser/browser.ts';
 import { CHROMIUM } from './browser.ts';
 
 /** The address of a website that tests need no network for. No real one has it. */
@@ -36,7 +36,7 @@ export function personaBrowser() {
 
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
-  const steps = new BrowserSteps({
+  const browser = new PersonaBrowser({
     browser: program,
     ownPorts: () => [portOf(own)],
     proxyFor: async () => new URL(userProxy()),
@@ -51,7 +51,7 @@ export function personaBrowser() {
     for (const path of Object.keys(pages)) delete pages[path];
   });
   afterAll(async () => {
-    await steps.close();
+    await browser.close();
     vi.unstubAllEnvs();
     for (const server of [web, own]) {
       server.closeAllConnections();
@@ -64,7 +64,7 @@ export function personaBrowser() {
     action: string,
     args: { url?: string; ref?: string; text?: string; reply?: string } = {},
     stopped = new AbortController().signal,
-  ) => steps.take(action, { url: '', ref: '', text: '', ...args }, stopped);
+  ) => browser.take(action, { url: '', ref: '', text: '', ...args }, stopped);
 
   return {
     pages,
@@ -75,7 +75,7 @@ export function personaBrowser() {
     program,
     /** The profile folders of the browsers that run. */
     profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
-    isOpen: () => steps.isOpen(),
+    isOpen: () => browser.isOpen(),
     take,
     open(html: string, path = '/') {
       pages[path] = html;

@@ -2,7 +2,7 @@
 import type { Frame } from 'playwright-core';
 import { isLocalAddress } from '../../common/local-address.ts';
 import { cutEnd } from '../../common/text.ts';
-import type { Start } from './reading.ts';
+import type { Start } from './places.ts';
 import { plain } from './tree.ts';
 import type { BrowserWindow } from './window.ts';
 import { within } from './within.ts';
@@ -15,7 +15,7 @@ export interface Way {
 }
 
 /** These documents have answered just now, so they may take their time on a busy machine. */
-const LOOK_MS = 5000;
+const SEARCH_MS = 5000;
 /** Other tabs may be stuck. */
 const TITLE_MS = 1000;
 /** The most lists of a page that she is offered to scroll. */
@@ -33,8 +33,8 @@ const UNREADABLE = {
 
 /** Looks for what lies beyond the text of these documents. `goneOn` finds where her text begins after scrolling. */
 export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{ note: string; ways: Way[] }> {
-  const looks = await Promise.all(frames.map((frame) => within(LOOK_MS, look(frame), null)));
-  const found = looks.filter((each) => each !== null);
+  const answers = await Promise.all(frames.map((frame) => within(SEARCH_MS, searchIn(frame), null)));
+  const found = answers.filter((each) => each !== null);
   const unreadable = Object.entries(UNREADABLE).flatMap(([kind, name]) => {
     const count = found.reduce((sum, { counts }) => sum + counts[kind as keyof typeof UNREADABLE], 0);
     return count > 0 ? `${count} ${name}` : [];
@@ -67,7 +67,7 @@ export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<
   });
 }
 
-async function look(frame: Frame) {
+async function searchIn(frame: Frame) {
   const handle = await frame.evaluateHandle(lookAround);
   const { counts, lists } = await handle.evaluate(({ counts, lists }) => ({
     counts,

@@ -9,8 +9,8 @@ import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Values } from '../store/values.ts';
+import { type BrowserSetting, PersonaBrowser } from './browser.ts';
 import { removeOldProfiles } from './launch.ts';
-import { type BrowserSetting, BrowserSteps } from './steps.ts';
 
 const text = v.optional(v.pipe(v.union([v.string(), v.number()]), v.transform(String)), '');
 const Asked = v.object({
@@ -34,7 +34,7 @@ function checkDevice(c: Context) {
 
 /** The persona's own browser window on this computer. */
 export function browserRoutes({ values, log, ...setting }: Setting) {
-  const steps = new BrowserSteps(setting);
+  const browser = new PersonaBrowser(setting);
   const consents = openConsents();
   const routes = new Hono();
   void removeOldProfiles();
@@ -42,12 +42,12 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
   routes.get(ROUTES.browserStatus, async (c) => {
     activeAccessFor(c.req.query('access'), values);
     checkDevice(c);
-    const executable = await steps.executable();
+    const executable = await browser.executable();
     return c.json({
       ok: true,
       available: executable !== null,
       executable: executable ?? '',
-      running: steps.isOpen(),
+      running: browser.isOpen(),
     } satisfies BrowserStatus);
   });
 
@@ -55,7 +55,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     const { access, action, args, reply, approvalToken } = await readJson(c, Asked, 1024 * 1024);
     const level = activeAccessFor(access, values);
     checkDevice(c);
-    if (level === 'strict' && (await steps.wouldOpen(action))) {
+    if (level === 'strict' && (await browser.wouldOpen(action))) {
       const question = { login: loginOf(c), kind: 'browser', subject: '' };
       if (!(approvalToken && consents.redeem(question, approvalToken))) {
         const asking = { needApproval: true, approvalToken: consents.ask(question) } as const;
@@ -64,14 +64,14 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     }
     const pageLeft = c.req.raw.signal;
     try {
-      const done = await steps.take(action, { ...args, reply }, pageLeft);
+      const done = await browser.take(action, { ...args, reply }, pageLeft);
       log.info('Agent', `浏览器：${action}`);
-      return c.json({ ok: true, text: done, site: steps.site } satisfies AgentBrowserReply);
+      return c.json({ ok: true, text: done, site: browser.site } satisfies AgentBrowserReply);
     } catch (error) {
       if (pageLeft.aborted) return RESPONSE_ALREADY_SENT;
       throw error;
     }
   });
 
-  return { routes, close: () => steps.close() };
+  return { routes, close: () => browser.close() };
 }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Page } from 'playwright-core';
 import type { Activity } from './activity.ts';
+import type { Snapshot } from './snapshot.ts';
 
 const PAUSE_MS = 250;
 /** A page that has waited for nothing this long is still, unless it goes on writing. */
@@ -15,17 +15,8 @@ const EMPTY_MS = 10_000;
 /** What a page says while it is at work. */
 const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
 
-/** What she has seen of a page. */
-export interface Sight {
-  page: Page;
-  url: string;
-  /** What may change there when the page answers a step. */
-  shown: string;
-  isEmpty: boolean;
-}
-
 /** Whether a page shows that it has done what she wanted. `isPress` tells a press from text and addresses. */
-export function isAnswer({ page, url, shown }: Sight, before: Sight | null, isPress: boolean): boolean {
+export function isAnswer({ page, url, shown }: Snapshot, before: Snapshot | null, isPress: boolean): boolean {
   if (page !== before?.page) return true;
   const isElsewhere = url !== before.url;
   // What she types stands there at once, and the same address loads the same page.
@@ -35,23 +26,23 @@ export function isAnswer({ page, url, shown }: Sight, before: Sight | null, isPr
   return isElsewhere || !shown.split('\n').some((line) => WORKING.test(line) && !known.has(line));
 }
 
-interface Reader<T> {
+interface Reader {
   /** Completes when the page that is opening has answered. */
   opened(): Promise<unknown>;
   /** The page's plain words, which are there faster than a reading. */
   words(): Promise<string>;
   /** Reads the page. Gives null when it changes meanwhile, unless this is the `last` attempt. */
-  read(isLast: boolean): Promise<T | null>;
+  read(isLast: boolean): Promise<Snapshot | null>;
   /** Whether what she has read will do. Otherwise the page has longer. */
-  isAnswer(reading: T): boolean;
+  isAnswer(snapshot: Snapshot): boolean;
   /** Whether the step has set nothing off. */
-  isLook: boolean;
+  isPassive: boolean;
   signal: AbortSignal;
 }
 
 /** Reads a page when it has done what the step has set off, or after a few seconds as far as it has got. */
-export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Activity, reader: Reader<T>): Promise<T> {
-  const { opened, read, isLook, signal } = reader;
+export async function readWhenStill(activity: Activity, reader: Reader): Promise<Snapshot> {
+  const { opened, read, isPassive, signal } = reader;
   // The time until a new page answers doesn't count.
   let waited = 0;
   async function spend<R>(work: Promise<R>): Promise<R> {
@@ -60,19 +51,19 @@ export async function readWhenStill<T extends { isEmpty: boolean }>(activity: Ac
     waited += performance.now() - start;
     return result;
   }
-  const quietFor = (isEmpty = false) => Math.min(activity.quietFor(isEmpty), isLook ? Infinity : waited);
+  const quietFor = (isEmpty = false) => Math.min(activity.quietFor(isEmpty), isPassive ? Infinity : waited);
   let words = '';
   let isWriting = false;
   for (;;) {
     await opened();
     const isLast = waited >= BUSY_MS;
     if (isLast || (quietFor() >= QUIET_MS && !(isWriting && waited < SILENT_MS))) {
-      const reading = await spend(read(isLast));
-      if (reading) {
-        const { isEmpty } = reading;
-        const isOwed = !isLook && (isEmpty || !reader.isAnswer(reading));
+      const snapshot = await spend(read(isLast));
+      if (snapshot) {
+        const { isEmpty } = snapshot;
+        const isOwed = !isPassive && (isEmpty || !reader.isAnswer(snapshot));
         const isStill = quietFor(isEmpty) >= (isOwed ? SILENT_MS : QUIET_MS);
-        if (isStill || waited >= (isEmpty ? EMPTY_MS : BUSY_MS)) return reading;
+        if (isStill || waited >= (isEmpty ? EMPTY_MS : BUSY_MS)) return snapshot;
       }
     } else {
       // Clocks and counters go on for ever.

@@ -2,7 +2,7 @@ import type { Frame, Page } from 'playwright-core';
 import { cutText, MAX_MATERIAL } from '../../common/text.ts';
 import { beyond, type Way } from './beyond.ts';
 import { type Line, type Look, type Thing, writeDown } from './page-text.ts';
-import { firstNew, type Place, samePlace, type Start } from './reading.ts';
+import { firstNew, type Place, samePlace, type Start } from './places.ts';
 import { everyNode, hasFailed, type Node, plain } from './tree.ts';
 import { reach } from './view/index.ts';
 import { type Limits, within } from './within.ts';
@@ -23,7 +23,10 @@ const MAX_ASKED = 500;
 /** The time that an embedded page has to answer, and the rest of the page when one doesn't. */
 const FRAME_MS = 1500;
 
-interface Snapshot {
+/** What she reads of a page after a step. */
+export interface Snapshot {
+  page: Page;
+  url: string;
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
   /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
@@ -65,6 +68,8 @@ export async function takeSnapshot(
   const others = [...(rest ? [rest] : []), ...ways, ...tabs];
   const end = endOf(others);
   return {
+    page,
+    url: page.url(),
     text: head + [text || (note ? '' : '（页面上没有文字）'), end].filter(Boolean).join('\n\n'),
     shown: [title, cursorIn(nodes), text, end].join('\n'),
     isEmpty: lines.length === 0 && !note,

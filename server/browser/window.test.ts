@@ -6,7 +6,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { CHROMIUM, until } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 import { serverProcess } from '../../test/server-process.ts';
-import { BrowserSteps } from './steps.ts';
+import { PersonaBrowser } from './browser.ts';
 
 const { pages, userProxy, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
 
@@ -157,7 +157,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
 it('says so when the named browser is missing or does not start', async () => {
   const start = (path: string) =>
-    new BrowserSteps({ browser: path, ownPorts: () => [], proxyFor: async () => null }).take(
+    new PersonaBrowser({ browser: path, ownPorts: () => [], proxyFor: async () => null }).take(
       'open',
       { url: '', ref: '', text: '' },
       new AbortController().signal,

@@ -20,16 +20,16 @@ export const fromTop: Start = () => TOP;
 const MAX_GONE = 20;
 
 /** The line without its number, which changes with each new thing above. */
-const wordsOf = ({ text }: Line) => text.replace(/\[\d+\] /, '');
+const withoutNumber = ({ text }: Line) => text.replace(/\[\d+\] /, '');
 
 /** The place where the page went on with these lines; the top if they are gone. */
 export const samePlace =
   (before: readonly Line[], { line, at }: Place): Start =>
   (lines) => {
     if (line === 0 && at === 0) return TOP;
-    const words = lines.map(wordsOf);
+    const words = lines.map(withoutNumber);
     for (let old = line; old < Math.min(line + MAX_GONE, before.length); old++) {
-      const wanted = wordsOf(before[old]!);
+      const wanted = withoutNumber(before[old]!);
       const [above, below] = [words.lastIndexOf(wanted, old), words.indexOf(wanted, old)];
       const found = below < 0 || (above >= 0 && old - above < below - old) ? above : below;
       if (found >= 0) return { line: found, at: old === line ? at : 0 };
@@ -42,8 +42,8 @@ export const firstNew =
   (before: readonly Line[]): Start =>
   (lines) => {
     const known = new Map<string, number>();
-    for (const words of before.map(wordsOf)) known.set(words, (known.get(words) ?? 0) + 1);
-    const line = lines.map(wordsOf).findIndex((words) => {
+    for (const words of before.map(withoutNumber)) known.set(words, (known.get(words) ?? 0) + 1);
+    const line = lines.map(withoutNumber).findIndex((words) => {
       const left = known.get(words) ?? 0;
       known.set(words, left - 1);
       return left <= 0;
