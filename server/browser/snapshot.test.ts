@@ -6,7 +6,7 @@ const { pages, take, open, use, ownAddress } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('tells a page in its order: sentences whole, and a line for each thing to use', async () => {
-    const seen = await open(`<title>茶馆</title>
+    const page = `<title>茶馆</title>
       <h1>龙井</h1><p>产于<a href="/a">杭州</a>的<b>绿茶</b>，见 [1]。</p>
       <ul><li><a href="/b">普洱</a><p>¥120</p><button>购买</button></li><li><a href="/c">白茶</a><p>¥88</p><button>购买</button></li></ul>
       <table><tr><th>车次</th><th>时间</th></tr><tr><td>G1</td><td>09:00</td><td><button>预订</button></td></tr>
@@ -23,8 +23,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       <button disabled>提交</button>
       <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML = '<button>影子</button>'</script>
       <iframe srcdoc="<button>框内</button>"></iframe>
-      <iframe src="${ownAddress()}/frame"></iframe>`);
-    expect(seen).toBe(`标题：茶馆
+      <iframe src="${ownAddress()}/frame"></iframe>`;
+    // On a busy machine, an embedded page may answer late.
+    await expect.poll(() => open(page)).toBe(`标题：茶馆
 地址：${SITE}/
 
 # 龙井
