@@ -28,7 +28,7 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
         const isHand = rule.style.cursor === 'pointer' && selector !== rule.selectorText;
         return isHand && CSS.supports(`selector(${selector})`) ? selector : [];
       });
-    return [...document.styleSheets].flatMap((sheet) => {
+    const selectors = [...document.styleSheets].flatMap((sheet) => {
       try {
         return handsIn(sheet);
       } catch {
@@ -36,11 +36,13 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
         return [];
       }
     });
+    // As one selector, since there may be a thousand, and each element is asked.
+    return selectors.join() || ':not(*)';
   });
   const hasHand = remember((element) => {
     const { cursor } = styleOf(element);
     if (cursor !== 'auto') return /\bpointer$/.test(cursor);
-    return onHover(document.documentElement).some((each) => element.matches(each));
+    return element.matches(onHover(document.documentElement));
   });
   const isReadable = (text: string | null) => /[^\s\ue000-\uf8ff]/.test(text ?? '');
 
