@@ -1,8 +1,7 @@
 import { withoutEnd } from '../../common/text.ts';
-import { type Content, everyNode, type Node, plain, wordsOf } from './tree.ts';
+import { type Content, everyNode, FIELD, type Node, plain, wordsOf } from './tree.ts';
 import { TARGET } from './view/marks.ts';
 
-const FIELD = /^(textbox|searchbox|combobox|spinbutton|slider|checkbox|radio|switch)$/;
 const SWITCH = /^(checkbox|radio|switch)$/;
 /** What may stand between a field and its name. */
 const PLAIN = /^(generic|group|img|button|option)$/;

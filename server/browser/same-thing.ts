@@ -7,12 +7,12 @@ import type { Page } from 'playwright-core';
 import type { Look, Thing } from './page-text.ts';
 import { changedNumbers, hasCountedDown, withoutNumbers } from './running-text.ts';
 import { lookAt } from './snapshot.ts';
-import { type Content, everyNode, type Node, plain } from './tree.ts';
+import { type Content, everyNode, FIELD, type Node, plain } from './tree.ts';
 import { EDITOR } from './view/marks.ts';
 import type { Limits } from './within.ts';
 
 /** What has been filled in doesn't tell one thing from another. */
-const FIELD = new RegExp(`^(textbox|searchbox|combobox|listbox|spinbutton|slider|checkbox|radio|switch|${EDITOR})$`);
+const FILLED = new RegExp(`${FIELD.source}|^(listbox|${EDITOR})$`);
 /** The names of buttons that count up or down. The number between them is filled in, too. */
 const STEPPER = /^(.?|[减增加].*|minus|plus|(de|in)crease.*)$/i;
 /** Boxes that hold one entry, also where there is no other. */
@@ -22,7 +22,7 @@ const ENTRY = /^(row|listitem|article|dialog|alertdialog)$/;
 const GLANCE_MS = 1000;
 
 /** What has words of its own around it. */
-const OTHERS = new RegExp(`${FIELD.source}|^(button|link|iframe)$|${ENTRY.source}`);
+const OTHERS = new RegExp(`${FILLED.source}|^(button|link|iframe)$|${ENTRY.source}`);
 
 export class Recognition {
   readonly #trees = new WeakMap<Look, Tree>();
@@ -249,13 +249,13 @@ function addFront(front: string[], role: string, ahead: readonly Content[], behi
 }
 
 const kindOf = ({ role, name = '', text = '', children }: Node) =>
-  withoutNumbers(`${role} ${plain(name) || (FIELD.test(role) ? '' : text)} ${!name && children !== undefined}`);
+  withoutNumbers(`${role} ${plain(name) || (FILLED.test(role) ? '' : text)} ${!name && children !== undefined}`);
 
 /** The texts in these contents, without what was filled in. */
 function textsOf(contents: readonly Content[]): string[] {
   return contents.flatMap((each, i) => {
     if (typeof each !== 'string') {
-      if (FIELD.test(each.role)) return [];
+      if (FILLED.test(each.role)) return [];
       const inside = textsOf(each.children ?? []);
       if (inside.length > 0) return inside;
     }

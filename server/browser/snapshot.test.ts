@@ -198,6 +198,11 @@ ${'很长的说明。'.repeat(50)}
     expect(await use(seen, '删除')).not.toContain('甲');
   });
 
+  it('reads a long list in which each entry is marked', async () => {
+    const seen = await open(`<ul>${'<li class="on" style="cursor: pointer">茶</li>'.repeat(3000)}</ul>`);
+    expect(seen).toContain('[3000] 可点：茶');
+  });
+
   it('marks the entries of lists, and what is struck out', async () => {
     const seen =
       await open(`<ol><li><p>烧水</p><p>八十度</p></li><li><p>泡茶</p><ul><li><p>洗杯</p></li><li>倒水</li></ul></li></ol>

@@ -30,6 +30,9 @@ export function everyNode(contents: readonly Content[], found: Node[] = []): Nod
   return found;
 }
 
+/** The roles of what can be filled in or ticked. */
+export const FIELD = /^(textbox|searchbox|combobox|spinbutton|slider|checkbox|radio|switch)$/;
+
 /** The roles of parts of a sentence. */
 export const INLINE = /^(link|emphasis|strong|code|superscript|subscript|insertion|deletion|mark|time)$/;
 

@@ -6,9 +6,9 @@ import { exampleFor, inFormOf } from './field-form.ts';
 import { press } from './press.ts';
 import { type Limits, within } from './within.ts';
 
-const FIELDS = 'input:not([type=hidden]), textarea, select, [contenteditable]:not([contenteditable=false])';
 /** Fields with several lines. */
 const TEXTS = 'textarea, [contenteditable]:not([contenteditable=false])';
+const FIELDS = `input:not([type=hidden]), select, ${TEXTS}`;
 const DRAWN_LISTS = '[role=combobox], [aria-haspopup=listbox]';
 
 /** The types of fields with one line that take keys. */

@@ -28,7 +28,7 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
         const isHand = rule.style.cursor === 'pointer' && selector !== rule.selectorText;
         return isHand && CSS.supports(`selector(${selector})`) ? selector : [];
       });
-    return [...document.styleSheets].flatMap((sheet) => {
+    const selectors = [...document.styleSheets].flatMap((sheet) => {
       try {
         return handsIn(sheet);
       } catch {
@@ -36,11 +36,13 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
         return [];
       }
     });
+    // As one selector, since there may be a thousand, and each element is asked.
+    return selectors.join() || ':not(*)';
   });
   const hasHand = remember((element) => {
     const { cursor } = styleOf(element);
     if (cursor !== 'auto') return /\bpointer$/.test(cursor);
-    return onHover(document.documentElement).some((each) => element.matches(each));
+    return element.matches(onHover(document.documentElement));
   });
   const isReadable = (text: string | null) => /[^\s\ue000-\uf8ff]/.test(text ?? '');
 
@@ -116,19 +118,29 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
     return /absolute|fixed/.test(styleOf(element).position) || isSuggested(parentOf(element)!);
   });
 
+  /** What an element looks like without its marks. */
+  const kindUnmarked = (element: Element) => {
+    const names = marksOf(element).map(({ name }) => name);
+    return `${element.localName} ${[...element.classList].find((name) => !names.includes(name))}`;
+  };
+  /** How many elements of each kind lie right in a box, and how many of them are marked. */
+  const kindsIn = remember((box) => {
+    const kinds = new Map<string, { all: number; marked: number }>();
+    for (const each of box.children) {
+      const { all, marked } = kinds.get(kindUnmarked(each)) ?? { all: 0, marked: 0 };
+      kinds.set(kindUnmarked(each), { all: all + 1, marked: marked + Number(marksOf(each).length > 0) });
+    }
+    return kinds;
+  });
+
   /** Whether a page has marked a thing as chosen, or a box around it alone, but not all of its neighbours. */
   const isChosen = remember((element): boolean => {
     const box = element.parentElement;
     if (!box) return false;
     const marks = marksOf(element);
-    const kindOf = (each: Element) => {
-      const names = marksOf(each).map(({ name }) => name);
-      return `${each.localName} ${[...each.classList].find((name) => !names.includes(name))}`;
-    };
     if (marks.length > 0) {
-      const others = [...box.children].filter((each) => each !== element && kindOf(each) === kindOf(element));
-      if (others.some((each) => marksOf(each).length === 0)) return true;
-      if (others.length === 0 && marks.some(({ word }) => word === 'checked')) return true;
+      const { all, marked } = kindsIn(box).get(kindUnmarked(element))!;
+      if (marked < all || (all === 1 && marks.some(({ word }) => word === 'checked'))) return true;
     }
     return box.childElementCount === 1 && isChosen(box);
   });
