@@ -4,6 +4,9 @@ import type { Limits } from './within.ts';
 /** How long a thing may be in the way before something counts as covered. */
 const TRIAL_MS = 300;
 
+/** How long a press lasts. Like with a person, pages take in meanwhile what was typed into the field that it leaves. */
+const HOLD_MS = 50;
+
 /** The most that a field's drawing can be high. What is higher may hold a dialog that lies over the field. */
 const MAX_HEIGHT = 100;
 
@@ -38,7 +41,7 @@ async function pressStill(thing: Locator, limits: Limits, findAgain: () => Promi
   // Without the key, each choice in such a list would take back the others.
   const isOneOfMany = await same.evaluate((element) => element.matches('select[multiple] option'), undefined, limits);
   const modifiers: 'ControlOrMeta'[] = isOneOfMany ? ['ControlOrMeta'] : [];
-  await (place.box ?? same).click({ ...limits, position: place.position, modifiers });
+  await (place.box ?? same).click({ ...limits, position: place.position, modifiers, delay: HOLD_MS });
 }
 
 /**

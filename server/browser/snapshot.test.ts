@@ -149,7 +149,7 @@ ${'很长的说明。'.repeat(50)}
 
   it('gives a number to all that the hand shows, and leaves sentences and cards whole', async () => {
     const seen =
-      await open(`<style>.hand { cursor: pointer } @media all { .late li:not(.off):hover { cursor: pointer } }</style>
+      await open(`<style>.hand { cursor: pointer } @media all { .later:hover, .late li:not(.off):hover { cursor: pointer } }</style>
       <p>还没有账号？<span class="hand">立即注册</span></p><p>很长的介绍……<a class="hand">展开</a></p>
       <table><tr><td>甲</td><td><span class="hand" onclick="this.closest('tr').remove()">删除</span></td></tr></table>
       <div><div class="hand"><span>关于</span></div></div><b class="hand" title="关闭">&#xe601;</b>

@@ -19,6 +19,13 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
 
   const styleOf = window.getComputedStyle.bind(window);
   const parentOf = (node: Node) => node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host ?? null;
+  function isSelector(text: string): boolean {
+    try {
+      return document.documentElement.matches(text) || true;
+    } catch {
+      return false;
+    }
+  }
   /** What gets the hand only once the pointer is there, by the page's own styles. */
   const onHover = remember(() => {
     const handsIn = ({ cssRules }: CSSStyleSheet | CSSGroupingRule): string[] =>
@@ -26,7 +33,7 @@ export function showTargets({ remember, marks: { CHOSEN, TARGET } }: View) {
         if (!(rule instanceof CSSStyleRule)) return rule instanceof CSSGroupingRule ? handsIn(rule) : [];
         const selector = rule.selectorText.replaceAll(':hover', '');
         const isHand = rule.style.cursor === 'pointer' && selector !== rule.selectorText;
-        return isHand && CSS.supports(`selector(${selector})`) ? selector : [];
+        return isHand && isSelector(selector) ? selector : [];
       });
     const selectors = [...document.styleSheets].flatMap((sheet) => {
       try {
