@@ -17,7 +17,9 @@
  * reads is told by `generateAriaTree` in its `lib/coreBundle.js`.
  */
 import type { Frame } from 'playwright-core';
+import { markChosen } from './chosen.ts';
 import { showControls } from './controls.ts';
+import { nameIcons } from './icons.ts';
 import { keepLines } from './lines.ts';
 import * as marks from './marks.ts';
 import { prepare } from './prepare.ts';
@@ -33,7 +35,7 @@ export const changeView = () => (changed ??= register());
 
 async function register() {
   const { selectors } = await import('playwright-core');
-  const content = `(${prepare})(${[JSON.stringify(marks), hideSecrets, keepLines, showControls, showTargets].join()})`;
+  const content = `(${prepare})(${[JSON.stringify(marks), hideSecrets, keepLines, showControls, showTargets, nameIcons, markChosen].join()})`;
   await selectors.register(ENGINE, { content }, { contentScript: true });
 }
 
