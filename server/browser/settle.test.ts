@@ -18,8 +18,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       先说一声: `say('正在提交…'); setTimeout(say, 900)`,
       逐字: `let text = ''; const timer = setInterval(() => { say(text += '字'); if (text.length > 9) { say(); clearInterval(timer); } }, 100)`,
       '#改地址': `location.hash = 'next'; setTimeout(say, 900)`,
+      跳转: `location = '/interim'`,
       新标签: `const tab = open(''); fetch('/first').then(() => (tab.location = '/app'))`,
     };
+    pages['/interim'] = '<meta http-equiv="refresh" content="1; url=/arrived"><p>登录成功，正在跳转…</p>';
+    pages['/arrived'] = '<p>好了</p>';
     pages['/app'] = `<div id="app"></div><script src="/bundle"></script>`;
     pages['/bundle'] = answerAfter(
       600,

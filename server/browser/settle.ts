@@ -12,18 +12,21 @@ const BUSY_MS = 5000;
 /** How long she waits for a page's first words. */
 const EMPTY_MS = 10_000;
 
+/** The most characters of a page that is there only until the next one, such as "登录成功，正在跳转…". */
+const MAX_INTERIM = 100;
+
 /** What a page says while it is at work. */
 const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
 
 /** Whether a page shows that it has done what she wanted. `isPress` tells a press from text and addresses. */
 export function isAnswer({ page, url, shown }: Snapshot, before: Snapshot | null, isPress: boolean): boolean {
-  if (page !== before?.page) return true;
-  const isElsewhere = url !== before.url;
+  const isElsewhere = page !== before?.page || url !== before.url;
   // What she types stands there at once, and the same address loads the same page.
   if (!isPress && !isElsewhere) return true;
-  if (shown === before.shown) return false;
-  const known = new Set(before.shown.split('\n'));
-  return isElsewhere || !shown.split('\n').some((line) => WORKING.test(line) && !known.has(line));
+  if (shown === before?.shown) return page !== before.page;
+  const known = new Set(before?.shown.split('\n'));
+  const isAtWork = shown.split('\n').some((line) => WORKING.test(line) && !known.has(line));
+  return !isAtWork || (isElsewhere && shown.length > MAX_INTERIM);
 }
 
 interface Reader {
