@@ -3,7 +3,7 @@ import { pause } from '../../../base/pause.ts';
 import type { AgentRun } from '../../run.ts';
 import { callDeviceQuietly } from './calls.ts';
 
-interface App {
+export interface App {
   label: string;
   pkg: string;
 }
@@ -113,13 +113,14 @@ export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Prom
       };
 }
 
-async function appInFront(run: AgentRun): Promise<App | null> {
+/** The app that the user's own screen shows; null when the phone doesn't say. */
+export async function appInFront(run: AgentRun): Promise<App | null> {
   const { text = '' } = (await callDeviceQuietly(run, '手机设备信息')) ?? {};
   const [, label = '', pkg] = FOREGROUND.exec(text) ?? [];
   return pkg ? { label, pkg } : null;
 }
 
-const THIS_APP = /didevurude/i;
+export const THIS_APP = /didevurude/i;
 
 /** Whether an app may be in front only while another one starts, as the home screen and this app are. */
 const isPassing = ({ label, pkg }: App) =>

@@ -14,7 +14,9 @@ import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from '.
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { coordsProblem } from './screen/coordinates.ts';
+import { parseScreen } from './screen/nodes.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
+import { mayNotTouch } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -82,6 +84,9 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
 
+  const refusal = await mayNotTouch(run, step);
+  if (refusal) return refusal;
+
   phoneStepTaken.call(action);
   return resultOf(run, step, await execPhoneOperation(run, step));
 }
@@ -93,6 +98,7 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
     const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
+    phoneWorkOf(run).seen = parseScreen(dump);
     // Others may use the phone meanwhile: a vision model takes its time.
     return async () => ({
       ok: true,
@@ -101,6 +107,7 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
     });
   }
   if (action === '手机查看界面') {
+    phoneWorkOf(run).seen = parseScreen(text);
     await maybeStashScreenImage(run, () => takeShot(run));
     return { ok: true, foreign: true, ...summarizeUiDumpForModel(text) };
   }

@@ -31,10 +31,16 @@ vi.mock('./screen/report.ts', () => ({
 type Exec = NonNullable<OstrelDevicePlugin['exec']>;
 const exec = vi.fn<Exec>();
 const calls: string[] = [];
+/** What is in front is also read before each touch. */
+const reads: string[] = [];
 const listeners = new Map<string, (answer?: { allowed?: boolean }) => void>();
 const bar = { canDraw: true, text: '' };
 const device: OstrelDevicePlugin = {
-  exec,
+  async exec(call) {
+    if (call.action !== '手机设备信息') return exec(call);
+    reads.push(call.action);
+    return phone.手机设备信息 ?? { text: '前台应用：记事本（com.notes）' };
+  },
   status: async () => ({ accessibility: { available: true }, module: { available: ready.module } }),
   async showOverlay({ text }) {
     if (!bar.canDraw) return { needPermission: true };
@@ -75,7 +81,7 @@ let phone: Record<string, DeviceExecResult>;
 
 beforeEach(() => {
   emptyStore();
-  provider.requests.length = calls.length = 0;
+  provider.requests.length = calls.length = reads.length = 0;
   Object.assign(bar, { canDraw: true, text: '' });
   ready.module = false;
   see('visible');
@@ -128,7 +134,7 @@ test.each([
 ])('the tag [操作:%s] reaches the phone as %s', async (tag, call) => {
   state.settings.agentFolderUri = 'content://folder';
   await act(`好。[操作:${tag}]`);
-  expect(calls).toContain(call);
+  expect([...calls, ...reads]).toContain(call);
 });
 
 test('what the system advises she may do, and what stands on the screen is only quoted', async () => {

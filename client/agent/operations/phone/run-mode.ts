@@ -5,6 +5,7 @@ import { showCustomModal } from '../../../ui/dialogs.ts';
 import type { Progress } from '../../progress.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
 import { type BackendId, currentBackendId, refreshBackendStatus } from './backends.ts';
+import type { ScreenItem } from './screen/nodes.ts';
 
 /** What is known of a run that has come to the phone. */
 interface PhoneWork {
@@ -14,6 +15,8 @@ interface PhoneWork {
   isChosen: boolean;
   /** The way in which the phone has carried out the latest step; empty before. */
   usedBackend: string;
+  /** What the persona has read of the screen last. */
+  seen: readonly ScreenItem[];
   /** The way as the user has answered, or is being asked. */
   answer: Promise<RunMode> | null;
 }
@@ -27,7 +30,7 @@ const works = new WeakMap<Progress, PhoneWork>();
 export const worksOnPhone = ({ progress }: AgentRun) => works.has(progress);
 
 export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
-  const work = works.get(progress) ?? { backend: '', isChosen: false, usedBackend: '', answer: null };
+  const work = works.get(progress) ?? { backend: '', isChosen: false, usedBackend: '', seen: [], answer: null };
   works.set(progress, work);
   return work;
 }

@@ -10,6 +10,11 @@ export interface UiNode {
   y: number;
 }
 
+export interface ScreenItem extends UiNode {
+  /** Whether it can be tapped or filled. Mere texts may stand beside it, or in it. */
+  isControl: boolean;
+}
+
 /** Controls are numbered up to this one, in the list and on the picture alike. */
 export const MAX_NUMBERED = 60;
 /** Games and videos draw their content, so the phone knows only a few controls around it. */
@@ -18,15 +23,19 @@ const FEWEST_ON_PLAIN_SCREENS = 4;
 const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
 const QUOTED = /“([^”]+)(?:”|$)/;
 
-export const parseUiNodes = (dump: string): UiNode[] =>
+/** All that the phone lists of its screen, in its order: what can be tapped or filled, and texts. */
+export const parseScreen = (dump: string): ScreenItem[] =>
   dump.split('\n').flatMap((line) => {
     const [, body = '', x, y] = LINE.exec(line.trim()) ?? [];
+    if (!body) return [];
     // An app's own words may contain "id=" or "可点" as well. They may also open quotes that nothing closes.
     const marks = body.replace(/“[^”]*(?:”|$)/g, '');
-    if (!/可点|可输入/.test(marks)) return [];
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
-    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y) }];
+    const isControl = /可点|可输入/.test(marks);
+    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y), isControl }];
   });
+
+export const parseUiNodes = (dump: string): UiNode[] => parseScreen(dump).filter(({ isControl }) => isControl);
 
 /** Whether much of the screen is probably drawn, and so missing among its controls. */
 export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
