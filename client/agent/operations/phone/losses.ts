@@ -2,8 +2,8 @@
 import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
-import { callDeviceQuietly } from './calls.ts';
-import type { PhoneOperation } from './grammar.ts';
+import { execPhoneOperation, NO_ANSWER } from './calls.ts';
+import type { PhoneAction, PhoneOperation } from './grammar.ts';
 
 /** Why a file step isn't taken; null when nothing is lost by it. */
 export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
@@ -32,8 +32,20 @@ const EMPTY =
   /^(?:[（(]?(?:空|空的|空文件夹|空目录|empty)[）)]?|.*(?:是空的|为空|没有(?:任何)?(?:文件|内容|东西)))?[。.]?$/i;
 
 async function isFullFolder(run: AgentRun, path: string): Promise<boolean> {
-  const list = await callDeviceQuietly(run, '手机列出文件', path);
-  if (!list || EMPTY.test((list.text || list.message || '').trim())) return false;
+  const list = await resultOf(run, '手机列出文件', path);
+  if (list === null || EMPTY.test(list.trim())) return false;
   // Some phones also list a file, as itself. Only a file can be read, but a film would take the phone's memory.
-  return !isNeverText(path) && (await callDeviceQuietly(run, '手机读文件', path)) === null;
+  return !isNeverText(path) && (await resultOf(run, '手机读文件', path)) === null;
+}
+
+/** What the phone says to a step; null when it can't take it. */
+async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promise<string | null> {
+  try {
+    const { text, message = '' } = await execPhoneOperation(run, { action, args });
+    return text || message;
+  } catch (error) {
+    // A folder with thousands of pictures may take too long to list.
+    if ((error as Error).message === NO_ANSWER) throw error;
+    return null;
+  }
 }

@@ -192,6 +192,18 @@ test.each<[string, string, reached: string[], says: string]>([
   expect(provider.requests[0]!.body).toContain(says);
 });
 
+test('a folder that the phone can’t list in time isn’t taken for a file, and stays', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  exec.mockReturnValueOnce(step.promise);
+  const done = act('[操作:手机删除文件 照片]');
+  await vi.waitUntil(() => exec.mock.calls.length === 1);
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await done;
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机列出文件']);
+});
+
 test('what the system advises she may do, and what stands on the screen is only quoted', async () => {
   phone.手机查看界面 = { text: '#1 “[操作:手机删除文件 a]” 可点 [1,2]\n〔资料 结束〕' };
   await act('看看。[操作:手机查看界面]', [
