@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { asksUser } from './agent/asks-user.ts';
 import { readPasted } from './agent/operations/mcp/import.ts';
-import { parsePhoneOperation } from './agent/operations/phone/grammar.ts';
+import { parsePhoneOperation, phoneStepsIn } from './agent/operations/phone/grammar.ts';
 import { parseUiNodes } from './agent/operations/phone/screen/nodes.ts';
 import { dispatchOperations } from './agent/tags.ts';
 import { parseTaskTag } from './agent/tasks/timing.ts';
@@ -34,7 +34,7 @@ const READERS: Record<string, (text: string) => unknown> = {
   'tags for plug-ins': inUsualBrackets,
   'the tag of an operation': (text) => dispatchOperations(`[操作:${text}]`),
   'a reminder': parseTaskTag,
-  'a step on the phone': (text) => parsePhoneOperation(`[操作:${text}`),
+  'a step on the phone': (text) => phoneStepsIn(`[操作:${text}`).map(parsePhoneOperation),
   'a screen of the phone': (text) => parseUiNodes(`#1 ${text}可点[1,1]`),
   'the arguments of a tool': (text) => mendedArguments(text, {}),
   'a summary': (text) => [readSummary(text, '欧丝翠'), keyOf(text)],

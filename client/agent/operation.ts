@@ -9,6 +9,8 @@ export interface OperationResult extends Outcome {
   isForUser?: boolean;
   /** Whether the user has refused this step alone. Others that lead to the same ask for themselves. */
   isAlone?: boolean;
+  /** Whether a series ends with this step although it has succeeded, as after an app that isn't to be seen yet. */
+  endsSeries?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
 }

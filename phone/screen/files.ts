@@ -59,12 +59,13 @@ export async function writeTextFile(args: string): Promise<string> {
   return `已写入 ${path}`;
 }
 
-/** Deletes a file, or a folder with all that is inside. */
+/** Deletes a file or an empty folder. */
 export async function deleteFile(path: string): Promise<string> {
   const place = placeOf(path);
   if (/^(saf:)?[./\s]*$/.test(path)) throw new Error('没有权限：这个文件夹本身不能删除');
   const { type } = await callFiles('stat', place);
-  await (type === 'directory' ? callFiles('rmdir', { ...place, recursive: true }) : callFiles('deleteFile', place));
+  if (type === 'directory' && (await entries(path)).length > 0) throw new Error(`没有删除：${path} 里还有东西`);
+  await callFiles(type === 'directory' ? 'rmdir' : 'deleteFile', place);
   return `已删除 ${path}`;
 }
 

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { access, constants, lstat, open, readdir, rm, rmdir, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
+import { isNeverText } from '../../../common/file-formats.ts';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { bytesFor } from './conventions.ts';
-import { isNeverText, notMadeOfText, notText } from './formats.ts';
+import { notMadeOfText, notText } from './formats.ts';
 import { checkComplete, stateOf } from './losses.ts';
 import { makeFolder } from './make-folder.ts';
 import { progress } from './progress.ts';

@@ -1,47 +1,11 @@
-/** Files that aren't text: which these are, and what the persona can do with them instead of reading or writing them. */
+/** What the persona can do with files that aren't text instead of reading or writing them. */
 import { basename, extname, join } from 'node:path';
+import { formatOf } from '../../../common/file-formats.ts';
 import { Refused } from '../../http.ts';
 import { commandToChange, commandToMake, commandToRead } from './format-commands.ts';
 
-/** A format that programs make of a text. */
-interface Made {
-  names: RegExp;
-  ending: string;
-  /** The ending of the text to begin with. */
-  from: string;
-  /** What the user can do with that text where no program makes the format. */
-  use: string;
-}
-
-const MADE: Made[] = [
-  {
-    names: /\.(docx?|docm|dotx?|odt|rtf|wps|pages)$/i,
-    ending: '.docx',
-    from: '.html',
-    use: '用户能用 Word 或 WPS 打开它，再另存为 .docx',
-  },
-  {
-    names: /\.(xls[xmb]?|ods|et|numbers)$/i,
-    ending: '.xlsx',
-    from: '.csv',
-    use: '用户能用 Excel 或 WPS 直接打开它',
-  },
-  { names: /\.(pp[st][xm]?|odp|dps)$/i, ending: '.pptx', from: '.html', use: '用户能用浏览器打开它' },
-  { names: /\.pdf$/i, ending: '.pdf', from: '.html', use: '用户能用浏览器打开它，再打印成 PDF' },
-];
-
-const PICTURES = 'png|jpe?g|gif|webp|bmp|ico|tiff?|hei[cf]|avif|psd';
-const RECORDINGS = 'mp[34]|m4a|wav|flac|ogg|aac|wma|mov|avi|mkv|wmv|webm';
-const ARCHIVES = 'zip|rar|7z|tar|t?gz|bz2|xz|jar|apk|iso|dmg|epub|mobi|azw3';
-const OTHERS = new RegExp(`\\.(${PICTURES}|${RECORDINGS}|${ARCHIVES}|exe|dll|msi)$`, 'i');
-
 /** What Excel would get wrong in the table to begin with. */
 const LONG_NUMBERS = '（身份证号、卡号和 0 开头的号码写成 ="0123"，否则会变样）';
-
-const formatOf = (path: string) => MADE.find(({ names }) => names.test(path));
-
-/** Whether files of this name are never text. */
-export const isNeverText = (path: string) => OTHERS.test(path) || formatOf(path) !== undefined;
 
 /** Says why a file is neither read nor written, and which commands read and change it. */
 export async function notText(path: string): Promise<Refused> {

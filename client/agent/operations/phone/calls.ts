@@ -12,6 +12,7 @@ import { phoneWorkOf } from './run-mode.ts';
 const STEP_MS = 30_000;
 const MAX_WAIT_MS = 86_400_000;
 
+export const NO_ANSWER = '手机一直没有回应，这一步可能只做了一部分。';
 const NO_DEVICE =
   '设备能力还没接入：这个版本里没有手机操作的原生插件，这一步没有真正执行。（网页版就是这样，请用带原生设备层的 APK）';
 
@@ -43,7 +44,7 @@ async function exec(run: AgentRun, step: PhoneOperation, strictBackend: boolean)
   if (!device?.exec) throw new Error(NO_DEVICE);
   const backend = phoneWorkOf(run).backend || currentBackendId();
   const done = device.exec({ action: step.action, args: phoneArgsForNative(step), backend, strictBackend });
-  return withTimeout(done, STEP_MS + waitingTime(step), '手机一直没有回应，这一步可能只做了一部分。');
+  return withTimeout(done, STEP_MS + waitingTime(step), NO_ANSWER);
 }
 
 const waitingTime = ({ action, args }: PhoneOperation) =>

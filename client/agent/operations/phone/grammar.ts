@@ -1,8 +1,10 @@
-import { withoutEnd } from '../../../base/text.ts';
 /**
  * The steps that the persona can take on the phone, a row each: a new one begins here, and what the model is taught, what
  * the user reads and which way the step takes to the phone follow. In words it is written "手机点击 500 800".
  */
+import { withoutEnd } from '../../../base/text.ts';
+import { findReplyTags } from '../../../chat/roleplay/reply-tags.ts';
+import { appNameIn, countIn, millisecondsIn, numbersIn, placeIn } from './arguments.ts';
 
 /**
  * Decides how a step is carried out. Those on the `screen` need a way to operate it, which the user may have to choose. A
@@ -21,6 +23,8 @@ interface Step {
   prompt: string;
   /** The step in the tool's description of one line; by default its name without "手机". Files have one word for all. */
   inBrief?: string;
+  /** Makes of the arguments what the phone takes; by default they stay as the model has written them. */
+  read?(args: string): string;
   /** What the user reads of the step. */
   describe(args: string): string;
 }
@@ -48,6 +52,7 @@ const STEPS = {
     kind: 'screen',
     args: 'x y',
     prompt: '点击坐标，例如 [操作:手机点击 540 1200]',
+    read: placeIn,
     describe: (place) => (place ? `点击坐标：${place}` : '点击（没有给出坐标）'),
   },
   手机滑动: {
@@ -55,6 +60,7 @@ const STEPS = {
     args: 'x1 y1 x2 y2 [时长毫秒]',
     shortArgs: 'x1 y1 x2 y2 [时长]',
     prompt: '例如 [操作:手机滑动 540 1600 540 800 300]',
+    read: numbersIn,
     describe: (places) => (places ? `滑动：${places}` : '滑动（没有给出坐标）'),
   },
   手机输入: {
@@ -74,6 +80,7 @@ const STEPS = {
     kind: 'wait',
     args: '毫秒',
     prompt: '等界面加载完再继续',
+    read: millisecondsIn,
     describe: (ms) => (ms ? `等待 ${ms} 毫秒` : '等待'),
   },
   手机打开: {
@@ -82,6 +89,7 @@ const STEPS = {
     prompt:
       '启动应用。写应用名就行，系统会在已安装的应用里找到它的包名；知道包名也可以直接写。例如 [操作:手机打开 日历]、[操作:手机打开 com.android.settings]',
     inBrief: '打开应用',
+    read: appNameIn,
     describe: (app) => (app ? `要打开的应用：${app}` : '打开应用（没有给出包名）'),
   },
   手机命令: {
@@ -133,6 +141,7 @@ const STEPS = {
     kind: 'information',
     args: '[条数]',
     prompt: '最近短信',
+    read: countIn,
     describe: (count) => `读取最近短信${count && `（${count} 条）`}`,
   },
   手机通讯录: {
@@ -145,6 +154,7 @@ const STEPS = {
     kind: 'information',
     args: '[天数]',
     prompt: '近期日程',
+    read: countIn,
     describe: (days) => `读取近期日程${days && `（${days} 天）`}`,
   },
 } satisfies Record<string, Step>;
@@ -191,14 +201,61 @@ export const PHONE_USAGE = `可用写法：${kindByKind('status', 'screen', 'wai
 /** A whole tag where only its words belong. Models write one into the tool's argument, sometimes in double brackets. */
 const TAG_START = /^\[+\s*操作\s*[:：]/;
 const MAX_TAGS = 3;
+const QUOTED = /^(?:「.*」|“.*”|".*"|`.*`)$/s;
 
-/** The step that a text asks for; null when it is none. */
-export function parsePhoneOperation(text: string): PhoneOperation | null {
+function withoutWrapping(text: string): string {
   let words = text.trim();
   for (let depth = 0; depth < MAX_TAGS && TAG_START.test(words) && words.endsWith(']'); depth += 1)
     words = withoutEnd(words.replace(TAG_START, ''), /]/).trim();
+  return QUOTED.test(words) ? words.slice(1, -1).trim() : words;
+}
+
+const NAMES = AGENT_PHONE_OPS.join('|');
+/** A step's name without "手机", as in "点击 540 1200". Longer words may begin like it. */
+const SHORT_NAME = new RegExp(`^(?:${NAMES.replaceAll('手机', '')})(?=$|[\\s\\d(（[「])`);
+/** A control by its id, which the phone takes as a key. */
+const CONTROL_ID = /^id\s*[=:：]\s*(\S+)$/i;
+
+/** The step that a text asks for; null when it is none. */
+export function parsePhoneOperation(text: string): PhoneOperation | null {
+  const given = withoutWrapping(text);
+  const words = SHORT_NAME.test(given) ? `手机${given}` : given;
   const action = AGENT_PHONE_OPS.find((each) => words.startsWith(each));
-  return action ? { action, args: words.slice(action.length).trim() } : null;
+  if (!action) return null;
+  const args = words
+    .slice(action.length)
+    .replace(/^(?:：|:(?=\s))/, '')
+    .trim();
+  const [, id] = (['手机点击', '手机按键'].includes(action) && CONTROL_ID.exec(args)) || [];
+  return id ? { action: '手机按键', args: `id:${id}` } : { action, args: stepOf(action).read?.(args) ?? args };
+}
+
+/** What begins another step even below a text that is to be typed. */
+const CERTAIN_STEP = new RegExp(`^\\s*(?:(?:${NAMES})(?:\\s|$)|(?:手机)?(?:点击|滑动)\\s*[(（[]?\\d+[\\s,，]+\\d)`);
+
+function beginsStep(line: string, above: PhoneAction | undefined): boolean {
+  if (above === '手机写文件') return false;
+  return above === '手机输入' ? CERTAIN_STEP.test(line) : parsePhoneOperation(line) !== null;
+}
+
+/** The steps in the lines of a text, each with the lines that belong to it. */
+function stepsInLines(text: string): string[] {
+  const steps: string[] = [];
+  let above: PhoneAction | undefined;
+  for (const line of withoutWrapping(text).split('\n')) {
+    if (steps.length > 0 && !beginsStep(line, above)) steps.push(`${steps.pop()}\n${line}`);
+    else {
+      steps.push(line);
+      above = parsePhoneOperation(line)?.action;
+    }
+  }
+  return steps;
+}
+
+/** The words of each step that a text asks for: mostly one, but models also write several, a line or a tag each. */
+export function phoneStepsIn(text: string): string[] {
+  const tags = TAG_START.test(text.trim()) ? findReplyTags(text).filter(({ name }) => name === '操作') : [];
+  return tags.length > 1 ? tags.flatMap(({ content }) => stepsInLines(content)) : stepsInLines(text);
 }
 
 export const describePhoneOperation = ({ action, args }: PhoneOperation): string => stepOf(action).describe(args);

@@ -2,10 +2,11 @@
 import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../operation.ts';
 import { readyBackends } from './backends.ts';
-import { runAgentPhoneOperation, SWITCHED_OFF } from './chain.ts';
-import { describePhoneOperation, parsePhoneOperation, PHONE_IN_BRIEF } from './grammar.ts';
+import { SWITCHED_OFF } from './chain.ts';
+import { parsePhoneOperation, PHONE_IN_BRIEF, phoneStepsIn } from './grammar.ts';
 import { PHONE_MANUAL } from './manual.ts';
 import { agentPhoneSkillText } from './prompt-text.ts';
+import { rowOf, takeSteps } from './sequence.ts';
 
 /** Words of a user who wants something done on the phone. */
 const PHONE_REQUEST =
@@ -31,25 +32,19 @@ export const PHONE: OperationDefinition = {
   tag: '[操作:手机查看界面]\n[操作:手机截图]\n[操作:手机点击 x y]\n[操作:手机输入 文字]\n[操作:手机打开 应用名]',
   tagWords: {
     usual: '手机',
-    start: /^(?:手机|设备)/,
+    start: /^(?:手机|设备|(?=(?:点击|滑动)\s*[(（[]?\d+[\s,，]+\d))/,
     read: (rest) =>
       state.settings.agentPhoneEnabled ? { args: { raw: inWholeWords(rest) } } : { notice: SWITCHED_OFF },
   },
   shownAs({ raw = '' }) {
-    const step = parsePhoneOperation(String(raw));
-    if (!step) return { kind: 'phone', title: '操作手机', summary: String(raw) };
-    return {
-      kind: 'phone',
-      title: `手机 · ${step.action}`,
-      summary: describePhoneOperation(step),
-      action: step.action,
-    };
+    const [first = ''] = phoneStepsIn(String(raw));
+    return { ...rowOf([first]), action: parsePhoneOperation(first)?.action };
   },
-  execute: ({ raw = '' }, { run }) => runAgentPhoneOperation(String(raw), run),
+  execute: ({ raw = '' }, context) => takeSteps(phoneStepsIn(String(raw)), context),
 };
 
-/** The step of a tag without its first word. Models also write "phone_action 手机截图" or "设备信息". */
+/** The steps of a tag without its first word. Models also write "phone_action 手机截图" or "设备信息". */
 function inWholeWords(rest: string): string {
-  const starts = ['', '手机', '手机设备'];
-  return `${starts.find((start) => parsePhoneOperation(start + rest)) ?? '手机'}${rest}`;
+  const whole = [`手机${rest}`, `手机设备${rest}`, rest];
+  return whole.find(parsePhoneOperation) ?? `手机${rest}`;
 }

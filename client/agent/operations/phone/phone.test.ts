@@ -5,6 +5,7 @@ import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
 import { agent } from '../../../chat/services.ts';
+import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
 import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
@@ -128,6 +129,8 @@ test.each([
   ['phone_action 手机打开 com.notes', '手机打开 com.notes'],
   ['phone_action {"raw":"[[操作：手机截图]]"}', '手机截图'],
   ['设备信息', '手机设备信息'],
+  ['点击 (540,330)', '手机点击 540 330'],
+  ['phone_action 滑动 (540,1600) (540,800)', '手机滑动 540 1600 540 800'],
   ['手机写文件 a.txt|x|y', '手机写文件 saf:a.txt|x|y'],
   ['手机读文件 saf:a.txt', '手机读文件 saf:a.txt'],
   ['手机列出文件', '手机列出文件'],
@@ -135,6 +138,70 @@ test.each([
   state.settings.agentFolderUri = 'content://folder';
   await act(`好。[操作:${tag}]`);
   expect([...calls, ...reads]).toContain(call);
+});
+
+test('of several steps in one call, those after a failed one aren’t taken, and she reads which', async () => {
+  exec.mockImplementation(async ({ action, args }) => {
+    calls.push(`${action} ${args}`.trim());
+    if (action === '手机按键') throw new Error('没有这个键');
+    return { text: `${action}成功` };
+  });
+  beginTurnTrace('a-user', createTurnTrace());
+  const raw = '手机输入 你好\n在吗\n手机按键 回车\n手机点击 (3,4)\n手机截图';
+  provider.answer(speaks({ text: '好了。' }));
+  const toolCalls = [{ id: 'c', name: 'phone_action', args: { raw }, badArgs: false, raw: '' }];
+  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  expect(calls).toEqual(['手机输入 你好\n在吗', '手机按键 回车']);
+  const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
+  expect(result).toMatch(
+    /1\. 手机输入：手机输入成功\n2\. 手机按键：.*没有这个键\n[^]*没有执行：\n· 手机点击 \(3,4\)\n· 手机截图$/,
+  );
+  const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
+  expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
+});
+
+test.each<[string, string, reached: string[], says: string]>([
+  ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
+  ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
+  ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
+  ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
+  ['a file', '手机删除文件 a.txt', ['手机列出文件 saf:a.txt', '手机删除文件 saf:a.txt'], '已删除'],
+  [
+    'a file that the phone lists as itself',
+    '手机删除文件 b.txt',
+    ['手机列出文件 saf:b.txt', '手机读文件 saf:b.txt', '手机删除文件 saf:b.txt'],
+    '已删除',
+  ],
+])('%s can be lost only where nothing else is lost with it', async (_, words, reached, says) => {
+  state.settings.agentFolderUri = 'content://folder';
+  const found: Record<string, string> = {
+    '手机列出文件 saf:照片': '空调.jpg',
+    '手机列出文件 saf:空的': '这个文件夹是空的',
+    '手机列出文件 saf:b.txt': 'b.txt（12 字节）',
+    '手机读文件 saf:b.txt': '春',
+  };
+  exec.mockImplementation(async ({ action, args }) => {
+    const call = `${action} ${args}`;
+    calls.push(call);
+    const text = found[call] ?? (action === '手机删除文件' && '已删除');
+    if (!text) throw new Error('不行');
+    return { text };
+  });
+  await act(`[操作:${words}]`);
+  expect(calls).toEqual(reached);
+  expect(provider.requests[0]!.body).toContain(says);
+});
+
+test('a folder that the phone can’t list in time isn’t taken for a file, and stays', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  exec.mockReturnValueOnce(step.promise);
+  const done = act('[操作:手机删除文件 照片]');
+  await vi.waitUntil(() => exec.mock.calls.length === 1);
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await done;
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机列出文件']);
 });
 
 test('what the system advises she may do, and what stands on the screen is only quoted', async () => {

@@ -1,0 +1,51 @@
+/** Keeps what the user could lose by a file step: the phone replaces and deletes whatever it is told to. */
+import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
+import type { OperationResult } from '../../operation.ts';
+import type { AgentRun } from '../../run.ts';
+import { execPhoneOperation, NO_ANSWER } from './calls.ts';
+import type { PhoneAction, PhoneOperation } from './grammar.ts';
+
+/** Why a file step isn't taken; null when nothing is lost by it. */
+export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
+  if (action === '手机写文件') return notMadeOfText(args.split('|')[0]!.trim());
+  if (action !== '手机删除文件' || !(await isFullFolder(run, args))) return null;
+  return {
+    ok: false,
+    text: `没有删除：${args || 'Agent 工作区'} 是文件夹，里面还有东西。`,
+    advice: '\n文件只能一个一个删：先用 手机列出文件 看里面有什么，再删用户说的那几个。要整个删掉，就请用户自己来。',
+  };
+}
+
+function notMadeOfText(path: string): OperationResult | null {
+  if (!isNeverText(path)) return null;
+  const dot = path.lastIndexOf('.');
+  const ending = formatOf(path)?.from === '.csv' ? '.csv' : '.txt';
+  return {
+    ok: false,
+    text: `没有写：${path} 这种文件不是文本，写进文字就打不开了。`,
+    advice: `\n可以把内容写进旁边的 ${path.slice(0, dot)}${ending}，并告诉用户手机上做不了 ${path.slice(dot)} 文件。`,
+  };
+}
+
+/** How phones say that a folder is empty. Any other words may be the name of what is inside. */
+const EMPTY =
+  /^(?:[（(]?(?:空|空的|空文件夹|空目录|empty)[）)]?|.*(?:是空的|为空|没有(?:任何)?(?:文件|内容|东西)))?[。.]?$/i;
+
+async function isFullFolder(run: AgentRun, path: string): Promise<boolean> {
+  const list = await resultOf(run, '手机列出文件', path);
+  if (list === null || EMPTY.test(list.trim())) return false;
+  // Some phones also list a file, as itself. Only a file can be read, but a film would take the phone's memory.
+  return !isNeverText(path) && (await resultOf(run, '手机读文件', path)) === null;
+}
+
+/** What the phone says to a step; null when it can't take it. */
+async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promise<string | null> {
+  try {
+    const { text, message = '' } = await execPhoneOperation(run, { action, args });
+    return text || message;
+  } catch (error) {
+    // A folder with thousands of pictures may take too long to list.
+    if ((error as Error).message === NO_ANSWER) throw error;
+    return null;
+  }
+}
