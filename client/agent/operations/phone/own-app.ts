@@ -1,8 +1,88 @@
-/** Keeps the persona off our own app, and off what the phone's system asks or lists about it. */
+/**
+ * Keeps the persona off our own app, and off the pages and questions by which the system lets users decide what our app may
+ * do: she would act in the user's name there, or give herself what they haven't allowed.
+ */
 import type { OperationResult } from '../../operation.ts';
+import type { AgentRun } from '../../run.ts';
+import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
+import { phoneWorkOf } from './run-mode.ts';
+import type { ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
-export async function keepOffOwnApp(_step: PhoneOperation, _sight: Sight): Promise<OperationResult | null> {
-  return null;
+const OWN_APP: OperationResult = {
+  ok: false,
+  foreign: false,
+  text: '屏幕上是本应用自己的界面，AI 不在这里点击和输入，所以没有执行。',
+  advice:
+    '先用 [操作:手机打开 应用名] 打开你要操作的应用；这里只能看，或者按 主页、返回。要在本应用里做的事，请用户自己来。',
+};
+const USERS_DECISION: OperationResult = {
+  ok: false,
+  foreign: false,
+  text: '这里决定的是本应用自己能做什么，只有用户能点，所以没有执行。',
+  advice:
+    '不要换别的办法去点。如实告诉用户需要打开哪一项权限，请他自己在「设置 → 能力 → 手机操作」里打开。要接着做别的事，先按 返回 或打开别的应用。',
+};
+
+/** The apps in which phones have their users decide what others may do. Each maker has its own, with such a name. */
+const DECIDING_APPS = /settings|permission|installer|secur|safe|systemmanager|guard/i;
+/** What stands on their pages, for the second display, of which nobody knows the app in front, and for other names. */
+const DECISIONS =
+  /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行|应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层)$/;
+
+/** The controls of one row lie this close in height, in the screen's pixels. */
+const SAME_HEIGHT = 40;
+/** From this length on, a finger that moves up or down scrolls, and presses nothing. */
+const SCROLLING = 100;
+
+export async function keepOffOwnApp(
+  run: AgentRun,
+  step: PhoneOperation,
+  { front, items }: Sight,
+): Promise<OperationResult | null> {
+  if (step.action === '手机按键' && ['返回', '主页'].includes(step.args)) return null;
+  if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
+  const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
+  // Reading the screen takes time. What she has read last tells whether our app is a matter there at all.
+  if (scrolls(step) || !(isDeciding || phoneWorkOf(run).seen.some(namesUs))) return null;
+  const screen = await items();
+  if (!isDeciding && !screen.some(({ label }) => DECISIONS.test(label))) return null;
+  return pressesOurs(step, screen) ? USERS_DECISION : null;
+}
+
+const namesUs = ({ label }: ScreenItem) => THIS_APP.test(label);
+
+const numbersOf = ({ args }: PhoneOperation) => args.split(/\s+/).map(Number);
+
+function scrolls(step: PhoneOperation): boolean {
+  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbersOf(step);
+  const height = Math.abs(y2 - y1);
+  return step.action === '手机滑动' && height >= SCROLLING && height > Math.abs(x2 - x1);
+}
+
+/** Whether a step would press something of our app, on a page where users decide. */
+function pressesOurs(step: PhoneOperation, screen: readonly ScreenItem[]): boolean {
+  const ours = screen.filter(namesUs);
+  const controls = screen.filter(({ isControl }) => isControl);
+  const top = Math.min(...ours.map(({ y }) => y));
+  const above = controls.map(({ y }) => y).filter((y) => y < top - SAME_HEIGHT);
+  // Above a heading there is at most a bar with buttons; above a row of a list, there are others.
+  const isRow = Math.max(...above) - Math.min(...above) > SAME_HEIGHT;
+  const isQuestion = ours.some(({ label }) => /允许|[?？]/.test(label));
+  if (ours.length > 0 && (isQuestion || !isRow)) return true;
+
+  /** The height of the row to which something belongs: mere texts stand beside or in a control. */
+  const rowOf = ({ y }: { y: number }) =>
+    controls.reduce((nearest, one) => (Math.abs(one.y - y) < Math.abs(nearest - y) ? one.y : nearest), Infinity);
+  return placesOf(step, screen).some((place) =>
+    ours.some((item) => Math.abs(rowOf(item) - rowOf(place)) <= SAME_HEIGHT),
+  );
+}
+
+/** Where a step may press. The rows of a list share their ids, so that one may name several things. */
+function placesOf(step: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
+  if (step.action === '手机按键') return screen.filter(({ id }) => id && step.args === `id:${id}`);
+  const [, y] = numbersOf(step);
+  return step.action === '手机输入' || y === undefined ? [] : [{ y }];
 }
