@@ -29,7 +29,7 @@ const USERS_DECISION: OperationResult = {
 const DECIDING_APPS = /settings|permission|installer|secur|safe|systemmanager|guard/i;
 /** What stands on their pages, for the second display, of which nobody knows the app in front, and for other names. */
 const DECISIONS =
-  /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行|应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层)$/;
+  /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行|应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层|.{0,6}(?:耗电|电池)(?:管理|优化))$/;
 
 /** The controls of one row lie this close in height, in the screen's pixels. */
 const SAME_HEIGHT = 40;
