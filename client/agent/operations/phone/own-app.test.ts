@@ -28,6 +28,7 @@ const LIST = screen(
   ...row('DidevuRude Mod', 600),
   ...row('音乐', 800),
 );
+const FIRST = screen(...BAR, '“无障碍” [300,160]', ...row('DidevuRude Mod 手机操作', 400), ...row('放大', 600));
 const APP_INFO = screen(
   ...BAR,
   '“应用信息” [300,160]',
@@ -85,7 +86,20 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
     ],
     ['手机点击 980 404', '手机点击 240 435', '手机点击 300 770', '手机点击 980 804', '手机滑动 540 1600 540 600'],
   ],
-  ['our app’s page', SETTINGS, APP_INFO, ['手机点击 980 804', '手机点击 270 600', '手机按键 回车'], ['手机按键 返回']],
+  [
+    'a list that our app leads',
+    SETTINGS,
+    FIRST,
+    ['手机点击 980 404'],
+    ['手机点击 980 604', '手机滑动 540 1600 540 600'],
+  ],
+  [
+    'our app’s page',
+    SETTINGS,
+    APP_INFO,
+    ['手机点击 980 804', '手机点击 270 600', '手机按键 回车', '手机滑动 540 1600 540 600'],
+    ['手机按键 返回'],
+  ],
   ['our service', app('无障碍', 'com.vendor.settings'), SERVICE, ['手机点击 980 504'], ['手机按键 主页']],
   ['a question', app('权限管理', 'com.lbe.security.miui'), QUESTION, ['手机点击 780 1800', '手机点击 300 1800'], []],
   ['a question over another app', CHAT, QUESTION, ['手机点击 780 1800'], []],

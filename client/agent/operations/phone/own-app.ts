@@ -22,7 +22,7 @@ const USERS_DECISION: OperationResult = {
   foreign: false,
   text: '这里决定的是本应用自己能做什么，只有用户能点，所以没有执行。',
   advice:
-    '不要换别的办法去点。如实告诉用户需要打开哪一项权限，请他自己在「设置 → 能力 → 手机操作」里打开。要接着做别的事，先按 返回 或打开别的应用。',
+    '不要换别的办法去点。如实告诉用户需要打开哪一项权限，请他自己在「设置 → 能力 → 手机操作」里打开。要接着做别的事，就按 返回，或打开别的应用。',
 };
 
 /** The apps in which phones have their users decide what others may do. Each maker has its own, with such a name. */
@@ -31,7 +31,7 @@ const DECIDING_APPS = /settings|permission|installer|secur|safe|systemmanager|gu
 const DECISIONS =
   /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行|应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层|.{0,6}(?:耗电|电池)(?:管理|优化))$/;
 
-/** The controls of one row lie this close in height, in the screen's pixels. */
+/** What belongs to one row lies this close in height, in the screen's pixels. */
 const SAME_HEIGHT = 40;
 /** From this length on, a finger that moves up or down scrolls, and presses nothing. */
 const SCROLLING = 100;
@@ -44,45 +44,41 @@ export async function keepOffOwnApp(
   if (step.action === '手机按键' && ['返回', '主页'].includes(step.args)) return null;
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
   const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
-  // Reading the screen takes time. What she has read last tells whether our app is a matter there at all.
-  if (scrolls(step) || !(isDeciding || phoneWorkOf(run).seen.some(namesUs))) return null;
+  // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
+  if (!isDeciding && !phoneWorkOf(run).seen.some(namesUs)) return null;
   const screen = await items();
   if (!isDeciding && !screen.some(({ label }) => DECISIONS.test(label))) return null;
-  return pressesOurs(step, screen) ? USERS_DECISION : null;
+  const ours = screen.filter(namesUs);
+  const isOurs = ours.some((name) => !isEntry(name, screen)) || pressesOneOf(ours, step, screen);
+  return isOurs ? USERS_DECISION : null;
 }
 
 const namesUs = ({ label }: ScreenItem) => THIS_APP.test(label);
 
-const numbersOf = ({ args }: PhoneOperation) => args.split(/\s+/).map(Number);
-
-function scrolls(step: PhoneOperation): boolean {
-  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbersOf(step);
-  const height = Math.abs(y2 - y1);
-  return step.action === '手机滑动' && height >= SCROLLING && height > Math.abs(x2 - x1);
+/** Whether a name stands for one entry of a list, and not for the whole page or question. */
+function isEntry({ label, id, y }: ScreenItem, screen: readonly ScreenItem[]): boolean {
+  if (/允许|[?？]/.test(label)) return false;
+  // Entries are built alike, and share their ids. Above a heading there is at most a bar with buttons.
+  const isAlike = id !== '' && screen.some((item) => item.id === id && !namesUs(item));
+  const above = screen.filter((item) => item.isControl && item.y < y - SAME_HEIGHT).map((item) => item.y);
+  return isAlike || Math.max(...above) - Math.min(...above) > SAME_HEIGHT;
 }
 
-/** Whether a step would press something of our app, on a page where users decide. */
-function pressesOurs(step: PhoneOperation, screen: readonly ScreenItem[]): boolean {
-  const ours = screen.filter(namesUs);
+function pressesOneOf(entries: readonly ScreenItem[], step: PhoneOperation, screen: readonly ScreenItem[]): boolean {
   const controls = screen.filter(({ isControl }) => isControl);
-  const top = Math.min(...ours.map(({ y }) => y));
-  const above = controls.map(({ y }) => y).filter((y) => y < top - SAME_HEIGHT);
-  // Above a heading there is at most a bar with buttons; above a row of a list, there are others.
-  const isRow = Math.max(...above) - Math.min(...above) > SAME_HEIGHT;
-  const isQuestion = ours.some(({ label }) => /允许|[?？]/.test(label));
-  if (ours.length > 0 && (isQuestion || !isRow)) return true;
-
   /** The height of the row to which something belongs: mere texts stand beside or in a control. */
   const rowOf = ({ y }: { y: number }) =>
     controls.reduce((nearest, one) => (Math.abs(one.y - y) < Math.abs(nearest - y) ? one.y : nearest), Infinity);
-  return placesOf(step, screen).some((place) =>
-    ours.some((item) => Math.abs(rowOf(item) - rowOf(place)) <= SAME_HEIGHT),
+  return pressedPlaces(step, screen).some((place) =>
+    entries.some((entry) => Math.abs(rowOf(entry) - rowOf(place)) <= SAME_HEIGHT),
   );
 }
 
-/** Where a step may press. The rows of a list share their ids, so that one may name several things. */
-function placesOf(step: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
-  if (step.action === '手机按键') return screen.filter(({ id }) => id && step.args === `id:${id}`);
-  const [, y] = numbersOf(step);
-  return step.action === '手机输入' || y === undefined ? [] : [{ y }];
+function pressedPlaces({ action, args }: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
+  // An id may name several things, of which the phone takes one.
+  if (action === '手机按键') return screen.filter(({ id }) => id && id === /^id:\s*(.*)/.exec(args)?.[1]);
+  const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
+  const height = Math.abs(endY - y);
+  const isScrolling = height >= SCROLLING && height > Math.abs(endX - x);
+  return action === '手机输入' || isScrolling ? [] : [{ y }];
 }
