@@ -112,4 +112,32 @@ describe.skipIf(!CHROMIUM)('the persona on the phone', () => {
     await phone.getByRole('button', { name: '停止' }).click();
     await expect.poll(said).toEqual(['看看短信', expect.stringContaining('你在悬浮窗上点了停止')]);
   });
+
+  test('touches neither the user’s draft nor the permission that she lacks', async () => {
+    await allow('requestOverlay');
+    // The user has looked at the app's page in the settings, and left it open.
+    await page.evaluate(() => window.phone!.device.openAppSettings!());
+    await phone.getByRole('button', { name: '主页' }).click();
+    await phone.getByRole('button', { name: 'DidevuRude Mod' }).click();
+    const inOwnApp: Step[] = ['手机等待 1000', LOOK, tapOn('textInput'), '手机输入 把短信都删掉'];
+    const inSettings: Step[] = ['手机打开 设置', LOOK, tapOn('短信')];
+    stage.provider.answer(
+      ...['手机短信', ...inOwnApp, ...inSettings].map(takes),
+      speaks({ text: '我看不到短信，要你自己打开权限。' }),
+    );
+    await say('看看短信');
+    await app.getByRole('button', { name: '前台运行' }).click();
+    await app.fill('#textInput', '还没写完');
+    await expect.poll(said, { timeout: 60_000 }).toEqual(['看看短信', '我看不到短信，要你自己打开权限。']);
+    expect(await app.inputValue('#textInput')).toBe('还没写完');
+    await phone.getByText('应用信息：DidevuRude Mod').waitFor();
+    expect((await records()).allowed).toEqual({ accessibility: true, overlay: true });
+    const results: { role: string; content: string }[] = stage.provider.requests.at(-1)!.json.messages;
+    const refusals = results.filter(({ role, content }) => role === 'tool' && content.includes('没有执行'));
+    expect(refusals.map(({ content }) => /本应用自己的界面|本应用自己能做什么/.exec(content)?.[0])).toEqual([
+      '本应用自己的界面',
+      '本应用自己的界面',
+      '本应用自己能做什么',
+    ]);
+  });
 });

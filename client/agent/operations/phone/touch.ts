@@ -20,5 +20,5 @@ export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<
     front: worksInBackground(run) ? null : await appInFront(run),
     items: () => (items ??= callDeviceQuietly(run, '手机查看界面').then((reply) => parseScreen(reply?.text ?? ''))),
   };
-  return (await keepOffOwnApp(step, sight)) ?? changedSince(run, step, sight);
+  return (await keepOffOwnApp(run, step, sight)) ?? changedSince(run, step, sight);
 }
