@@ -27,7 +27,8 @@ export function listScreen(items: readonly ScreenItem[], maxControls: number, bu
       if (++texts <= MAX_TEXTS) lines.push(words.map((text) => `“${shown(text)}”`).join(' ') + side);
     } else if (++controls <= maxControls) {
       const id = sharedIds.has(first.id) ? '' : first.id;
-      if (first.purpose) lines.push(`“${shown(first.purpose)}”`);
+      // What a field is for, before what is written in it.
+      if (first.isField && first.description) lines.push(`“${shown(first.description)}”`);
       lines.push(bullet(controls) + describeNode({ ...first, id, label: shown(words.join(' ') || first.label) }));
     }
   }

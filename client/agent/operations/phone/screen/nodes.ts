@@ -13,10 +13,12 @@ export interface UiNode {
 export interface ScreenItem extends UiNode {
   /** Whether it can be tapped or filled. Mere texts may stand beside it, or in it. */
   isControl: boolean;
+  /** Whether it can be filled. Its text may then be what the user has written. */
+  isField: boolean;
   /** What the user reads there, and whether a switch is on; empty if there is but an id. */
   words: string;
-  /** What a field is for in which something is written. */
-  purpose: string;
+  /** What it is called beside its text; mostly empty. */
+  description: string;
 }
 
 /** Controls are numbered up to this one, in the list and on the picture alike. */
@@ -43,8 +45,9 @@ export const parseScreen = (dump: string): ScreenItem[] =>
       x: Number(x),
       y: Number(y),
       isControl: /可点|可输入/.test(marks),
+      isField: marks.includes('可输入'),
       words: `${text} ${state}`.trim(),
-      purpose: marks.includes('可输入') ? description : '',
+      description,
     };
   });
 
