@@ -7,6 +7,8 @@ const MAX_TEXTS = 40;
 const MAX_LENGTH = 300;
 /** What lies no further above or below, in the screen's own pixels, is read together. */
 const HALF_ROW = 80;
+/** Centred texts may be off by as much. */
+const CENTRED = 10;
 
 /** A control with its words, or texts that stand together. */
 interface Entry {
@@ -14,7 +16,7 @@ interface Entry {
   words: string[];
 }
 
-/** The screen from top to bottom. `bullet`: what begins the line of a control, by its number. */
+/** The screen's lines, in the phone's order. `bullet`: what begins the line of a control, by its number. */
 export function listScreen(items: readonly ScreenItem[], maxControls: number, bullet: (number: number) => string) {
   const sharedIds = idsOfSeveral(items);
   const middle = middleOf(items);
@@ -40,9 +42,6 @@ export function listScreen(items: readonly ScreenItem[], maxControls: number, bu
 export const formatNodeListForModel = (items: readonly ScreenItem[]): string =>
   listScreen(items, MAX_NUMBERED, (number) => `#${number} `).join('\n');
 
-/** Centred texts may be off by a few pixels. */
-const CENTRED = 10;
-
 /** Half of the screen's width; infinite while that isn't known, or the phone has been turned since. */
 function middleOf(items: readonly ScreenItem[]): number {
   const width = screenSize?.width ?? 0;
@@ -62,25 +61,21 @@ function entriesOf(items: readonly ScreenItem[], middle: number): Entry[] {
     const { isControl, words, x, y } = item;
     if (!isControl && (!words || x < 0 || y < 0)) continue;
     const beside = isControl ? [] : entries.filter(({ first }) => Math.abs(y - first.y) <= HALF_ROW);
-    const row = beside.findLast(({ first }) => isNameless(first) && reaches(first, x, middle));
-    const isKnown = (row ? [row] : beside).some((entry) => repeats(entry, words));
-    const around = row ?? beside.findLast(({ first }) => !first.isControl);
-    if (isKnown) continue;
-    if (around) around.words.push(words);
-    else entries.push({ first: item, words: words ? [words] : [] });
+    const row = beside.findLast(({ first }) => first.isControl && !first.words && reaches(first, x, middle));
+    // Android often says a control's words again for the texts in it.
+    if (!row && beside.some(({ first }) => first.isControl && first.words.includes(words))) continue;
+
+    const textBefore = beside.find((entry) => entry === entries.at(-1) && !entry.first.isControl);
+    const around = row ?? textBefore;
+    if (!around) entries.push({ first: item, words: words ? [words] : [] });
+    else if (!around.words.includes(words)) around.words.push(words);
   }
   return entries;
 }
 
-const isNameless = ({ isControl, words }: ScreenItem) => isControl && !words;
-
 /** Whether a control may be as wide as that: it ends at the screen's edge at the latest. */
 const reaches = (control: ScreenItem, x: number, middle: number) =>
   Math.abs(x - control.x) < Math.min(control.x, 2 * middle - control.x);
-
-/** Android often says a control's words again for the texts in it. */
-const repeats = ({ first, words }: Entry, text: string) =>
-  words.includes(text) || (first.isControl && first.words.includes(text));
 
 /** An app's words, which can't pass for the place of a control. */
 const shown = (words: string) => cutEnd(words, MAX_LENGTH).replace(/\((-?\d+,-?\d+)\)/g, '（$1）');

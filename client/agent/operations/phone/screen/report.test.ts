@@ -59,6 +59,17 @@ test('a model that refuses pictures gets none, only the list', async () => {
   expect([run.takePicture(), takeShot.mock.calls]).toEqual(['', []]);
 });
 
+test('the screen’s size is asked for once, also for a model that gets no picture', async () => {
+  vi.resetModules();
+  const anew = await import('./report.ts');
+  const { state: fresh } = await import('../../../../state/app-state.ts');
+  fresh.settings = { ...state.settings, visionEnabled: true, visionBaseUrl: 'https://a.test', visionModel: 'vl' };
+  const takeShot = vi.fn(async () => SHOT);
+  await anew.maybeStashScreenImage(run, takeShot);
+  await anew.maybeStashScreenImage(run, takeShot);
+  expect([run.takePicture(), takeShot.mock.calls.length]).toEqual(['', 1]);
+});
+
 test.each<[string, Answer, seen: RegExp]>([
   ['tells what it sees', speaks({ text: ' 一局三消 ' }), /^已截图\n\n【画面内容】\n一局三消\n\n【可点元素/],
   ['says nothing', speaks({ text: ' ' }), /^已截图\n\n【可点元素/],
@@ -172,6 +183,19 @@ test.each<[string, dump: string, read: string]>([
 #5 “深色模式” [200,600]`,
     `- 蓝牙 已关闭 (540,400)
 - 深色模式 已打开 (980,600)`,
+  ],
+  [
+    'what stands below pictures side by side',
+    `#1 可点 [270,800]
+#2 “红茶” [270,1100]
+#3 “¥9” [120,1160]
+#4 可点 [810,800]
+#5 “绿茶” [810,1100]
+#6 “¥9” [660,1160]`,
+    `- 控件 (270,800)
+“红茶” “¥9”
+- 控件 (810,800)
+“绿茶” “¥9”（右）`,
   ],
   [
     'words that pass for a control only as words',

@@ -49,16 +49,20 @@ const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecRes
 const canSeePictures = ({ conversationId }: AgentRun) =>
   !refusesPictures(chatSettingsOf(findConversation(conversationId)));
 
-/** Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. */
+/**
+ * Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. The first picture
+ * is taken for any model, since the list is read by the screen's size.
+ */
 export async function maybeStashScreenImage(
   run: AgentRun,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
-  if (visionConfigured() || !canSeePictures(run)) return;
+  const isShown = !visionConfigured() && canSeePictures(run);
+  if (!isShown && screenSize) return;
   const shot = await takeShot();
   if (!shot?.imageBase64) return;
   noteScreenSize(shot);
-  run.attachPicture(await screenshotForModel(pictureOf(shot)));
+  if (isShown) run.attachPicture(await screenshotForModel(pictureOf(shot)));
 }
 
 const LIST_ADVICE =
