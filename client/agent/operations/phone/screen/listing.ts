@@ -3,7 +3,7 @@ import { cutEnd } from '../../../../base/text.ts';
 import { screenSize } from './coordinates.ts';
 import { describeNode, MAX_NUMBERED, type ScreenItem } from './nodes.ts';
 
-const MAX_TEXTS = 40;
+const MAX_TEXTS = 60;
 const MAX_LENGTH = 300;
 /** What lies no further above or below, in the screen's own pixels, is read together. */
 const HALF_ROW = 80;
@@ -21,12 +21,14 @@ export function listScreen(items: readonly ScreenItem[], maxControls: number, bu
   const sharedIds = idsOfSeveral(items);
   const middle = middleOf(items);
   const lines: string[] = [];
-  let [controls, texts] = [0, 0];
+  let [controls, texts, leftOut] = [0, 0, 0];
   for (const { first, words } of entriesOf(items, middle)) {
     if (!first.isControl) {
       // In a talk, the user's own words stand on the right.
       const side = first.x > middle + CENTRED ? '（右）' : '';
-      if (++texts <= MAX_TEXTS) lines.push(words.map((text) => `“${shown(text)}”`).join(' ') + side);
+      texts += words.length;
+      if (texts > MAX_TEXTS) leftOut += words.length;
+      else lines.push(words.map((text) => `“${shown(text)}”`).join(' ') + side);
     } else if (++controls <= maxControls) {
       const id = sharedIds.has(first.id) ? '' : first.id;
       // What a field is for, before what is written in it.
@@ -34,7 +36,7 @@ export function listScreen(items: readonly ScreenItem[], maxControls: number, bu
       lines.push(bullet(controls) + describeNode({ ...first, id, label: shown(words.join(' ') || first.label) }));
     }
   }
-  if (texts > MAX_TEXTS) lines.push(`…还有 ${texts - MAX_TEXTS} 处文字没列出。`);
+  if (leftOut > 0) lines.push(`…还有 ${leftOut} 处文字没列出。`);
   return lines;
 }
 

@@ -210,9 +210,9 @@ test.each<[string, dump: string, read: string]>([
 });
 
 test('of a page full of texts she reads the first, and how many more there are', () => {
-  const texts = Array.from({ length: 50 }, (_, at) => `#${at} “${'字'.repeat(400)}${at}” [540,${at * 100}]`);
+  const texts = Array.from({ length: 70 }, (_, at) => `#${at} “${'字'.repeat(400)}${at}” [540,${at * 100}]`);
   const lines = listOf(['#0 “返回” 可点 [70,9000]', ...texts].join('\n'))[1]!.split('\n');
-  expect(lines).toHaveLength(42);
+  expect(lines).toHaveLength(62);
   expect([lines[1]!.length, lines.at(-1)]).toEqual([303, '…还有 10 处文字没列出。']);
 });
 
