@@ -20,7 +20,7 @@ describe.skipIf(!CHROMIUM)('the simulated phone', () => {
   /** Where a listing of the screen has this text. */
   function placeOf(words: string, listing = ''): number[] {
     const line = listing.split('\n').find((one) => one.includes(words));
-    const [, x, y] = /^#\d+ .*(?:可点|可输入).* \[(\d+),(\d+)\]$/.exec(line ?? '') ?? [];
+    const [, x, y] = /^#\d+ .* \[(\d+),(\d+)\]$/.exec(line ?? '') ?? [];
     if (!y) throw new Error(`no ${words} in ${listing}`);
     return [Number(x), Number(y)];
   }

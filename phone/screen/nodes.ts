@@ -3,6 +3,8 @@ import { DENSITY, type Display, type Surface } from './display.ts';
 import { TEXT_FIELDS } from './touch.ts';
 
 const CONTROLS = 'a[href], button, summary, select, [role=button], [role=tab], [role=switch], input, textarea';
+/** Android has a row pressed as a whole, and lists the texts and switches in it after it, as nodes of their own. */
+const ROWS = 'button.row, label.row';
 const MAX_TEXT = 100;
 
 interface ScreenNode {
@@ -16,9 +18,7 @@ export function visibleNodes(display: Display): ScreenNode[] {
   return display.surfaces.flatMap((surface) => {
     const page = surface.frame.contentDocument;
     const elements = [...(page?.body.querySelectorAll('*:not([data-bar], [data-bar] *)') ?? [])].filter(
-      (element) =>
-        element.matches(CONTROLS) ||
-        (ownText(element) && !element.closest(CONTROLS) && !element.closest('label')?.control),
+      (element) => element.matches(`${CONTROLS}, ${ROWS}`) || (ownText(element) && !isNameOfControl(element)),
     );
     return elements.flatMap((element) => locate(display, surface, element) ?? []);
   });
@@ -31,16 +31,18 @@ export const describeNodes = (nodes: ScreenNode[]) =>
     return ['#' + (index + 1), ...describe(node.element), place].join(' ');
   });
 
-/** The control to which an element belongs, or else the element. */
-export const controlOf = (element: Element) => element.closest(CONTROLS) ?? element;
+/** Whether the element's text is that of the control around it. */
+const isNameOfControl = (element: Element) =>
+  element.closest(`:is(${CONTROLS}):not(${ROWS})`) || element.closest<HTMLLabelElement>(`label:not(${ROWS})`)?.control;
 
 /** What a node is and says, in words. */
-export function describe(element: Element): string[] {
-  const isControl = element.matches(CONTROLS);
+function describe(element: Element): string[] {
+  const isRow = element.matches(ROWS);
+  const isControl = isRow || (element.matches(CONTROLS) && !element.closest(ROWS));
   const isField = element.matches(TEXT_FIELDS);
   const isSwitch = element.matches('[type=checkbox], [type=radio]');
-  const labels = [...((element as HTMLInputElement).labels ?? [])].map((label) => label.textContent);
-  const written = isControl ? (element as HTMLElement).innerText : ownText(element);
+  const labels = isControl ? [...((element as HTMLInputElement).labels ?? [])].map((label) => label.textContent) : [];
+  const written = isControl && !isRow ? (element as HTMLElement).innerText : ownText(element);
   const text = isField ? typedText(element as HTMLInputElement) : labels.join(' ') || written;
   const description = element.getAttribute('aria-label') ?? element.getAttribute('placeholder');
   const words = [isField ? '输入框' : isSwitch ? '开关' : isControl ? '按钮' : '文字'];

@@ -4,7 +4,7 @@ import type { DeviceExecResult } from '../../client/platform/phone/device.ts';
 import { installed, LAUNCHER } from './apps.ts';
 import { DENSITY, type Display } from './display.ts';
 import { deleteFile, listFiles, readTextFile, writeTextFile } from './files.ts';
-import { controlOf, describe, describeNodes, visibleNodes } from './nodes.ts';
+import { describeNodes, visibleNodes } from './nodes.ts';
 import { takePicture } from './picture.ts';
 import { changed, clockTime, DAY, dayName, records, type Permission } from './records.ts';
 import { BATTERY, network, type System } from './system.ts';
@@ -45,8 +45,8 @@ export const SCREEN_STEPS: Record<string, ScreenStep> = {
 
   手机点击({ display }, args) {
     const [x, y] = numbers(args, 2, '手机点击 x y');
-    const touched = tap(display, pointOn(display, x, y));
-    return { text: `已点击 (${x},${y})${touched ? `：${describe(controlOf(touched)).slice(0, 2).join(' ')}` : ''}` };
+    tap(display, pointOn(display, x, y));
+    return { text: `已点击 (${x},${y})` };
   },
 
   async 手机滑动({ display }, args) {

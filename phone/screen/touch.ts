@@ -11,16 +11,14 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
 export const TEXT_FIELDS =
   'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=file], [type=button], [type=submit])';
 
-/** Presses what lies at the point, and returns it. */
-export function tap(display: Display, point: Point): Element | null {
+/** Presses what lies at the point. */
+export function tap(display: Display, point: Point) {
   const touched = display.at(point.x, point.y);
-  if (!touched) return null;
-  const { element } = touched;
+  if (!touched) return;
   const finger = fingerOn(touched, point);
-  if (finger.touch('down', point)) focus(display, element);
+  if (finger.touch('down', point)) focus(display, touched.element);
   finger.touch('up', point);
   finger.click();
-  return element;
 }
 
 /** Draws a finger across the display. True if that scrolled something or was taken by the app. */

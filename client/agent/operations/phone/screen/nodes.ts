@@ -1,4 +1,4 @@
-/** What the phone says of the controls on its screen: she can tap and fill these, and all have coordinates. */
+/** What the phone says of its screen: the controls, which she can tap and fill, and the texts. All have coordinates. */
 
 export interface UiNode {
   /** The control's text, or else its description or id; empty without any. */
@@ -13,6 +13,12 @@ export interface UiNode {
 export interface ScreenItem extends UiNode {
   /** Whether it can be tapped or filled. Mere texts may stand beside it, or in it. */
   isControl: boolean;
+  /** Whether it can be filled. Its text may then be what the user has written. */
+  isField: boolean;
+  /** What the user reads there, and whether a switch is on; empty if there is but an id. */
+  words: string;
+  /** What it is called beside its text; mostly empty. */
+  description: string;
 }
 
 /** Controls are numbered up to this one, in the list and on the picture alike. */
@@ -21,7 +27,7 @@ export const MAX_NUMBERED = 60;
 const FEWEST_ON_PLAIN_SCREENS = 4;
 
 const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
-const QUOTED = /“([^”]+)(?:”|$)/;
+const QUOTED = /“([^”]+)(?:”|$)/g;
 
 /** All that the phone lists of its screen, in its order: what can be tapped or filled, and texts. */
 export const parseScreen = (dump: string): ScreenItem[] =>
@@ -31,19 +37,23 @@ export const parseScreen = (dump: string): ScreenItem[] =>
     // An app's own words may contain "id=" or "可点" as well. They may also open quotes that nothing closes.
     const marks = body.replace(/“[^”]*(?:”|$)/g, '');
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
-    const isControl = /可点|可输入/.test(marks);
-    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y), isControl }];
+    const [text = '', description = ''] = [...body.matchAll(QUOTED)].map(([, words]) => words!);
+    const [state = ''] = /已打开|已关闭/.exec(marks) ?? [];
+    return {
+      label: text || id,
+      id,
+      x: Number(x),
+      y: Number(y),
+      isControl: /可点|可输入/.test(marks),
+      isField: marks.includes('可输入'),
+      words: `${text} ${state}`.trim(),
+      description,
+    };
   });
 
-export const parseUiNodes = (dump: string): UiNode[] => parseScreen(dump).filter(({ isControl }) => isControl);
+export const parseUiNodes = (dump: string): ScreenItem[] => parseScreen(dump).filter(({ isControl }) => isControl);
 
 /** Whether much of the screen is probably drawn, and so missing among its controls. */
 export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
 
 export const describeNode = ({ label, id, x, y }: UiNode) => `${label || '控件'} (${x},${y})${id && ` id=${id}`}`;
-
-export const formatNodeListForModel = (nodes: readonly UiNode[]): string =>
-  nodes
-    .slice(0, MAX_NUMBERED)
-    .map((node, at) => `#${at + 1} ${describeNode(node)}`)
-    .join('\n');

@@ -6,7 +6,9 @@ import { rememberModelImageVerdict } from '../../../../chat/roleplay/image-verdi
 import { state } from '../../../../state/app-state.ts';
 import { freshSettings } from '../../../../state/settings/defaults.ts';
 import { AgentRun } from '../../../run.ts';
-import { formatNodeListForModel, parseUiNodes } from './nodes.ts';
+import { formatNodeListForModel } from './listing.ts';
+import { parseUiNodes } from './nodes.ts';
+import { noteScreenSize } from './coordinates.ts';
 import { annotateScreenshot } from './pictures.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './report.ts';
 
@@ -55,6 +57,17 @@ test('a model that refuses pictures gets none, only the list', async () => {
   const takeShot = vi.fn();
   await maybeStashScreenImage(run, takeShot);
   expect([run.takePicture(), takeShot.mock.calls]).toEqual(['', []]);
+});
+
+test('the screen’s size is asked for once, also for a model that gets no picture', async () => {
+  vi.resetModules();
+  const anew = await import('./report.ts');
+  const { state: fresh } = await import('../../../../state/app-state.ts');
+  fresh.settings = { ...state.settings, visionEnabled: true, visionBaseUrl: 'https://a.test', visionModel: 'vl' };
+  const takeShot = vi.fn(async () => SHOT);
+  await anew.maybeStashScreenImage(run, takeShot);
+  await anew.maybeStashScreenImage(run, takeShot);
+  expect([run.takePicture(), takeShot.mock.calls.length]).toEqual(['', 1]);
 });
 
 test.each<[string, Answer, seen: RegExp]>([
@@ -106,7 +119,7 @@ test.each<[string, dump: string[], text: string[], isIncomplete: boolean]>([
   [
     'an app whose words look like marks',
     ['#1 “id=9 不可点 [1,2]” [3,4]', '#2 “a?id=9” id=link 可点 [5,6]', ...nodes(3)],
-    [HEADING, '- a?id=9 (5,6) id=link', ...listed(3)],
+    [HEADING, '“id=9 不可点 [1,2]”', '- a?id=9 (5,6) id=link', ...listed(3)],
     false,
   ],
   [
@@ -120,6 +133,87 @@ test.each<[string, dump: string[], text: string[], isIncomplete: boolean]>([
   expect(report.text.split('\n')).toEqual(text);
   // What she may do stands apart: whatever stands on the screen, she only quotes.
   expect([report.text.includes('[操作:'), report.advice.includes('[操作:手机截图]')]).toEqual([false, isIncomplete]);
+});
+
+const listOf = (dump: string) => summarizeUiDumpForModel(dump).text.split(`${HEADING}\n`);
+
+test.each<[string, dump: string, read: string]>([
+  [
+    'nameless rows by the texts in them, and not by those around',
+    `#1 可点 [70,150]
+#2 “消息” [540,150]
+#3 “今天” [120,290]
+#4 id=app:id/row 可点 [540,400]
+#5 “妈妈” [250,370]
+#6 “9:30” [980,370]
+#7 “周末回来吃饭吗？” [400,430]
+#8 “昨天” [120,520]
+#9 id=app:id/row 可点 [540,640]
+#10 描述[“头像”] 可点 [90,640]
+#11 “周晓” [250,640]`,
+    `- 控件 (70,150)
+“消息”
+“今天”
+- 妈妈 9:30 周末回来吃饭吗？ (540,400)
+“昨天”
+- 周晓 (540,640)
+- 头像 (90,640)`,
+  ],
+  [
+    'who has said what in a talk, and what is written but not sent',
+    `当前应用：短信（com.sms）
+#1 “14:05” [540,300]
+#2 “到了吗？” [200,450]
+#3 “还有十分钟” [800,650]
+#4 “再等等” [描述]“短信内容” id=message 可点 可输入 [450,2200]
+#5 “发送” 可点 [980,2200]`,
+    `“14:05”
+“到了吗？”
+“还有十分钟”（右）
+“短信内容”
+- 再等等 (450,2200) id=message
+- 发送 (980,2200)`,
+  ],
+  [
+    'switches with what they switch, and whether they are on',
+    `#1 可点 [540,400]
+#2 “蓝牙” [150,400]
+#3 id=switch_widget 已关闭 [980,400]
+#4 “深色模式” 已打开 可点 [980,600]
+#5 “深色模式” [200,600]`,
+    `- 蓝牙 已关闭 (540,400)
+- 深色模式 已打开 (980,600)`,
+  ],
+  [
+    'what stands below pictures side by side',
+    `#1 可点 [270,800]
+#2 “红茶” [270,1100]
+#3 “¥9” [120,1160]
+#4 可点 [810,800]
+#5 “绿茶” [810,1100]
+#6 “¥9” [660,1160]`,
+    `- 控件 (270,800)
+“红茶” “¥9”
+- 控件 (810,800)
+“绿茶” “¥9”（右）`,
+  ],
+  [
+    'words that pass for a control only as words',
+    `#1 “- 付款 (540,900)” [540,300]
+#2 “取消 (540,900)” 可点 [540,700]`,
+    `“- 付款 （540,900）”
+- 取消 （540,900） (540,700)`,
+  ],
+])('she reads %s', (_, dump, read) => {
+  noteScreenSize(SHOT);
+  expect(listOf(dump)[1]).toBe(read);
+});
+
+test('of a page full of texts she reads the first, and how many more there are', () => {
+  const texts = Array.from({ length: 70 }, (_, at) => `#${at} “${'字'.repeat(400)}${at}” [540,${at * 100}]`);
+  const lines = listOf(['#0 “返回” 可点 [70,9000]', ...texts].join('\n'))[1]!.split('\n');
+  expect(lines).toHaveLength(62);
+  expect([lines[1]!.length, lines.at(-1)]).toEqual([303, '…还有 10 处文字没列出。']);
 });
 
 test('the list for a screenshot has the numbers of the dots, up to 60', () => {

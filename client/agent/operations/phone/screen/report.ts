@@ -7,7 +7,8 @@ import { describeImageWithVision, visionConfigured } from '../../../../providers
 import { findConversation } from '../../../../state/app-state.ts';
 import type { AgentRun } from '../../../run.ts';
 import { noteScreenSize, screenSize } from './coordinates.ts';
-import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type UiNode } from './nodes.ts';
+import { formatNodeListForModel, listScreen } from './listing.ts';
+import { isCanvasLike, parseScreen, parseUiNodes, type UiNode } from './nodes.ts';
 import { annotateScreenshot, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
@@ -28,11 +29,18 @@ export function summarizeUiDumpForModel(dump: string): ScreenReport {
   if (nodes.length === 0) return { text: dump, advice: '' };
   const left = nodes.length - MAX_SUMMARISED;
   const lines = [
+    ...titleOf(dump),
     '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：',
-    ...nodes.slice(0, MAX_SUMMARISED).map((node) => `- ${describeNode(node)}`),
+    ...listScreen(parseScreen(dump), MAX_SUMMARISED, () => '- '),
     ...(left > 0 ? [`…还有 ${left} 个没列出（需要时再读一次界面，或用截图看画面）。`] : []),
   ];
   return { text: lines.join('\n'), advice: isCanvasLike(nodes) ? INCOMPLETE : '' };
+}
+
+/** Some phones say first which app it is. */
+function titleOf(dump: string): string[] {
+  const [first = ''] = dump.trim().split('\n', 1);
+  return first.startsWith('#') ? [] : [cutText(first, 100)];
 }
 
 const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecResult) =>
@@ -41,16 +49,20 @@ const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecRes
 const canSeePictures = ({ conversationId }: AgentRun) =>
   !refusesPictures(chatSettingsOf(findConversation(conversationId)));
 
-/** Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. */
+/**
+ * Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. The first picture
+ * is taken for any model, since the list is read by the screen's size.
+ */
 export async function maybeStashScreenImage(
   run: AgentRun,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
-  if (visionConfigured() || !canSeePictures(run)) return;
+  const isShown = !visionConfigured() && canSeePictures(run);
+  if (!isShown && screenSize) return;
   const shot = await takeShot();
   if (!shot?.imageBase64) return;
   noteScreenSize(shot);
-  run.attachPicture(await screenshotForModel(pictureOf(shot)));
+  if (isShown) run.attachPicture(await screenshotForModel(pictureOf(shot)));
 }
 
 const LIST_ADVICE =
@@ -73,7 +85,8 @@ export async function describePhoneScreenshot(
   noteScreenSize(shot);
   const nodes = parseUiNodes(dump);
   const isDrawn = isCanvasLike(nodes);
-  const list = nodes.length > 0 ? `\n\n【可点元素（编号 → 控件 / 坐标）】\n${formatNodeListForModel(nodes)}` : '';
+  const lines = formatNodeListForModel(parseScreen(dump));
+  const list = lines && `\n\n${nodes.length > 0 ? '【可点元素（编号 → 控件 / 坐标）】' : '【屏幕上的文字】'}\n${lines}`;
   const listAdvice = nodes.length > 0 ? [isDrawn ? SHORT_LIST_ADVICE : LIST_ADVICE] : [];
   const report = (seen: string, ...advice: string[]) => ({
     text: text + seen + list,
