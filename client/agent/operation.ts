@@ -9,6 +9,8 @@ export interface OperationResult extends Outcome {
   isForUser?: boolean;
   /** Whether the user has refused this step alone. Others that lead to the same ask for themselves. */
   isAlone?: boolean;
+  /** Whether a series ends with this step although it has succeeded, as after an app that isn't to be seen yet. */
+  endsSeries?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
 }
@@ -85,6 +87,11 @@ export interface OperationEntry {
   risk: 'safe' | 'sensitive' | 'dangerous';
   /** Whether what it finds out may be all that the user wants. She is then hardly ever asked if she is done. */
   isAnswer?: boolean;
+  /**
+   * Whether its steps build on each other, such as presses on a screen. After one has failed, the later ones of the same
+   * reply aren't taken: they would meet something else than the persona expects.
+   */
+  isSeries?: boolean;
   system: boolean;
   /** Whether others have written the operation's description and whatever it returns. */
   foreign: boolean;

@@ -195,7 +195,7 @@ test('each conversation has its own way, asked once, and their steps take turns'
     return { text: '好', backend };
   });
   provider.answer(speaks({ text: '好了。' }));
-  const steps = { taggedText: '[操作:手机点击 1 2][操作:手机返回][操作:手机按键 返回]', toolCalls: [] };
+  const steps = { taggedText: '[操作:手机点击 1 2][操作:手机按键 返回]', toolCalls: [] };
   const a = carryOut({ conversationId: 'a', messageId: 'a-user' }, steps);
   await question('选择运行方式');
   const b = carryOut({ conversationId: 'b', messageId: 'b-user' }, steps);
