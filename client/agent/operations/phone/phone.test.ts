@@ -244,7 +244,7 @@ describe('a task that has a screen', () => {
     expect(calls.slice(-2)).toEqual(['手机打开 com.notes', '手机输入 密码是 8842']);
   });
 
-  test('isn’t taken for at work by who waits: that task is left undone when the user writes again, and goes on later', async () => {
+  test('has others wait, who have begun nothing when the user writes again, and get their turn after that', async () => {
     const a = await beginTask();
     const b = actInB('[操作:手机打开 com.notes]');
     await waiting();
@@ -262,9 +262,11 @@ describe('a task that has a screen', () => {
     await waiting();
     expect(calls).toEqual(['手机打开 com.chat']);
     stopRuns('a');
-    await vi.waitFor(() => expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']));
     a.goOn('');
     await a.done;
+    await vi.waitFor(() => expect(shownIn('b').at(-1)).toBe('好了。'));
+    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    await vi.waitUntil(() => runsIn('b').length === 0);
   });
 
   test('lets plug-ins wait, except for what it has one do itself', async () => {
@@ -332,6 +334,7 @@ test('the way also holds when she takes up the task after the user’s next mess
   await done;
   await vi.waitFor(() => expect(shownIn('a').at(-1)).toBe('好了。'));
   expect(exec.mock.calls.map(([{ backend }]) => backend)).toEqual(['module', 'module']);
+  await vi.waitUntil(() => runsIn('a').length === 0);
 });
 
 test('a user who chooses no way isn’t asked again in this task, and reads once what that means', async () => {

@@ -27,14 +27,14 @@ export const waitsForScreen = (run: AgentRun) =>
 
 const ownerOf = ({ runs }: Screen) => runs.find(({ hasEnded }) => !hasEnded);
 
-/** Resolves when the run has the screen in which it works by this way, or is over. */
+/** Resolves when the run has the screen that belongs to this way of working, or is over. */
 export async function comeToScreen(run: AgentRun, way: BackendId) {
   const screen = screens[way];
   const hasWaited = !isCalledByOwner(run, screen) && (await waitForTurn(run, screen));
   if (run.over.aborted) return;
-
   const { progress } = run;
-  if (hasWaited || (screen.visitors.has(progress) && screen.latest !== progress)) phoneWorkOf(run).mustLook = true;
+  const isBack = screen.visitors.has(progress) && screen.latest !== progress;
+  if (hasWaited || isBack) phoneWorkOf(run).mustLook = true;
   screen.visitors.add(progress);
   screen.latest = progress;
 }
@@ -48,16 +48,17 @@ function isCalledByOwner(run: AgentRun, screen: Screen): boolean {
   return run.isOfPlugin && owner !== undefined && owner.operation !== '' && !phoneWorkOf(owner).isTakingStep;
 }
 
-/** Returns whether another run had the screen. */
+/** Returns whether the run had to wait. */
 async function waitForTurn(run: AgentRun, screen: Screen): Promise<boolean> {
   screen.runs = screen.runs.filter(({ hasEnded }) => !hasEnded);
   if (!screen.runs.includes(run)) screen.runs.push(run);
   let hasWaited = false;
-  for (let owner = ownerOf(screen); owner && owner !== run && !run.over.aborted; owner = ownerOf(screen)) {
+  while (!run.over.aborted) {
+    const owner = ownerOf(screen);
+    if (!owner || owner === run) break;
     hasWaited = true;
-    const awaited = owner;
-    // Whoever asks for the step finds out that the run is over.
-    await run.waitFor(reasonToWait(run, awaited), () => untilEnded(awaited)).catch(() => {});
+    // It rejects once this run is over, which the loop finds out.
+    await run.waitFor(reasonToWait(run, owner), () => untilEnded(owner)).catch(() => {});
   }
   return hasWaited;
 }
