@@ -47,10 +47,10 @@ export interface Outcome {
   text: string;
   /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
-  /** The user didn't allow the operation, or stopped it. */
-  refused?: boolean;
   /** Nobody has refused the step or tried it: one that it builds on has failed. That one alone counts as a failure. */
   leftOut?: boolean;
+  /** The user didn't allow the operation, or stopped it. */
+  refused?: boolean;
   /**
    * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
    * for words of this program alone. When missing, the text may still name something of others, such as a file.

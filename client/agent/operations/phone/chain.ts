@@ -10,7 +10,7 @@ import type { AgentRun } from '../../run.ts';
 import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
-import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneAction, type PhoneOperation } from './grammar.ts';
+import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
@@ -109,7 +109,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
 }
 
 /** After these steps she knows what is on the screen. */
-const SHOWS_SCREEN: readonly PhoneAction[] = ['手机查看界面', '手机截图', '手机打开'];
+const SHOWS_SCREEN: readonly string[] = ['手机查看界面', '手机截图', '手机打开'];
 
 /** Whether what a step does depends on what is on the screen. */
 function goesBySight({ action, args }: PhoneOperation): boolean {
