@@ -151,7 +151,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
     return continueAgentLoop(run);
   }
   // A quoted operation and a quoted reminder fail with the same result.
-  const failures = [...new Set([...results.filter(({ refused }) => !refused), ...taskFailures])];
+  const failures = [...new Set([...results.filter(({ refused, leftOut }) => !refused && !leftOut), ...taskFailures])];
   if (failures.length > 0) return explainAgentFailure(run, failures);
   const isAnswered = refusalToTell(results) || OstrelTags.strip(taggedText);
   return isAnswered ? null : askForWords(run, taggedText);

@@ -125,6 +125,15 @@ export const overtakenTags = (tags: readonly string[]): OperationResult => ({
 /** The result of a step that a run hasn't got to. The reply to the user's next message may begin it again. */
 export const OVERTAKEN_STEP = '用户又说了话，或者页面关了，这一步还没有执行。';
 
+/** The result of a step that builds on one that has failed. */
+export const LEFT_OUT_STEP: OperationResult = {
+  ok: false,
+  leftOut: true,
+  foreign: false,
+  text: '没有执行：它接着前面的步骤，而前面有一步没有做成。',
+  advice: '先看清楚现在是什么情况，仍然需要的再重新发起。',
+};
+
 /** How much of a step that didn't come whole tells that it was too long. */
 const LONG_STEP = 3000;
 

@@ -87,6 +87,11 @@ export interface OperationEntry {
   risk: 'safe' | 'sensitive' | 'dangerous';
   /** Whether what it finds out may be all that the user wants. She is then hardly ever asked if she is done. */
   isAnswer?: boolean;
+  /**
+   * Whether its steps build on each other, such as presses on a screen. After one has failed, the later ones of the same
+   * reply aren't taken: they would meet something else than the persona expects.
+   */
+  isSeries?: boolean;
   system: boolean;
   /** Whether others have written the operation's description and whatever it returns. */
   foreign: boolean;

@@ -47,6 +47,8 @@ export interface Outcome {
   text: string;
   /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
+  /** Nobody has refused the step or tried it: one that it builds on has failed. That one alone counts as a failure. */
+  leftOut?: boolean;
   /** The user didn't allow the operation, or stopped it. */
   refused?: boolean;
   /**
@@ -106,10 +108,11 @@ export class Progress {
 
   /** Notes what has come of a step. */
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
-    const { ok, refused, text } = result;
-    if (line) this.record.push(`${line}：${ok ? '成功' : refused ? '没有得到允许，没有执行' : '没有成功'}`);
-    // The user's stop or refusal is neither a failure nor a success of the model.
-    if (refused) return;
+    const { ok, refused, leftOut, text } = result;
+    const outcomeInWords = ok ? '成功' : refused ? '没有得到允许，没有执行' : leftOut ? '没有执行' : '没有成功';
+    if (line) this.record.push(`${line}：${outcomeInWords}`);
+    // What wasn't tried is neither a failure nor a success of the model.
+    if (refused || leftOut) return;
     this.hasSucceeded ||= ok;
     this.#mayRetry ||= ok;
     this.#mayBeUnfinished ||= ok && !isAnswer;

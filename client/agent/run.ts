@@ -103,6 +103,11 @@ export class AgentRun implements TurnKey {
     return this.#isOperating ? this.action : '';
   }
 
+  /** Whether the run is over, and so is its last operation. */
+  get hasEnded(): boolean {
+    return this.over.aborted && !this.#isOperating;
+  }
+
   /** Begins the next step with a thought. The operation that follows belongs to the same step. */
   think() {
     this.#begin('正在思考下一步', true);
@@ -127,10 +132,19 @@ export class AgentRun implements TurnKey {
   }
 
   /** Waits before the model is asked, in sight of the user. Rejects once the run is over. */
-  async wait(ms: number, reason = this.action) {
+  wait(ms: number, reason = this.action): Promise<void> {
+    return this.waitFor(reason, () => pause(ms));
+  }
+
+  /** Waits for something in sight of the user, also before an operation does anything. Rejects once the run is over. */
+  async waitFor(reason: string, event: () => Promise<void>) {
     const { action } = this;
+    const isOperating = this.#isOperating;
+    this.#isOperating = false;
     this.#begin(reason, false);
-    await unlessStopped(this.over, () => pause(ms));
+    await unlessStopped(this.over, event);
+    this.over.throwIfAborted();
+    this.#isOperating = isOperating;
     this.showAction(action);
   }
 

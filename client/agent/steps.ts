@@ -5,7 +5,7 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { recordTurnTool, storeGrowingTrace, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
-import { adviceForHalf, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
+import { adviceForHalf, LEFT_OUT_STEP, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
 import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
@@ -24,6 +24,7 @@ const CUT = '\n…（已截断）';
 /** Runs tool calls one after another. Each gets a result, so that the model sees an answer to every call. */
 export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
+  const take = stepsOfReply(run);
   for (const [at, call] of calls.entries()) {
     const refusal = refusalBy(run);
     if (refusal) {
@@ -31,7 +32,7 @@ export async function runToolCalls(run: AgentRun, calls: readonly ToolCall[]): P
       insertToolResults(run, calls.slice(at), refusal);
       break;
     }
-    const result = await runToolCall(run, call);
+    const result = await take(call.name, call.args, () => runToolCall(run, call));
     insertToolResults(run, [call], result);
     results.push(result);
   }
@@ -57,19 +58,43 @@ async function runToolCall(run: AgentRun, call: ToolCall): Promise<OperationResu
 /** Runs tags one after another, since a command may need the file before it. */
 export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
+  const take = stepsOfReply(run);
   for (const step of steps) {
-    if ('notice' in step) {
-      insertAgentResult(run, step.notice);
-      continue;
+    if ('notice' in step) insertAgentResult(run, step.notice);
+    else if ('failure' in step) results.push(showFailedTag(run, step));
+    else {
+      const { operation, args } = step;
+      results.push(await take(operation, args, () => runOperation(run, operation, args)));
     }
-    results.push('failure' in step ? showFailedTag(run, step) : await runOperation(run, step.operation, step.args));
   }
   storeGrowingTrace(run.conversationId, run.messageId);
   const told = refusalToTell(results);
   // If they don't lead on, she explains the failures to the user instead, unless a newer message comes first.
   const isReadByHer = leadOn(results) || run.over.aborted;
-  for (const result of results) if (result.refused || isReadByHer) insertTagResult(run, result, result === told);
+  for (const result of results)
+    if (result.refused || result.leftOut || isReadByHer) insertTagResult(run, result, result === told);
   return results;
+}
+
+/** Takes the steps of one reply, except for those that build on a failed one. */
+function stepsOfReply(run: AgentRun) {
+  const endedSeries = new Set<string>();
+  return async (id: string, args: Record<string, unknown>, step: () => Promise<OperationResult>) => {
+    const { name = '', isSeries = false } = OstrelOps.resolve(id) ?? {};
+    if (endedSeries.has(name)) return leaveOut(run, id, args);
+    const result = await step();
+    const { ok, refused, endsSeries } = result;
+    if (isSeries && (endsSeries || !(ok || refused))) endedSeries.add(name);
+    return result;
+  };
+}
+
+/** Shows a step that isn't taken, since one that it builds on has failed. */
+function leaveOut(run: AgentRun, name: string, args: Record<string, unknown>): OperationResult {
+  const row = addRow(run, name, args, { state: 'stopped', result: LEFT_OUT_STEP.text });
+  OstrelOps.showStep(name, args, { run, row });
+  run.progress.noteStep({ name, args, line: recalled(name, args) }, LEFT_OUT_STEP);
+  return LEFT_OUT_STEP;
 }
 
 /**
@@ -100,7 +125,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
   const result = attempted.refused ? attempted : { ...attempted, tellable: tellableOf(run, name, args, attempted) };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
-  const line = isLeft ? '' : `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
+  const line = isLeft ? '' : recalled(name, args);
   run.progress.noteStep({ name, args, line, isAnswer: OstrelOps.resolve(name)?.isAnswer }, result);
   updateTurnTool(row, {
     state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
@@ -136,6 +161,10 @@ function addRow(
   const title = `调用 ${labelOf(name)}`;
   return recordTurnTool(run.messageId, { kind: 'tool', title, summary, args: shownArgs(args), ...outcome });
 }
+
+/** A step as the model is reminded of it. */
+const recalled = (name: string, args: Record<string, unknown>) =>
+  `${labelOf(name)} ${cutText(summarizeToolArgs(args), MAX_RECALLED_ARGS)}`;
 
 const labelOf = (name: string) => OstrelOps.resolve(name)?.tool || name.trim() || '（未知名）';
 

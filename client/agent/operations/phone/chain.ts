@@ -14,6 +14,7 @@ import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from '.
 import { wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
+import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
@@ -27,6 +28,9 @@ const NO_BACKEND =
   '已跳过：这台设备上没有任何可用的实现方式，AI 现在不能操作手机。请到「设置 → 能力 → 手机操作」点「选择实现方式」配置一种（无障碍门槛最低）。';
 const SILENT =
   '没有执行：手机的原生设备层没有响应，不知道现在能不能操作手机。这不是用户没有设置好。可以过一会儿再试，或者请用户重启一下应用。';
+
+const USED_BY_OTHERS = '没有执行：别的任务刚才用过手机，屏幕上可能已经不是原来的样子了。';
+const LOOK_FIRST = '先 [操作:手机查看界面] 看清楚，再决定下一步。';
 
 /** The persona takes a step on the phone. */
 export const phoneStepTaken = port<[action: string]>('[Agent] 手机操作没能记下:');
@@ -48,6 +52,18 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
   if (kindOf(step.action) === 'impossible') return notTaken(NO_COMMANDS);
   if (readyBackends().length === 0 && (await refreshBackendStatus()).length === 0) return noBackend();
 
+  const work = phoneWorkOf(run);
+  work.isTakingStep = true;
+  try {
+    return await takeStep(run, step);
+  } catch (error) {
+    return { ok: false, text: `手机操作失败：${(error as Error).message}` };
+  } finally {
+    work.isTakingStep = false;
+  }
+}
+
+async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationResult> {
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
     if (typeof target !== 'string') return { ok: false, foreign: true, ...target };
@@ -60,19 +76,16 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
       `已跳过「${step.action}」：你没有选择运行方式（前台 / 后台）。要我做的话跟我说一声，我会再问一次。`,
       { refused: true, isForUser: true },
     );
-  try {
-    // Waiting takes nothing from the others.
-    const outcome = await (kindOf(step.action) === 'wait' ? act(run, step) : inTurn(() => act(run, step)));
-    return typeof outcome === 'function' ? await outcome() : outcome;
-  } catch (error) {
-    return { ok: false, text: `手机操作失败：${(error as Error).message}` };
-  }
+  if (mode) await comeToScreen(run, mode);
+  // Waiting takes nothing from the others.
+  const outcome = await (kindOf(step.action) === 'wait' ? act(run, step) : inTurn(() => act(run, step)));
+  return typeof outcome === 'function' ? await outcome() : outcome;
 }
 
 /** What has come of a step: its result, or a function that makes it and no longer needs the phone. */
 type Outcome = OperationResult | (() => Promise<OperationResult>);
 
-/** There is one phone, so the steps of all runs follow one another. */
+/** There is one phone, so the steps of all runs follow one another, also on different screens. */
 const inTurn = oneAtATime((step: () => Promise<Outcome>) => step());
 
 async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
@@ -81,6 +94,8 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const { action } = step;
   // By now it is settled which screen the step is for.
   run.showAction(action);
+  const work = phoneWorkOf(run);
+  if (work.mustLook && goesBySight(step)) return notTaken(USED_BY_OTHERS, { advice: LOOK_FIRST });
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
@@ -89,7 +104,18 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);
-  return resultOf(run, step, await execPhoneOperation(run, step));
+  const reply = await execPhoneOperation(run, step);
+  work.mustLook &&= !SHOWS_SCREEN.includes(action);
+  return resultOf(run, step, reply);
+}
+
+/** After these steps she knows what is on the screen. */
+const SHOWS_SCREEN: readonly string[] = ['手机查看界面', '手机截图', '手机打开'];
+
+/** Whether what a step does depends on what is on the screen. */
+function goesBySight({ action, args }: PhoneOperation): boolean {
+  if (action === '手机按键') return !/^(?:主页|返回|最近|音量)/.test(args);
+  return kindOf(action) === 'screen' && !SHOWS_SCREEN.includes(action);
 }
 
 const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
@@ -118,5 +144,5 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
       ? await verifyPhoneOpenTarget(run, args)
       : null;
   const words = obstacle ? `${text}\n${obstacle.text}` : text;
-  return { ok: true, foreign: true, text: words, advice: obstacle?.advice };
+  return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: obstacle?.advice };
 }

@@ -25,6 +25,7 @@ export const PHONE: OperationDefinition = {
     required: ['raw'],
   },
   hints: ['手机', '点击', '滑动', '截图', '通知', '短信', '通讯录', '日历', '界面', '点开'],
+  isSeries: true,
   available: () => state.settings.agentPhoneEnabled,
   manual: PHONE_MANUAL,
   promptText: agentPhoneSkillText,

@@ -8,6 +8,7 @@ import type { OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import { questionsElsewhere } from '../../approvals.ts';
 import { type AgentRun, agentRunsChanged, stopRuns, workingRuns } from '../../run.ts';
 import { worksOnPhone } from './run-mode.ts';
+import { waitsForScreen } from './screens.ts';
 
 /** How long the bar stays after a run, in case another one follows. */
 const HIDE_DELAY_MS = 1200;
@@ -36,7 +37,7 @@ function follow() {
   hiding = undefined;
   const isNew = !shown;
   // The bar stays with its run, so that a press on its button stops what the user has seen there.
-  shown = shown && runs.includes(shown) ? shown : runs.at(-1)!;
+  shown = shown && runs.includes(shown) ? shown : (runs.findLast((run) => !waitsForScreen(run)) ?? runs.at(-1)!);
   if (isNew) void show();
   else tellStep();
 }

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { control } from '../../../../test/controls.ts';
 import { type Answer, type FakeProvider, json, startFakeProvider } from '../../../../test/fake-provider.ts';
 import { emptyStore } from '../../../../test/memory-store.ts';
@@ -10,12 +10,14 @@ import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../.
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
 import { state } from '../../../state/app-state.ts';
+import { saveConversations } from '../../../state/conversations.ts';
 import { freshSettings } from '../../../state/settings/defaults.ts';
 import { requestApproval } from '../../approvals.ts';
 import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
+import { OstrelOps } from '../../ops.ts';
 import { agentPromptTexts } from '../../prompt-texts.ts';
-import { AgentRun, stopRuns } from '../../run.ts';
+import { AgentRun, runsIn, stopRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 
 const { plugins } = vi.hoisted(
@@ -250,6 +252,105 @@ test('an app that doesn’t come to the front isn’t taken for opened', async (
   );
 });
 
+test.each<[string, string, () => void]>([
+  ['can’t be opened', '手机打开 信使', () => {}],
+  [
+    'isn’t in front',
+    '手机打开 com.notes',
+    () => {
+      phone.手机打开 = { text: '已启动', backend: 'accessibility' };
+      phone.手机设备信息 = { text: '前台应用：相册（com.photos）' };
+    },
+  ],
+])('what is meant for an app that %s isn’t typed into another one', async (_, opening, prepare) => {
+  prepare();
+  const steps = [opening, '手机输入 检查结果不太好', '手机短信'];
+  await act(steps.map((words) => `[操作:${words}]`).join(''));
+  const toolCalls = steps.map((raw, at) => ({
+    id: `${at}`,
+    name: 'phone_action',
+    args: { raw },
+    badArgs: false,
+    raw: '',
+  }));
+  messagesOf('a').push(message('reply', 'ai', { toolCalls }));
+  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+
+  expect(calls.filter((call) => /输入|短信/.test(call))).toEqual([]);
+  const results = messagesOf('a').filter(({ role }) => role === 'tool');
+  expect(results.map(({ toolCallId }) => toolCallId)).toEqual(['0', '1', '2']);
+  // She knows in either case what she hasn't done, and the user isn't told of failures that were none.
+  expect(messagesOf('a').filter(({ text }) => text.includes('没有执行：它接着前面的步骤'))).toHaveLength(4);
+  expect(shownIn('a').join()).not.toContain('没有执行');
+});
+
+describe('a task that has a screen', () => {
+  /** A task in conversation "a" that has taken a step. She thinks about the next one until the test says what it is. */
+  async function beginTask() {
+    const next = Promise.withResolvers<string>();
+    const done = act('[操作:手机打开 com.chat]', [
+      async (...request) => speaks({ text: await next.promise })(...request),
+      speaks({ text: '好了。' }),
+    ]);
+    await vi.waitUntil(() => provider.requests.length === 1);
+    return { done, goOn: next.resolve };
+  }
+  const actInB = (words: string) =>
+    carryOut({ conversationId: 'b', messageId: 'b-user' }, { taggedText: words, toolCalls: [] });
+  const waiting = () => vi.waitUntil(() => runsIn('b')[0]?.action === '等「a」里的任务用完手机');
+
+  test('keeps it until it ends; whoever has waited looks before they type', async () => {
+    const a = await beginTask();
+    const b = actInB('[操作:手机短信][操作:手机输入 密码是 8842]');
+    await waiting();
+    a.goOn('[操作:手机输入 我到了]');
+    await Promise.all([a.done, b]);
+    expect(calls).toEqual(['手机打开 com.chat', '手机短信', '手机输入 我到了']);
+    expect(messagesOf('b').some(({ text }) => text.includes('先 [操作:手机查看界面] 看清楚'))).toBe(true);
+    await actInB('[操作:手机打开 com.notes][操作:手机输入 密码是 8842]');
+    expect(calls.slice(-2)).toEqual(['手机打开 com.notes', '手机输入 密码是 8842']);
+  });
+
+  test('has others wait, who have begun nothing when the user writes again, and get their turn after that', async () => {
+    const a = await beginTask();
+    const b = actInB('[操作:手机打开 com.notes]');
+    await waiting();
+    messagesOf('b').push(message('later', 'user', { text: '好了吗？' }));
+    agent.current!.resetAgentContinueBudget({ conversationId: 'b', messageId: 'later' });
+    await b;
+    expect(
+      messagesOf('b')
+        .map(({ text }) => text)
+        .join(),
+    ).not.toContain('正在执行的那一步');
+    provider.answer(speaks({ text: '[操作:手机打开 com.notes]' }), speaks({ text: '好了。' }));
+    messagesOf('b').push(message('answer', 'ai', { text: '马上。' }));
+    saveConversations();
+    await waiting();
+    expect(calls).toEqual(['手机打开 com.chat']);
+    stopRuns('a');
+    a.goOn('');
+    await a.done;
+    await vi.waitFor(() => expect(shownIn('b').at(-1)).toBe('好了。'));
+    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    await vi.waitUntil(() => runsIn('b').length === 0);
+  });
+
+  test('lets plug-ins wait, except for what it has one do itself', async () => {
+    const a = await beginTask();
+    const ofOthers = OstrelOps.invoke('phone', { raw: '手机按键 返回' });
+    OstrelOps.define({
+      name: 'photo',
+      tool: 'take_photo',
+      execute: () => OstrelOps.invoke('phone', { raw: '手机打开 com.camera' }),
+    });
+    onTestFinished(() => void OstrelOps.undefine('photo'));
+    a.goOn('[操作:take_photo]');
+    await Promise.all([a.done, ofOthers]);
+    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.camera', '手机按键 返回']);
+  });
+});
+
 test('each conversation has its own way, asked once, and their steps take turns', async () => {
   ready.module = true;
   let working = 0;
@@ -262,7 +363,7 @@ test('each conversation has its own way, asked once, and their steps take turns'
     return { text: '好', backend };
   });
   provider.answer(speaks({ text: '好了。' }));
-  const steps = { taggedText: '[操作:手机点击 1 2][操作:手机返回][操作:手机按键 返回]', toolCalls: [] };
+  const steps = { taggedText: '[操作:手机点击 1 2][操作:手机按键 返回]', toolCalls: [] };
   const a = carryOut({ conversationId: 'a', messageId: 'a-user' }, steps);
   await question('选择运行方式');
   const b = carryOut({ conversationId: 'b', messageId: 'b-user' }, steps);
@@ -300,6 +401,7 @@ test('the way also holds when she takes up the task after the user’s next mess
   await done;
   await vi.waitFor(() => expect(shownIn('a').at(-1)).toBe('好了。'));
   expect(exec.mock.calls.map(([{ backend }]) => backend)).toEqual(['module', 'module']);
+  await vi.waitUntil(() => runsIn('a').length === 0);
 });
 
 test('a user who chooses no way isn’t asked again in this task, and reads once what that means', async () => {

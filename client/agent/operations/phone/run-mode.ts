@@ -17,6 +17,10 @@ interface PhoneWork {
   usedBackend: string;
   /** What the persona has read of the screen last. */
   seen: readonly ScreenItem[];
+  /** Whether others have used the screen since. */
+  mustLook: boolean;
+  /** Whether one of its steps is under way. */
+  isTakingStep: boolean;
   /** The way as the user has answered, or is being asked. */
   answer: Promise<RunMode> | null;
 }
@@ -30,7 +34,15 @@ const works = new WeakMap<Progress, PhoneWork>();
 export const worksOnPhone = ({ progress }: AgentRun) => works.has(progress);
 
 export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
-  const work = works.get(progress) ?? { backend: '', isChosen: false, usedBackend: '', seen: [], answer: null };
+  const work = works.get(progress) ?? {
+    backend: '',
+    isChosen: false,
+    usedBackend: '',
+    seen: [],
+    mustLook: false,
+    isTakingStep: false,
+    answer: null,
+  };
   works.set(progress, work);
   return work;
 }
