@@ -13,6 +13,8 @@ export interface UiNode {
 export interface ScreenItem extends UiNode {
   /** Whether it can be tapped or filled. Mere texts may stand beside it, or in it. */
   isControl: boolean;
+  /** Whether it can be filled. Its text may then be what the user has written. */
+  isField: boolean;
 }
 
 /** Controls are numbered up to this one, in the list and on the picture alike. */
@@ -32,7 +34,8 @@ export const parseScreen = (dump: string): ScreenItem[] =>
     const marks = body.replace(/“[^”]*(?:”|$)/g, '');
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
     const isControl = /可点|可输入/.test(marks);
-    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y), isControl }];
+    const isField = /可输入/.test(marks);
+    return [{ label: QUOTED.exec(body)?.[1] ?? id, id, x: Number(x), y: Number(y), isControl, isField }];
   });
 
 export const parseUiNodes = (dump: string): UiNode[] => parseScreen(dump).filter(({ isControl }) => isControl);
