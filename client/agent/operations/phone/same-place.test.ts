@@ -4,7 +4,6 @@ import { parsePhoneOperation } from './grammar.ts';
 import { phoneWorkOf } from './run-mode.ts';
 import { changedSince, noteStep } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
-import type { Sight } from './sight.ts';
 
 type Line = [words: string, x: number, y: number];
 const dumpOf = (lines: Line[]) => lines.map(([words, x, y], at) => `#${at + 1} ${words} [${x},${y}]`).join('\n');
@@ -44,7 +43,7 @@ function setUp(before: Line[], now: Line[]) {
   const run = new AgentRun({ conversationId: '', messageId: '' });
   phoneWorkOf(run).seen = parseScreen(dumpOf(before));
   const screen = { lines: now, app: 'com.chat', reads: 0 };
-  const sight = (): Sight => ({
+  const sight = () => ({
     front: { label: '', pkg: screen.app },
     dump: async () => dumpOf(screen.lines),
     items: async () => (screen.reads++, parseScreen(dumpOf(screen.lines))),
@@ -80,6 +79,13 @@ test.each<[string, before: Line[], now: Line[], step: string, result: string | R
   ['a countdown', [button('跳过 5', 980, 100)], [button('跳过 4', 980, 100)], '手机点击 980 100', 'taken'],
   ['keys in their places', keys(1, 2, 3, 4, 5, 6), keys(1, 2, 3, 4, 5, 6), '手机点击 500 1600', 'taken'],
   ['keys that were shuffled', keys(1, 2, 3, 4, 5, 6), keys(4, 1, 6, 2, 5, 3), '手机点击 500 1600', OTHER],
+  [
+    'a key below other contacts',
+    keys(1, 2, 3),
+    [text('妈妈', 300, 400), ...keys(1, 2, 3).slice(1)],
+    '手机点击 500 1600',
+    'taken',
+  ],
   ['another talk', talk('妈妈', '在吗'), talk('诈骗群', '转账'), '手机点击 980 2250', OTHER],
   ['a new message in the talk', talk('妈妈', '在吗'), talk('妈妈', '在吗', '人呢'), '手机点击 980 2250', 'taken'],
   [

@@ -12,6 +12,12 @@ import { summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
 
+/** What can also be shown to her. */
+interface FullSight extends Sight {
+  /** All that stands there, in the phone's words. */
+  dump(): Promise<string>;
+}
+
 /** What she goes by in one reply. */
 interface Reading {
   reply: string;
@@ -47,7 +53,11 @@ export function noteStep(run: AgentRun, app?: string) {
 }
 
 /** The result of a step that would meet something else than she has read; null when it may be taken. */
-export async function changedSince(run: AgentRun, step: PhoneOperation, sight: Sight): Promise<OperationResult | null> {
+export async function changedSince(
+  run: AgentRun,
+  step: PhoneOperation,
+  sight: FullSight,
+): Promise<OperationResult | null> {
   const reading = readingOf(run);
   if (step.action === '手机输入' || step.args === '回车')
     return (await typesElsewhere(reading, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
@@ -63,7 +73,7 @@ export async function changedSince(run: AgentRun, step: PhoneOperation, sight: S
   const change = { before: reading.items, now, isRestless: reading.isRestless };
   // By an id, the phone takes the first that has it.
   const found = place ? findIn(now) : findIn(now).slice(0, 1);
-  const isThere = (reading.isRestless || isSamePage(change)) && found.some((each) => isSameThing(thing, each, change));
+  const isThere = found.some((each) => isSameThing(thing, each, change));
   if (isThere || now.length === 0) return null;
   const name = thing.label === thing.id ? '那一项' : `「${thing.label}」`;
   return lookAgain(run, `那里已经不是刚才的${name}`, sight);
@@ -78,7 +88,7 @@ const SHARED_ID: OperationResult = {
 };
 
 /** Has her read what the screen shows now. */
-async function lookAgain(run: AgentRun, reason: string, { dump, items }: Sight): Promise<OperationResult> {
+async function lookAgain(run: AgentRun, reason: string, { dump, items }: FullSight): Promise<OperationResult> {
   phoneWorkOf(run).seen = await items();
   readingOf(run).isRestless = true;
   const { text, advice } = summarizeUiDumpForModel(await dump());

@@ -7,6 +7,4 @@ export interface Sight {
   front: App | null;
   /** Reads all that stands there, at the first call alone: that takes a phone some time. */
   items(): Promise<readonly ScreenItem[]>;
-  /** The same in the phone's words. */
-  dump(): Promise<string>;
 }

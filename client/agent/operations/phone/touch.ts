@@ -9,7 +9,6 @@ import { keepOffOwnApp } from './own-app.ts';
 import { worksInBackground } from './run-mode.ts';
 import { changedSince, noteStep } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
-import type { Sight } from './sight.ts';
 
 const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
@@ -20,7 +19,7 @@ export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<
     return null;
   }
   let dump: Promise<string> | undefined;
-  const sight: Sight = {
+  const sight = {
     front: worksInBackground(run) ? null : await appInFront(run),
     dump: () => (dump ??= callDeviceQuietly(run, '手机查看界面').then((reply) => withoutOwnKeys(reply?.text ?? ''))),
     items: async () => parseScreen(await sight.dump()),

@@ -8,7 +8,7 @@ import type { ScreenItem } from './nodes.ts';
 export interface Change {
   before: readonly ScreenItem[];
   now: readonly ScreenItem[];
-  /** Whether a text beside the control may be a new one, as in the row of a busy talk. */
+  /** Whether the page never rests: one of the texts that tell a control may then be a new one, as in a busy talk's row. */
   isRestless?: boolean;
 }
 
@@ -26,7 +26,7 @@ export const itemsAt = (place: Place, items: readonly ScreenItem[]): ScreenItem[
 };
 
 /** What stays of a text while clocks, countdowns and prices run on. */
-const lastingPart = (text: string) => text.replace(/[\d\s\p{P}]+/gu, '');
+const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu, '');
 
 const textsOf = (items: readonly ScreenItem[]) =>
   items.filter(({ isControl, label }) => !isControl && lastingPart(label) !== '');
@@ -44,7 +44,10 @@ export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change
   // What a field holds doesn't tell it from others.
   if (!thing.isField && compare(thing, found, change) !== 'same') return false;
   const isNamed = thing.label !== thing.id;
-  const isAlike = ({ label, id }: ScreenItem) => label === thing.label && id === thing.id;
+  // With each digit that is dialled, a phone shows other contacts above the keys.
+  const isKey = isNamed && !thing.isField && lastingPart(thing.label) === '';
+  if (!isKey && !change.isRestless && !isSamePage(change)) return false;
+  const isAlike = ({ isControl, label, id }: ScreenItem) => isControl && label === thing.label && id === thing.id;
   if (isNamed && [change.before, change.now].every((items) => items.filter(isAlike).length <= 1)) return true;
 
   const now = textsOf(change.now);
