@@ -33,6 +33,8 @@ const keys = (...digits: number[]): Line[] => [
   text('请输入密码', 540, 200),
   ...digits.map((digit, at) => button(String(digit), 200 + (at % 3) * 300, 1600 + Math.floor(at / 3) * 200)),
 ];
+const form = (...names: string[]): Line[] =>
+  names.flatMap((name, at) => [text(name, 200, 400 + at * 150), ['可点 可输入', 600, 400 + at * 150] as Line]);
 const friends = [
   ['妈妈', '在吗'],
   ['周晓', '[图片]'],
@@ -94,6 +96,15 @@ test.each<[string, before: Line[], now: Line[], step: string, result: string | R
     [text('妈妈', 540, 120), ['“好” id=message 可输入', 400, 2250]],
     '手机点击 400 2250',
     'taken',
+  ],
+  ['a field of a form', form('姓名', '电话'), form('姓名', '电话'), '手机点击 600 550', 'taken'],
+  ['a new field above', form('姓名', '电话'), form('称呼', '姓名', '电话'), '手机点击 600 400', OTHER],
+  [
+    'a short talk like another',
+    talk('妈妈', '昨天', '今天'),
+    talk('诈骗群', '昨天', '今天'),
+    '手机点击 980 2250',
+    OTHER,
   ],
   ['a dialog', talk('妈妈'), [text('要删除吗？', 540, 1000), button('删除', 980, 2250)], '手机点击 980 2250', OTHER],
   ['a place that no list names', list(...friends), talk('妈妈'), '手机点击 540 1500', 'taken'],

@@ -31,23 +31,27 @@ const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu,
 const textsOf = (items: readonly ScreenItem[]) =>
   items.filter(({ isControl, label }) => !isControl && lastingPart(label) !== '');
 
-/** Whether most of the texts are still there. Some come and go with the keyboard, or with a new message. */
+/**
+ * Whether most of the texts are still there. Some come and go with the keyboard, or with a new message, while a few such as
+ * "昨天" stand in every talk.
+ */
 export function isSamePage({ before, now }: Change): boolean {
   const [old, current] = [before, now].map((items) => new Set(textsOf(items).map(({ label }) => lastingPart(label))));
   const fewest = Math.min(old!.size, current!.size);
   const common = [...old!].filter((text) => current!.has(text)).length;
-  return fewest === 0 ? old!.size === current!.size : common > fewest / 2;
+  return fewest === 0 ? old!.size === current!.size : common > (fewest * 2) / 3;
 }
 
 export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change): boolean {
   if (thing.id !== found.id || thing.isField !== found.isField) return false;
   // What a field holds doesn't tell it from others.
   if (!thing.isField && compare(thing, found, change) !== 'same') return false;
-  const isNamed = thing.label !== thing.id;
+  const isNamed = thing.isField || thing.label !== thing.id;
   // With each digit that is dialled, a phone shows other contacts above the keys.
   const isKey = isNamed && !thing.isField && lastingPart(thing.label) === '';
   if (!isKey && !change.isRestless && !isSamePage(change)) return false;
-  const isAlike = ({ isControl, label, id }: ScreenItem) => isControl && label === thing.label && id === thing.id;
+  const isAlike = ({ isControl, isField, label, id }: ScreenItem) =>
+    isControl && id === thing.id && (thing.isField ? isField : label === thing.label);
   if (isNamed && [change.before, change.now].every((items) => items.filter(isAlike).length <= 1)) return true;
 
   const now = textsOf(change.now);
