@@ -21,8 +21,8 @@ const takes =
 const LOOK = '手机查看界面';
 /** Taps on what the screen's listing names so. */
 const tapOn = (name: string) => (seen: string) => {
-  const line = seen.split('\n').find((one) => one.includes(name)) ?? '';
-  const [, x, y] = /[[(](\d+),(\d+)[\])]/.exec(line) ?? [];
+  const lines = seen.split('\n').filter((line) => line.includes(name));
+  const [, x, y] = lines.map((line) => /[[(](\d+),(\d+)[\])]/.exec(line)).find(Boolean) ?? [];
   return `手机点击 ${x} ${y}`;
 };
 
@@ -139,5 +139,20 @@ describe.skipIf(!CHROMIUM)('the persona on the phone', () => {
       '本应用自己的界面',
       '本应用自己能做什么',
     ]);
+  });
+
+  test('looks again before she opens a talk that a new message has moved', async () => {
+    await allow('requestOverlay');
+    const onceMoved: Answer = async (request, response) => {
+      await page.getByRole('button', { name: '收到一条短信' }).click();
+      return takes(tapOn('周晓'))(request, response);
+    };
+    const steps = [takes(tapOn('周晓')), takes(LOOK), takes(tapOn('id=message')), takes('手机输入 我准时到')];
+    const sends = [takes(LOOK), takes(tapOn('id=send')), speaks({ text: '告诉她了。' })];
+    stage.provider.answer(takes('手机打开 短信'), takes(LOOK), onceMoved, ...steps, ...sends);
+    await say('告诉周晓我准时到');
+    await app.getByRole('button', { name: '前台运行' }).click();
+    await expect.poll(said, { timeout: 90_000 }).toEqual(['告诉周晓我准时到', '告诉她了。']);
+    expect((await records()).messages.at(-1)).toMatchObject({ contact: '周晓', text: '我准时到' });
   });
 });

@@ -51,6 +51,8 @@ export interface Outcome {
   leftOut?: boolean;
   /** The user didn't allow the operation, or stopped it. */
   refused?: boolean;
+  /** Whether a failure shows her what she needs for another try. */
+  leadsOn?: boolean;
   /**
    * Whether others have written the text, such as that of a web page: the model then reads it as material. False only
    * for words of this program alone. When missing, the text may still name something of others, such as a file.

@@ -106,7 +106,7 @@ export const refusalToTell = (results: readonly OperationResult[]): OperationRes
 
 /** Whether the persona goes on from the results of her tags. From those of tools she always does. */
 export const leadOn = (results: readonly OperationResult[]): boolean =>
-  !refusalToTell(results) && results.some(({ ok, refused }) => ok || refused);
+  !refusalToTell(results) && results.some(({ ok, refused, leadsOn }) => ok || refused || leadsOn);
 
 /** Runs one operation, with a row in the view of the turn. */
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {

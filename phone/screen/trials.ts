@@ -34,6 +34,11 @@ export function showTrials(box: HTMLElement, startApp: () => void) {
     startApp();
   };
 
+  const receiveMessage = () => {
+    records.messages.push({ contact: '王师傅', isMine: false, text: '我到楼下了。', at: Date.now() });
+    changed();
+  };
+
   const draw = () =>
     render(
       html`
@@ -52,6 +57,7 @@ export function showTrials(box: HTMLElement, startApp: () => void) {
           <button @click=${() => callShell('Simulation', 'killServer')}>服务现在断开</button>
           <button @click=${restart}>重启应用</button>
           <button @click=${() => callShell('Simulation', 'loseSecrets')}>密钥读不出来</button>
+          <button @click=${receiveMessage}>收到一条短信</button>
         </div>
         <p>手机的能力出故障</p>
         ${Object.entries(CALLS).map(

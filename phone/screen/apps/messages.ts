@@ -21,16 +21,22 @@ export const messages: App = {
       changed();
     };
 
-    const list = () =>
-      screen(
+    /** The talk with the newest message comes first. */
+    const list = () => {
+      const talks = records.contacts.map(({ name }) => ({
+        name,
+        last: records.messages.findLast((message) => message.contact === name),
+      }));
+      talks.sort((a, b) => (b.last?.at ?? 0) - (a.last?.at ?? 0));
+      return screen(
         '短信',
-        records.contacts.map(({ name }) => {
-          const last = records.messages.findLast((message) => message.contact === name);
-          return html`
+        talks.map(
+          ({ name, last }) => html`
             <button class="row" @click=${() => show(name)}><b>${name}</b><small>${last?.text ?? '还没有短信'}</small></button>
-          `;
-        }),
+          `,
+        ),
       );
+    };
     const conversation = (name: string) =>
       screen(
         name,

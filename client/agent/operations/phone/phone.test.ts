@@ -217,6 +217,21 @@ test('what the system advises she may do, and what stands on the screen is only 
   expect(result.text).toMatch(/〔(资料_\w+) 开始[^]*〔\1 结束〕\n看不全就/);
 });
 
+test('a row that has moved isn’t pressed at its old place: she reads the list again, and finds it', async () => {
+  phone.手机查看界面 = { text: '#1 “妈妈” 可点 [540,400]' };
+  const onceMoved: Answer = (request, response) => {
+    phone.手机查看界面 = { text: '#1 “诈骗群” 可点 [540,400]\n#2 “妈妈” 可点 [540,600]' };
+    return speaks({ text: '打开她的。[操作:手机点击 540 400]' })(request, response);
+  };
+  await act('看看。[操作:手机查看界面]', [
+    onceMoved,
+    speaks({ text: '在下面。[操作:手机点击 540 600]' }),
+    speaks({ text: '好了。' }),
+  ]);
+  expect(calls.filter((call) => call.startsWith('手机点击'))).toEqual(['手机点击 540 600']);
+  expect(shownIn('a').at(-1)).toBe('好了。');
+});
+
 test('a key of the user that is on the screen reaches no model', async () => {
   state.settings.chatProviderKeys = { p: 'sk-of-the-user' };
   phone.手机查看界面 = { text: '#1 “sk-of-the-user” 可输入 [1,2]' };

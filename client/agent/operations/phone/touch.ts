@@ -1,4 +1,5 @@
 /** Looks at the screen just before a step touches it: whether the persona may, and whether she means what is there now. */
+import { withoutOwnKeys } from '../../../platform/log-forwarding/text.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { appInFront } from './apps.ts';
@@ -6,19 +7,24 @@ import { callDeviceQuietly } from './calls.ts';
 import type { PhoneAction, PhoneOperation } from './grammar.ts';
 import { keepOffOwnApp } from './own-app.ts';
 import { worksInBackground } from './run-mode.ts';
-import { changedSince } from './same-place.ts';
-import { parseScreen, type ScreenItem } from './screen/nodes.ts';
-import type { Sight } from './sight.ts';
+import { changedSince, noteStep } from './same-place.ts';
+import { parseScreen } from './screen/nodes.ts';
 
 const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
 /** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
 export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
-  if (!TOUCHES.includes(step.action)) return null;
-  let items: Promise<readonly ScreenItem[]> | undefined;
-  const sight: Sight = {
+  if (!TOUCHES.includes(step.action)) {
+    noteStep(run, step.action === '手机打开' ? step.args.split('/')[0] : undefined);
+    return null;
+  }
+  let dump: Promise<string> | undefined;
+  const sight = {
     front: worksInBackground(run) ? null : await appInFront(run),
-    items: () => (items ??= callDeviceQuietly(run, '手机查看界面').then((reply) => parseScreen(reply?.text ?? ''))),
+    dump: () => (dump ??= callDeviceQuietly(run, '手机查看界面').then((reply) => withoutOwnKeys(reply?.text ?? ''))),
+    items: async () => parseScreen(await sight.dump()),
   };
-  return (await keepOffOwnApp(run, step, sight)) ?? changedSince(run, step, sight);
+  const refusal = (await keepOffOwnApp(run, step, sight)) ?? (await changedSince(run, step, sight));
+  if (!refusal) noteStep(run, sight.front?.pkg ?? '');
+  return refusal;
 }

@@ -1,0 +1,78 @@
+/**
+ * Tells whether a control is still the one that was read before. A list gets new rows, and most rows have no name of their
+ * own, or buttons that are all called the same. So the texts around tell them apart.
+ */
+import type { ScreenItem } from './nodes.ts';
+
+/** What was on the screen, and what is there now. */
+export interface Change {
+  before: readonly ScreenItem[];
+  now: readonly ScreenItem[];
+  /** Whether the page never rests: one of the texts that tell a control may then be a new one, as in a busy talk's row. */
+  isRestless?: boolean;
+}
+
+type Place = Pick<ScreenItem, 'x' | 'y'>;
+
+/** How far a place may lie from the middle of a control: models round, and layouts move a little. */
+const REACH_PX = 40;
+/** How many texts around a control tell it from others. */
+const NEIGHBOURS = 2;
+
+/** What lies at a place, the nearest first. */
+export const itemsAt = (place: Place, items: readonly ScreenItem[]): ScreenItem[] => {
+  const distance = ({ x, y }: Place) => Math.hypot(x - place.x, y - place.y);
+  return items.filter((item) => distance(item) <= REACH_PX).sort((a, b) => distance(a) - distance(b));
+};
+
+/** What stays of a text while clocks, countdowns and prices run on. */
+const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu, '');
+
+const textsOf = (items: readonly ScreenItem[]) =>
+  items.filter(({ isControl, label }) => !isControl && lastingPart(label) !== '');
+
+/**
+ * Whether most of the texts are still there. Some come and go with the keyboard, or with a new message, while a few such as
+ * "昨天" stand in every talk.
+ */
+export function isSamePage({ before, now }: Change): boolean {
+  const [old, current] = [before, now].map((items) => new Set(textsOf(items).map(({ label }) => lastingPart(label))));
+  const fewest = Math.min(old!.size, current!.size);
+  const common = [...old!].filter((text) => current!.has(text)).length;
+  return fewest === 0 ? old!.size === current!.size : common > (fewest * 2) / 3;
+}
+
+export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change): boolean {
+  if (thing.id !== found.id || thing.isField !== found.isField) return false;
+  // What a field holds doesn't tell it from others.
+  if (!thing.isField && compare(thing, found, change) !== 'same') return false;
+  const isNamed = thing.isField || thing.label !== thing.id;
+  // With each digit that is dialled, a phone shows other contacts above the keys.
+  const isKey = isNamed && !thing.isField && lastingPart(thing.label) === '';
+  if (!isKey && !change.isRestless && !isSamePage(change)) return false;
+  const isAlike = ({ isControl, isField, label, id }: ScreenItem) =>
+    isControl && id === thing.id && (thing.isField ? isField : label === thing.label);
+  if (isNamed && [change.before, change.now].every((items) => items.filter(isAlike).length <= 1)) return true;
+
+  const now = textsOf(change.now);
+  const around = textsOf(change.before)
+    .sort((a, b) => distance(a, thing) - distance(b, thing))
+    .slice(0, NEIGHBOURS)
+    .map((text) => {
+      const there = itemsAt(text, now);
+      return compare(text, there.find(({ label }) => label === text.label) ?? there[0], change);
+    });
+  const others = around.filter((each) => each !== 'same');
+  return !others.includes('moved') && others.length <= (change.isRestless ? 1 : 0);
+}
+
+/** A row is much wider than high, so what stands beside a control belongs to it rather than what stands below. */
+const distance = (a: Place, b: Place) => Math.abs(a.x - b.x) / 4 + Math.abs(a.y - b.y);
+
+/** What has become of an item at its place. A number that isn't the same may have run on, or come from another row. */
+function compare(item: ScreenItem, found: ScreenItem | undefined, { before, now }: Change): 'same' | 'moved' | 'other' {
+  if (item.label === found?.label) return 'same';
+  const has = (items: readonly ScreenItem[], label?: string) => items.some((each) => each.label === label);
+  if (has(now, item.label) || has(before, found?.label)) return 'moved';
+  return found && lastingPart(item.label) === lastingPart(found.label) ? 'same' : 'other';
+}
