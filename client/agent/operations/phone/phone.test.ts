@@ -42,7 +42,8 @@ const device: OstrelDevicePlugin = {
   async exec(call) {
     if (call.action !== '手机设备信息') return exec(call);
     reads.push(call.action);
-    return phone.手机设备信息 ?? { text: '前台应用：记事本（com.notes）' };
+    const opened = calls.findLast((each) => each.startsWith('手机打开 '))?.slice(5);
+    return phone.手机设备信息 ?? { text: `前台应用：记事本（${opened ?? 'com.notes'}）` };
   },
   status: async () => ({ accessibility: { available: true }, module: { available: ready.module } }),
   async showOverlay({ text }) {
