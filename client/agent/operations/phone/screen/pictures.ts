@@ -32,11 +32,33 @@ export const annotateScreenshot = (picture: string, screen: Size | null, nodes: 
 export const screenshotForModel = async (picture: string) =>
   picture.length > MAX_LENGTH ? redrawn(picture, 0.8) : picture;
 
+/** The part of the height that the system's clock and signs take at the top. */
+const STATUS_BAR = 1 / 16;
+/** Finger-sized cells: the smallest sign that an app shows changes the colour of one, and compression doesn't. */
+const CELLS: Size = { width: 18, height: 40 };
+
+/** The colours of a screenshot, cell by cell, to compare it with others. */
+export async function coloursOf(picture: string): Promise<Uint8ClampedArray> {
+  const image = await decoded(picture);
+  const { naturalWidth, naturalHeight } = image;
+  const { width, height } = CELLS;
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
+  context.imageSmoothingQuality = 'high';
+  const top = naturalHeight * STATUS_BAR;
+  context.drawImage(image, 0, top, naturalWidth, naturalHeight - top, 0, 0, width, height);
+  return context.getImageData(0, 0, width, height).data;
+}
+
+async function decoded(picture: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = picture;
+  await image.decode();
+  return image;
+}
+
 async function redrawn(picture: string, quality: number, drawOn?: (context: Context) => void): Promise<string> {
   try {
-    const image = new Image();
-    image.src = picture;
-    await image.decode();
+    const image = await decoded(picture);
     const { naturalWidth, naturalHeight } = image;
     const ratio = Math.min(1, MAX_SIDE / Math.max(naturalWidth, naturalHeight));
     const canvas = new OffscreenCanvas(Math.round(naturalWidth * ratio), Math.round(naturalHeight * ratio));

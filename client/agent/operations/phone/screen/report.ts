@@ -8,7 +8,7 @@ import { findConversation } from '../../../../state/app-state.ts';
 import type { AgentRun } from '../../../run.ts';
 import { noteScreenSize, screenSize } from './coordinates.ts';
 import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type UiNode } from './nodes.ts';
-import { annotateScreenshot, screenshotForModel } from './pictures.ts';
+import { annotateScreenshot, coloursOf, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
 interface ScreenReport {
@@ -16,6 +16,8 @@ interface ScreenReport {
   text: string;
   /** What she may do with it, in our words; may be empty. */
   advice: string;
+  /** As in an `Outcome`. */
+  news?: string;
 }
 
 const MAX_SUMMARISED = 40;
@@ -44,13 +46,19 @@ const canSeePictures = ({ conversationId }: AgentRun) =>
 /** Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. */
 export async function maybeStashScreenImage(
   run: AgentRun,
+  dump: string,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
-  if (visionConfigured() || !canSeePictures(run)) return;
-  const shot = await takeShot();
-  if (!shot?.imageBase64) return;
+  const shot = visionConfigured() || !canSeePictures(run) ? null : await takeShot();
+  if (!shot?.imageBase64) return noteLook(run, '', dump);
   noteScreenSize(shot);
+  await noteLook(run, pictureOf(shot), dump);
   run.attachPicture(await screenshotForModel(pictureOf(shot)));
+}
+
+/** Notes what the screen shows: as a picture, which also tells how a game goes, or in words if there is none. */
+async function noteLook({ progress }: AgentRun, picture: string, dump: string) {
+  progress.screen.noteLook((picture && (await coloursOf(picture).catch(() => null))) || dump);
 }
 
 const LIST_ADVICE =
@@ -81,8 +89,11 @@ export async function describePhoneScreenshot(
   });
 
   const picture = pictureOf(shot);
-  if (visionConfigured())
-    return report(await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes));
+  await noteLook(run, picture, dump);
+  if (visionConfigured()) {
+    const seen = await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes);
+    return { ...report(seen), news: '' };
+  }
   if (!canSeePictures(run)) return report(`\n${NOT_SEEN}`);
   run.attachPicture(await (isDrawn ? annotateScreenshot(picture, screenSize) : screenshotForModel(picture)));
   return report('', ...(isDrawn ? [GRID_ADVICE] : []), PICTURE_ADVICE);
