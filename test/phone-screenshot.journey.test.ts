@@ -123,7 +123,6 @@ test.skipIf(!CHROMIUM)(
       return (await Promise.all(others)).map(greatest);
     });
     const [clock = 9, compression = 9, cursor = 0, box = 0] = differences;
-    console.log(differences);
     expect([clock <= 4, compression <= 4, cursor > 4, box > 4]).toEqual([true, true, true, true]);
   },
 );

@@ -241,11 +241,13 @@ test('she may wait long for something, looking less and less often, but not for 
   expect(pauses.at(-1)).toBeGreaterThan(60_000);
 });
 
+const NO_PICTURE = { words: '', colours: new Uint8ClampedArray() };
+
 test('what goes on without new words, such as a game, is no repetition', async () => {
   const repeated: number[] = [];
   write.mockImplementation(async (_, { run }) => {
     repeated.push(run.progress.pauseMs);
-    run.progress.screen.noteLook(`${'一'.repeat(repeated.length)}局`);
+    run.progress.screen.noteLook({ ...NO_PICTURE, words: '一'.repeat(repeated.length) });
     return ok;
   });
   await act('', [call()], wants(), wants(), speaks({ text: '过关了。' }));
@@ -255,7 +257,7 @@ test('what goes on without new words, such as a game, is no repetition', async (
 test('who touches the phone’s screen without any effect comes to an end, however she words it', async () => {
   write.mockImplementation(async (_, { run }) => {
     run.progress.screen.noteTouch();
-    run.progress.screen.noteLook('登录');
+    run.progress.screen.noteLook({ ...NO_PICTURE, words: '登录' });
     return { ok: true, text: `还是${'登录'.repeat(write.mock.calls.length)}页`, news: '' };
   });
   await act('', [call()], ...Array.from({ length: 5 }, () => wants()), speaks({ text: '点了没有反应。' }), wants());

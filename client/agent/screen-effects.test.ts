@@ -1,29 +1,38 @@
 import { expect, test } from 'vitest';
 import { type Look, ScreenEffects } from './screen-effects.ts';
 
-/** A screen of 100 cells in which some have another colour. */
-const picture = (changed: readonly number[], by = 50) =>
-  Uint8ClampedArray.from({ length: 100 }, (_, cell) => (changed.includes(cell) ? 100 + by : 100));
-const board = (move: number) => picture(Array.from({ length: 9 }, (_, at) => move * 9 + at));
+/** A screen of 20 × 20 cells in which some have another colour. */
+const picture = (changed: readonly number[], by = 50, words = ''): Look => {
+  const colours = new Uint8ClampedArray(1600).fill(100);
+  for (const cell of changed) colours[cell * 4] = 100 + by;
+  return { words, colours };
+};
+const inWords = (words: string): Look => ({ words, colours: new Uint8ClampedArray() });
+const cells = (from: number, count: number) => Array.from({ length: count }, (_, at) => from + at);
+const looks = (count: number, look: (at: number) => Look) => cells(0, count).map(look);
 
 test.each<[string, looks: Look[], vain: number]>([
-  ['a page that doesn’t react', Array.from({ length: 6 }, (_, at) => picture([at], 3)), 5],
-  ['a blinking cursor', [[], [7], [], [7], []].map((on) => picture(on)), 3],
-  ['a clock beside a page that doesn’t react', [[], [], [7], [7], [7, 8], [7, 8]].map((on) => picture(on)), 3],
-  ['a number that she counts up', [1, 2, 3, 4, 5, 6].map((count) => picture([7], count * 10)), 0],
-  ['a game', Array.from({ length: 9 }, (_, move) => board(move)), 0],
-  ['two pages between which she goes to and fro', [board(1), board(2), board(1), board(2), board(1)], 3],
-  ['the same words', ['登录', '登录', '登录'], 2],
-  ['a time in the same words', ['10:01 登录', '10:01 登录', '10:02 登录', '10:02 登录'], 2],
-  ['other words', ['登录', '登录', '欢迎'], 0],
-])('touches without effect: %s', (_, looks, vain) => {
+  ['a page that doesn’t react', looks(6, (at) => picture([at], 3)), 5],
+  ['a blinking cursor', looks(5, (at) => picture(at % 2 ? [7] : [])), 3],
+  ['a countdown on a page that doesn’t react', looks(7, (at) => picture([7], at * 10)), 5],
+  ['a clock that goes on from time to time', looks(6, (at) => picture([7], Math.floor(at / 2) * 10)), 4],
+  ['a number that she counts up', looks(7, (at) => picture([7], at * 10, `${at} 件`)), 0],
+  ['a text that she writes', looks(7, (at) => picture(cells(0, at))), 0],
+  ['a game with large moves', looks(9, (at) => picture(cells(at * 40, 40))), 0],
+  ['a game with small moves', looks(40, (at) => picture([(at * 7) % 400, (at * 31 + 5) % 400])), 0],
+  ['two pages between which she goes to and fro', looks(5, (at) => picture(at % 2 ? cells(0, 400) : [])), 3],
+  ['the same words', looks(3, () => inWords('登录')), 2],
+  ['the same words at another time', looks(6, (at) => inWords(`10:0${Math.floor(at / 2)} 登录`)), 3],
+  ['other words in the end', ['登录', '登录', '欢迎'].map(inWords), 0],
+  ['the words of a game', [picture([]), inWords('返回'), picture([1]), inWords('返回'), picture([2])], 0],
+])('touches without effect: %s', (_, seen, vain) => {
   const screen = new ScreenEffects();
-  for (const look of looks) {
+  for (const look of seen) {
     screen.noteTouch();
     screen.noteLook(look);
   }
   expect(screen.vainTouches).toBe(vain);
   // Who only looks is waiting for something.
-  screen.noteLook(looks.at(-1)!);
+  screen.noteLook(seen.at(-1)!);
   expect(screen.vainTouches).toBe(vain);
 });

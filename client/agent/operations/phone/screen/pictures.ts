@@ -40,13 +40,19 @@ const CELLS: Size = { width: 18, height: 40 };
 /** The colours of a screenshot, cell by cell, to compare it with others. */
 export async function coloursOf(picture: string): Promise<Uint8ClampedArray> {
   const image = await decoded(picture);
-  const { naturalWidth, naturalHeight } = image;
-  const { width, height } = CELLS;
-  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!;
+  const top = image.naturalHeight * STATUS_BAR;
+  // In a single step, some pixels would count several times as much as others.
+  const { canvas } = shrunk(image, { width: image.naturalWidth, height: image.naturalHeight - top }, 8, top);
+  return shrunk(canvas, canvas, 1).getImageData(0, 0, CELLS.width, CELLS.height).data;
+}
+
+/** Draws a picture from `top` on, `scale` pixels for the side of a cell. */
+function shrunk(picture: CanvasImageSource, { width, height }: Size, scale: number, top = 0): Context {
+  const canvas = new OffscreenCanvas(CELLS.width * scale, CELLS.height * scale);
+  const context = canvas.getContext('2d', { willReadFrequently: true })!;
   context.imageSmoothingQuality = 'high';
-  const top = naturalHeight * STATUS_BAR;
-  context.drawImage(image, 0, top, naturalWidth, naturalHeight - top, 0, 0, width, height);
-  return context.getImageData(0, 0, width, height).data;
+  context.drawImage(picture, 0, top, width, height, 0, 0, canvas.width, canvas.height);
+  return context;
 }
 
 async function decoded(picture: string): Promise<HTMLImageElement> {

@@ -90,7 +90,7 @@ test('whether her touches have any effect is told by the picture, or by the word
   Object.assign(state.settings, { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
   const look = async (how: 'picture' | 'words', of: string) => {
     run.progress.screen.noteTouch();
-    if (how === 'words') await maybeStashScreenImage(run, of, async () => SHOT);
+    if (how === 'words') await maybeStashScreenImage(run, `#1 “${of}” [1,2]`, async () => SHOT);
     else {
       provider.answer(speaks({ text: `画面${run.progress.screen.vainTouches}` }));
       expect(await describePhoneScreenshot(run, { ...SHOT, imageBase64: of }, '', '')).toMatchObject({ news: '' });
@@ -100,6 +100,7 @@ test('whether her touches have any effect is told by the picture, or by the word
   expect([await look('picture', 'AAAA'), await look('picture', 'AAAA'), await look('picture', 'zzzz')]).toEqual([
     0, 1, 0,
   ]);
+  run = new AgentRun({ conversationId: '', messageId: '' });
   expect([await look('words', '设置'), await look('words', '设置'), await look('words', '蓝牙')]).toEqual([0, 1, 0]);
 });
 

@@ -7,7 +7,7 @@ import { describeImageWithVision, visionConfigured } from '../../../../providers
 import { findConversation } from '../../../../state/app-state.ts';
 import type { AgentRun } from '../../../run.ts';
 import { noteScreenSize, screenSize } from './coordinates.ts';
-import { describeNode, formatNodeListForModel, isCanvasLike, parseUiNodes, type UiNode } from './nodes.ts';
+import { describeNode, formatNodeListForModel, isCanvasLike, parseScreen, parseUiNodes, type UiNode } from './nodes.ts';
 import { annotateScreenshot, coloursOf, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
@@ -56,9 +56,11 @@ export async function maybeStashScreenImage(
   run.attachPicture(await screenshotForModel(pictureOf(shot)));
 }
 
-/** Notes what the screen shows: as a picture, which also tells how a game goes, or in words if there is none. */
+/** Notes what the screen shows, since she may not see that nothing has changed. */
 async function noteLook({ progress }: AgentRun, picture: string, dump: string) {
-  progress.screen.noteLook((picture && (await coloursOf(picture).catch(() => null))) || dump);
+  const colours = picture ? await coloursOf(picture).catch(() => null) : null;
+  const words = parseScreen(dump).map(({ label }) => label);
+  progress.screen.noteLook({ words: words.join('\n'), colours: colours ?? new Uint8ClampedArray() });
 }
 
 const LIST_ADVICE =
