@@ -17,7 +17,7 @@ const AGENT_REFUSAL_FUSE = 3;
  * models repeat a step for ever, and each time costs money.
  */
 const AGENT_REPEAT_FUSE = 30;
-/** It ends after this many touches of the phone's screen that brought nothing new there. Nobody waits by touching. */
+/** It ends after this many touches of the phone's screen that brought nothing new there. Who waits only looks. */
 const AGENT_VAIN_FUSE = 5;
 /**
  * The pause before a repeated step is this long times the square of the repetitions so far: the first ones are hardly

@@ -16,7 +16,7 @@ const LITTLE = 1 / 50;
 export class ScreenEffects {
   /** Names what she has seen last. What looks the same has the same name. */
   shown = -1;
-  /** How many touches have brought nothing that she hadn't seen before, since something large has changed. */
+  /** How many touches have lately brought nothing that she hadn't seen before. A small change makes up for one of them. */
   vainTouches = 0;
   #isTouched = false;
   #last: Look | null = null;
@@ -34,7 +34,8 @@ export class ScreenEffects {
     const changes = this.#known.map((known) => this.#changeBetween(known, look));
     const change = Math.min(1, ...changes);
     if (change > LITTLE) this.vainTouches = 0;
-    else if (change === 0 && this.#isTouched) this.vainTouches += 1;
+    else if (change > 0) this.vainTouches = Math.max(0, this.vainTouches - 1);
+    else if (this.#isTouched) this.vainTouches += 1;
     this.#isTouched = false;
     this.shown = change === 0 ? changes.indexOf(0) : this.#known.push(look) - 1;
 

@@ -16,7 +16,7 @@ import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
-import { mayNotTouch } from './touch.ts';
+import { mayNotTouch, TOUCHES } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -119,7 +119,7 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
     await maybeStashScreenImage(run, text, () => takeShot(run));
     return seen(run, summarizeUiDumpForModel(text));
   }
-  if (kindOf(action) === 'screen') run.progress.screen.noteTouch();
+  if (TOUCHES.includes(action)) run.progress.screen.noteTouch();
   // The second display says nothing about what the user's own screen shows.
   const obstacle =
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'

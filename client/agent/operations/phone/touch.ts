@@ -10,7 +10,7 @@ import { changedSince } from './same-place.ts';
 import { parseScreen, type ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
-const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
+export const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
 /** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
 export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
