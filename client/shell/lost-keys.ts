@@ -11,11 +11,10 @@ import { kindRow, KINDS, modelProviderList } from '../settings/models/kinds.ts';
 import { state } from '../state/app-state.ts';
 import { secretsLost, secretsRefused } from '../state/settings/index.ts';
 import { oldKeyName } from '../state/settings/secrets.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
 import { alertWithAction, gapField } from '../ui/error-alert.ts';
-import { showToast } from '../ui/toast.ts';
 
 const NOT_KEPT = '手机没能存下刚才对 Key 的改动：现在照常有效，关掉应用后就作废了。请重启手机，再改一次。';
-const NOT_KEPT_MS = 15_000;
 
 interface LostKey {
   owner: string;
@@ -24,8 +23,7 @@ interface LostKey {
 
 export function startLostKeys() {
   secretsLost.add(tellOfLostKeys);
-  // The user may still be typing the key, which a dialog would interrupt.
-  secretsRefused.add(() => void showToast(NOT_KEPT, { kind: 'danger', duration: NOT_KEPT_MS }));
+  secretsRefused.add(() => void showCustomAlert(NOT_KEPT, 'Key 没有存下来'));
 }
 
 function tellOfLostKeys(names: readonly SecretName[]) {

@@ -30,6 +30,7 @@ import {
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
+  secretHasValue,
   secretTexts,
   withoutSecrets,
   writeWebSecrets,
@@ -145,10 +146,12 @@ export async function saveApiSecrets(
   const table = readWebSecretsObject();
   const unknown = refusals.map(({ name }) => name).filter((name) => !isForAllShells(name));
   writeWebSecrets(pickSecrets(texts, (name) => name in table || unknown.includes(name)));
-  const refusal = refusals.find(({ name }) => !(name in table) && !unknown.includes(name));
-  if (refusal && !isRefusing) void wholePage().then(() => secretsRefused.call());
-  isRefusing = refusal !== undefined;
-  if (refusal) throw refusal.error;
+  const lost = refusals.filter(({ name }) => !(name in table) && !unknown.includes(name));
+  // What only a migration has changed, the next start does again.
+  const isLoss = !inline && lost.some(({ name }) => secretHasValue(name, texts[name]));
+  if (isLoss && !isRefusing) secretsRefused.call();
+  isRefusing = isLoss;
+  if (lost[0]) throw lost[0].error;
 }
 
 /** Erases all keys, here and where they are kept. */

@@ -187,7 +187,7 @@ test('the user is told once of a key that the phone doesn’t keep, and it serve
   await savePanel();
   expect(keys.chatProviderKeys).toBe('{"a":"sk-1"}');
   refused = ['chatProviderKeys'];
-  setProviderSecret('a', '');
+  setProviderSecret('a', 'sk-2');
   await expect(savePanel()).rejects.toThrow('refused');
   expect(tellRefused).toHaveBeenCalledTimes(2);
 });
