@@ -92,3 +92,37 @@ test.skipIf(!CHROMIUM)(
     expect([plain, large! < 0.3, broken]).toEqual([1, true, 1]);
   },
 );
+
+test.skipIf(!CHROMIUM)(
+  'screenshots differ by what an app shows, not by the system’s clock nor by compression',
+  async () => {
+    const page = await openPictures();
+    const differences = await page.evaluate(async () => {
+      const [width, height] = [1080, 2400];
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      const context = canvas.getContext('2d')!;
+      const look = (time: string, draw: () => void = () => {}, quality = 0.8) => {
+        context.fillStyle = 'white';
+        context.fillRect(0, 0, width, height);
+        context.fillStyle = 'black';
+        context.font = '40px sans-serif';
+        context.fillText(time, 60, 80);
+        for (let y = 300; y < height; y += 120) context.fillText('一行文字 some words', 60, y);
+        draw();
+        return Pictures.coloursOf(canvas.toDataURL('image/jpeg', quality));
+      };
+      const before = await look('10:08');
+      const greatest = (after: Uint8ClampedArray) =>
+        Math.max(...after.map((colour, at) => Math.abs(colour - before[at]!)));
+      const others = [
+        look('10:09'),
+        look('10:08', undefined, 0.6),
+        look('10:08', () => context.fillRect(700, 1000, 5, 50)),
+        look('10:08', () => context.strokeRect(900, 1500, 40, 40)),
+      ];
+      return (await Promise.all(others)).map(greatest);
+    });
+    const [clock = 9, compression = 9, cursor = 0, box = 0] = differences;
+    expect([clock <= 4, compression <= 4, cursor > 4, box > 4]).toEqual([true, true, true, true]);
+  },
+);

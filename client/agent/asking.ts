@@ -3,12 +3,11 @@ import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-er
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { withDescription } from '../chat/prompt/pictures.ts';
 import { refusalOf } from '../chat/refused-messages.ts';
-import { withChatDeadline } from '../chat/roleplay/ask-model.ts';
+import { patienceForReply, withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import type { AgentToolOptions } from '../chat/services.ts';
 import { readReply, type Reply } from '../chat/turn/deliver.ts';
 import { serviceOf } from '../providers/base-url.ts';
-import { patienceWith } from '../providers/chat/limits.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/pairs.ts';
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
@@ -66,7 +65,7 @@ export async function askPersona(
     const answer = await withChatDeadline(
       (signal, onProgress) =>
         callAI(progress.hasAsked ? `${notice}\n${WAIT_FOR_USER}` : notice, { ...options, signal, onProgress }, target),
-      patienceWith(target, AGENT_CONTINUE_CALL_DEADLINE_MS),
+      patienceForReply(target, AGENT_CONTINUE_CALL_DEADLINE_MS),
       run.over,
       (minutes) => `这一步超过 ${minutes} 分钟没有任何结果，已停止等待。`,
     );

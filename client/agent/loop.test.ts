@@ -241,15 +241,29 @@ test('she may wait long for something, looking less and less often, but not for 
   expect(pauses.at(-1)).toBeGreaterThan(60_000);
 });
 
+const NO_PICTURE = { words: '', colours: new Uint8ClampedArray() };
+
 test('what goes on without new words, such as a game, is no repetition', async () => {
   const repeated: number[] = [];
   write.mockImplementation(async (_, { run }) => {
     repeated.push(run.progress.pauseMs);
-    run.progress.lastSight = `picture ${repeated.length}`;
+    run.progress.screen.noteLook({ ...NO_PICTURE, words: '一'.repeat(repeated.length) });
     return ok;
   });
   await act('', [call()], wants(), wants(), speaks({ text: '过关了。' }));
   expect(repeated).toEqual([0, 0, 0]);
+});
+
+test('who touches the phone’s screen without any effect comes to an end, however she words it', async () => {
+  write.mockImplementation(async (_, { run }) => {
+    run.progress.screen.noteTouch();
+    run.progress.screen.noteLook({ ...NO_PICTURE, words: '登录' });
+    return { ok: true, text: `还是${'登录'.repeat(write.mock.calls.length)}页`, news: '' };
+  });
+  await act('', [call()], ...Array.from({ length: 5 }, () => wants()), speaks({ text: '点了没有反应。' }), wants());
+  expect([write.mock.calls.length, provider.requests.length]).toEqual([6, 6]);
+  expect(notices().at(-1)).toContain('连续试了 5 次，画面都没有新的变化');
+  expect(shown()).toEqual(['点了没有反应。']);
 });
 
 test('failures count together, though she looks at something known between them', async () => {

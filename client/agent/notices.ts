@@ -165,6 +165,8 @@ export const INTERRUPTED_NOTICE = `已中断：${HAS_COMPUTER ? '页面关闭或
 export function endingNotice(ending: Ending): string {
   if (ending.why === 'refusals') return REFUSED_NOTICE;
   if (ending.why === 'failures') return failingNotice(ending.failures);
+  if (ending.why === 'vain touches')
+    return `（在手机上连续试了 ${ending.touches} 次，画面都没有新的变化，先停下来。要我接着做就跟我说一声。）`;
   return `（连续 ${ending.steps} 步都没有新的进展，一直在重复同样的操作，先停下来。要我接着做就跟我说一声。）`;
 }
 

@@ -6,6 +6,7 @@ import { fingerprint } from '../../common/fingerprint.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { asksUser } from './asks-user.ts';
 import { leavesOpen } from './leaves-open.ts';
+import { ScreenEffects } from './screen-effects.ts';
 
 /** A task ends after this many failures without anything new between them, but not before she could read the first. */
 const AGENT_STALL_FUSE = 3;
@@ -16,6 +17,8 @@ const AGENT_REFUSAL_FUSE = 3;
  * models repeat a step for ever, and each time costs money.
  */
 const AGENT_REPEAT_FUSE = 30;
+/** It ends after this many touches of the phone's screen that brought nothing new there. Who waits only looks. */
+const AGENT_VAIN_FUSE = 5;
 /**
  * The pause before a repeated step is this long times the square of the repetitions so far: the first ones are hardly
  * held up, and all 30 take half an hour.
@@ -45,6 +48,8 @@ export interface Outcome {
   ok: boolean;
   /** What the model reads about the result. */
   text: string;
+  /** What of the text can be news, if not all: a vision model describes the same picture in other words each time. */
+  news?: string;
   /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
   /** Nobody has refused the step or tried it: one that it builds on has failed. That one alone counts as a failure. */
@@ -66,6 +71,7 @@ export interface Outcome {
 export type Ending =
   | { why: 'failures'; failures: Outcome[] }
   | { why: 'refusals' }
+  | { why: 'vain touches'; touches: number }
   | { why: 'repetition'; steps: number };
 
 export class Progress {
@@ -83,8 +89,8 @@ export class Progress {
   readonly brokenPromises: Outcome[] = [];
   /** Reasons of failures in the words of others. The model was told, but no message of the conversation says so. */
   foreignFailure = '';
-  /** A short hash of the phone's screen as she has seen it last: a game goes on without any new words. */
-  lastSight = '';
+  /** What she does on the phone's screen: a game goes on without any new words. */
+  readonly screen = new ScreenEffects();
   /** Whether the persona has asked the user something. They can answer only with their next message. */
   hasAsked = false;
   /** Whether one of the steps has succeeded. */
@@ -110,7 +116,7 @@ export class Progress {
 
   /** Notes what has come of a step. */
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
-    const { ok, refused, leftOut, text } = result;
+    const { ok, refused, leftOut, text, news = text } = result;
     const outcomeInWords = ok ? '成功' : refused ? '没有得到允许，没有执行' : leftOut ? '没有执行' : '没有成功';
     if (line) this.record.push(`${line}：${outcomeInWords}`);
     // What wasn't tried is neither a failure nor a success of the model.
@@ -118,7 +124,7 @@ export class Progress {
     this.hasSucceeded ||= ok;
     this.#mayRetry ||= ok;
     this.#mayBeUnfinished ||= ok && !isAnswer;
-    const outcome = fingerprint(JSON.stringify([name, args, lastingPart(text), this.lastSight]));
+    const outcome = fingerprint(JSON.stringify([name, args, lastingPart(news), this.screen.shown]));
     if (!ok) this.#failures.push(result);
     else if (this.#known.has(outcome)) this.#repeatedSteps += 1;
     else {
@@ -168,6 +174,8 @@ export class Progress {
     if (this.#failures.length >= AGENT_STALL_FUSE && this.#failedReplies > 1)
       return { why: 'failures', failures: this.#failures };
     if (this.#refusedReplies >= AGENT_REFUSAL_FUSE) return { why: 'refusals' };
+    const { vainTouches } = this.screen;
+    if (vainTouches >= AGENT_VAIN_FUSE) return { why: 'vain touches', touches: vainTouches };
     return this.#repeatedSteps >= AGENT_REPEAT_FUSE ? { why: 'repetition', steps: this.#repeatedSteps } : null;
   }
 

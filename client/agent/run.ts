@@ -1,5 +1,4 @@
 /** What the persona does for a message of the user, from her reply until she is done, stopped or superseded. */
-import { fingerprint } from '../../common/fingerprint.ts';
 import { newId } from '../base/ids.ts';
 import { pause } from '../base/pause.ts';
 import { port } from '../base/port.ts';
@@ -151,7 +150,6 @@ export class AgentRun implements TurnKey {
   /** Lets the model see a picture with the run's next request. */
   attachPicture(dataUrl: string) {
     this.#picture = { dataUrl, takenAt: Date.now() };
-    this.progress.lastSight = fingerprint(dataUrl);
   }
 
   /** The picture for this request, which alone gets it; empty when there is none, or it is too old. */

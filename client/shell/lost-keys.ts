@@ -1,4 +1,7 @@
-/** Tells the user which keys the phone can no longer decrypt, by the names of their services, and leads to the fields. */
+/**
+ * Tells the user which keys the phone can no longer decrypt, by the names of their services, and leads to the fields. Also
+ * tells when it doesn't keep a new one.
+ */
 import type { SecretName } from '../../common/service-settings.ts';
 import type { ProviderRef } from '../base/gap.ts';
 import { providerName } from '../providers/models/pairs.ts';
@@ -6,16 +9,22 @@ import { currentSearchProvider } from '../providers/web-search/providers.ts';
 import { openSettingsAt } from '../settings/frame/open-at.ts';
 import { kindRow, KINDS, modelProviderList } from '../settings/models/kinds.ts';
 import { state } from '../state/app-state.ts';
-import { secretsLost } from '../state/settings/index.ts';
+import { secretsLost, secretsRefused } from '../state/settings/index.ts';
 import { oldKeyName } from '../state/settings/secrets.ts';
+import { showCustomAlert } from '../ui/dialogs.ts';
 import { alertWithAction, gapField } from '../ui/error-alert.ts';
+
+const NOT_KEPT = '手机没能存下刚才对 Key 的改动：现在照常有效，关掉应用后就作废了。请重启手机，再改一次。';
 
 interface LostKey {
   owner: string;
   lead(): void;
 }
 
-export const startLostKeys = () => secretsLost.add(tellOfLostKeys);
+export function startLostKeys() {
+  secretsLost.add(tellOfLostKeys);
+  secretsRefused.add(() => void showCustomAlert(NOT_KEPT, 'Key 没有存下来'));
+}
 
 function tellOfLostKeys(names: readonly SecretName[]) {
   const keys = [...providerKeys(names), ...searchKeys(names)];

@@ -14,6 +14,10 @@ import { cancelScheduledTask, listScheduledTasks } from './tasks.ts';
 
 vi.mock('../../chat/roleplay/call-ai.ts');
 vi.mock('../loop.ts');
+const edition = vi.hoisted(() => ({ isPhone: false }));
+vi.mock('../../platform/edition.ts', async (original) =>
+  Object.defineProperty({ ...(await original<object>()) }, 'HAS_EMBEDDED_SERVER', { get: () => edition.isPhone }),
+);
 
 const HOUR = 60 * 60_000;
 const hello: ChatMessage = { id: 'm', role: 'user', text: '你好', timestamp: '' };
@@ -163,6 +167,14 @@ test.each<[string, () => Promise<Response>]>([
   claim.mockImplementation(answer);
   await checkScheduledTasks();
   expect([texts('old'), listScheduledTasks()]).toEqual([['你好'], [task('喝水')]]);
+});
+
+test('the phone app reminds without its server, too', async () => {
+  edition.isPhone = true;
+  claim.mockRejectedValue(new TypeError('Failed to fetch'));
+  await checkScheduledTasks();
+  edition.isPhone = false;
+  expect([texts('old'), listScheduledTasks()]).toEqual([['你好', '该喝水啦。'], []]);
 });
 
 test.each<[string, () => void, rest: number]>([

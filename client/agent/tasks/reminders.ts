@@ -9,6 +9,7 @@ import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
+import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
@@ -97,6 +98,8 @@ export async function checkScheduledTasks() {
  * Without an answer, the task waits for the next check.
  */
 async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
+  // The phone app is a single page, and its server may be missing.
+  if (HAS_EMBEDDED_SERVER) return Infinity;
   const now = Date.now();
   try {
     const { ok, holdsMs } = await askServer<TaskClaimed>(ROUTES.claimTask, {

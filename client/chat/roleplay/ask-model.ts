@@ -5,6 +5,7 @@
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
+import { canStream } from '../../platform/egress/index.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { callChatWriting, outputLimitFor, type WriteMessages } from '../../providers/call-chat.ts';
 import {
@@ -69,6 +70,12 @@ export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof
 }
 
 const CHAT_CALL_HARD_DEADLINE_MS = 8 * 60 * 1000;
+/** The deadline comes before the connection's own limit, after which the model would be asked again. */
+const GRACE_MS = 10_000;
+
+/** How long a reply may give no sign. Where it comes only as a whole, there is none before its end. */
+export const patienceForReply = (model: ChatTarget, usualMs = CHAT_CALL_HARD_DEADLINE_MS): number =>
+  patienceWith(model, canStream() ? usualMs : CHAT_CALL_HARD_DEADLINE_MS);
 
 /** What a prompt has to go by that only the answers to earlier requests have shown. */
 export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'earlierPictures'>;
@@ -180,7 +187,9 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
 async function send(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrls = [], maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
-  const request = { thinking, thinkingEffort, ...chatSamplingOpts(), maxTokens, onDelta, tools, replyInfo };
+  const patience = patienceForReply(model);
+  const limits = { maxTokens, ...(!canStream() && { timeoutMs: patience + GRACE_MS }) };
+  const request = { thinking, thinkingEffort, ...chatSamplingOpts(), ...limits, onDelta, tools, replyInfo };
   let messages: RequestMessage[] = [];
   const writeNoted: typeof write = (...given) => (messages = write(...given));
   try {
@@ -192,7 +201,7 @@ async function send(write: WriteMessages, options: RoleplayCallOptions, model: C
         };
         return callChatWriting(writeNoted, { ...request, signal, onProgress }, model);
       },
-      patienceWith(model, CHAT_CALL_HARD_DEADLINE_MS),
+      patience,
       options.signal,
     );
     const reply = withoutTimeMarks(written);

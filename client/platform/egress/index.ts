@@ -36,6 +36,9 @@ interface ChatRequestOptions extends StreamOptions {
   stream?: boolean;
 }
 
+/** Whether replies can come piece by piece. The phone shell's plug-in has each only as a whole. */
+export const canStream = () => !getNativeByokHttpPlugin()?.post;
+
 /**
  * Sends a chat request, streaming where possible. When a gateway refuses to stream, the request is repeated without
  * streaming.
@@ -47,9 +50,7 @@ export async function requestChatJson(
   { stream, onDelta, format, ...options }: ChatRequestOptions,
 ): Promise<EgressResult> {
   const whole = withoutStreamOptions(body);
-  // The phone shell's plug-in can't stream.
-  const canStream = stream !== false && !getNativeByokHttpPlugin()?.post;
-  if (!canStream) return requestWhole(endpoint, whole, headers, { format, ...options });
+  if (stream === false || !canStream()) return requestWhole(endpoint, whole, headers, { format, ...options });
 
   let delivered = false;
   const deliver: OnDelta = (chunk) => {

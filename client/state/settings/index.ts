@@ -30,6 +30,7 @@ import {
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
+  secretHasValue,
   secretTexts,
   withoutSecrets,
   writeWebSecrets,
@@ -39,6 +40,9 @@ export { API_SECRET_NAMES } from '../../../common/service-settings.ts';
 
 /** The phone can no longer decrypt these keys: the user has to enter them again. */
 export const secretsLost = port<[names: readonly SecretName[]]>('[BYOK] 丢失的密钥没能提示用户');
+
+/** The phone has refused to keep what the user has changed in their keys: that holds only until the app ends. */
+export const secretsRefused = port<[]>('[BYOK] 没存下的密钥没能提示用户');
 
 whenChangedElsewhere([SETTINGS_KEY], loadSettings);
 whenChangedElsewhere([SETTINGS_KEY, SECRETS_KEY], reloadApiSecretsFromStore);
@@ -114,6 +118,9 @@ function readWebApiSecretsIntoState() {
   Object.assign(state.settings, restoreObjectSecrets(texts));
 }
 
+/** Whether the phone has refused a key at the last save. Each save tries again, and the user is told once. */
+let isRefusing = false;
+
 /**
  * Saves the keys that `secrets` has as members; the others stay as they are. Throws when the phone refuses one.
  * `inline` saves at once instead of waiting for the latest load, for the load's own save.
@@ -139,8 +146,12 @@ export async function saveApiSecrets(
   const table = readWebSecretsObject();
   const unknown = refusals.map(({ name }) => name).filter((name) => !isForAllShells(name));
   writeWebSecrets(pickSecrets(texts, (name) => name in table || unknown.includes(name)));
-  const refusal = refusals.find(({ name }) => !(name in table) && !unknown.includes(name));
-  if (refusal) throw refusal.error;
+  const lost = refusals.filter(({ name }) => !(name in table) && !unknown.includes(name));
+  // What only a migration has changed, the next start does again.
+  const isLoss = !inline && lost.some(({ name }) => secretHasValue(name, texts[name]));
+  if (isLoss && !isRefusing) secretsRefused.call();
+  isRefusing = isLoss;
+  if (lost[0]) throw lost[0].error;
 }
 
 /** Erases all keys, here and where they are kept. */

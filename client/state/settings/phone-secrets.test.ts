@@ -9,6 +9,7 @@ import {
   loadSettings,
   saveApiSecrets,
   secretsLost,
+  secretsRefused,
   setProviderSecret,
 } from './index.ts';
 import { noteKeysImport, takeImportedSecrets } from './phone-secrets.ts';
@@ -169,6 +170,26 @@ test('a refused key fails the save, but the others are stored', async () => {
     'refused apiKey',
   );
   expect(keys).toMatchObject({ searchApiKey_tavily: 's', searchApiKey_custom: 'c' });
+});
+
+test('the user is told once of a key that the phone doesn’t keep, and it serves until the app ends', async () => {
+  const tellRefused = vi.fn();
+  secretsRefused.add(tellRefused);
+  await start();
+  refused = ['chatProviderKeys'];
+  for (const typed of ['s', 'sk', 'sk-1']) {
+    setProviderSecret('a', typed);
+    await expect(savePanel()).rejects.toThrow('refused');
+  }
+  expect([getProviderSecret('a'), tellRefused.mock.calls.length]).toEqual(['sk-1', 1]);
+
+  refused = [];
+  await savePanel();
+  expect(keys.chatProviderKeys).toBe('{"a":"sk-1"}');
+  refused = ['chatProviderKeys'];
+  setProviderSecret('a', 'sk-2');
+  await expect(savePanel()).rejects.toThrow('refused');
+  expect(tellRefused).toHaveBeenCalledTimes(2);
 });
 
 test('a key whose name the phone’s shell is too old to know is kept in the web secrets, until a newer one takes it', async () => {

@@ -18,7 +18,7 @@ import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
 import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
-import { mayNotTouch } from './touch.ts';
+import { mayNotTouch, TOUCHES } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -82,6 +82,18 @@ async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationR
   return typeof outcome === 'function' ? await outcome() : outcome;
 }
 
+/** The touches without any effect after which she reads that: the first may just have been too early to see it. */
+const VAIN_TOUCHES = 2;
+const NOTHING_NEW =
+  '（最近几次操作以后，画面上没有出现新的变化。不要再重复：换个位置或办法；没有别的办法，就停下来如实告诉用户。）';
+
+/** The result of a look at the screen. */
+function seen({ progress }: AgentRun, report: Pick<OperationResult, 'text' | 'advice' | 'news'>): OperationResult {
+  const isVain = progress.screen.vainTouches >= VAIN_TOUCHES;
+  const advice = [report.advice, isVain && NOTHING_NEW].filter(Boolean).join('\n');
+  return { ok: true, foreign: true, ...report, advice };
+}
+
 /** What has come of a step: its result, or a function that makes it and no longer needs the phone. */
 type Outcome = OperationResult | (() => Promise<OperationResult>);
 
@@ -127,17 +139,14 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
     const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
     phoneWorkOf(run).seen = parseScreen(dump);
     // Others may use the phone meanwhile: a vision model takes its time.
-    return async () => ({
-      ok: true,
-      foreign: true,
-      ...(await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump))),
-    });
+    return async () => seen(run, await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump)));
   }
   if (action === '手机查看界面') {
     phoneWorkOf(run).seen = parseScreen(text);
-    await maybeStashScreenImage(run, () => takeShot(run));
-    return { ok: true, foreign: true, ...summarizeUiDumpForModel(text) };
+    await maybeStashScreenImage(run, text, () => takeShot(run));
+    return seen(run, summarizeUiDumpForModel(text));
   }
+  if (TOUCHES.includes(action)) run.progress.screen.noteTouch();
   // The second display says nothing about what the user's own screen shows.
   const obstacle =
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'

@@ -26,7 +26,8 @@ const { plugins } = vi.hoisted(
 
 // What is read from a screen has its own tests.
 vi.mock('./screen/report.ts', () => ({
-  maybeStashScreenImage: async () => {},
+  maybeStashScreenImage: async ({ progress }: AgentRun, words: string) =>
+    progress.screen.noteLook({ words, colours: new Uint8ClampedArray() }),
   summarizeUiDumpForModel: (text: string) => ({ text, advice: '看不全就 [操作:手机截图]。' }),
   describePhoneScreenshot: async (_run: object, _shot: object, text: string) => ({ text, advice: '' }),
 }));
@@ -548,6 +549,14 @@ test('the bar asks what the user has to decide; when they come back, the page as
   await question('操作确认');
   press('Cancel');
   expect(await refused).toBe(false);
+});
+
+test('she reads that what she touches has no effect, but not while she waits', async () => {
+  const step = speaks({ text: '[操作:手机点击 1 2][操作:手机查看界面]' });
+  const wait = speaks({ text: '[操作:手机查看界面]' });
+  await act('[操作:手机查看界面]', [wait, wait, step, step, speaks({ text: '点了没有反应。' })]);
+  const told = provider.requests.map(({ body }) => body.includes('画面上没有出现新的变化'));
+  expect(told.slice(0, 5)).toEqual([false, false, false, false, true]);
 });
 
 test('a screenshot goes with one request, and again only if that has failed', async () => {

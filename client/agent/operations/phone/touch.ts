@@ -10,7 +10,7 @@ import { worksInBackground } from './run-mode.ts';
 import { changedSince, noteStep } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
 
-const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
+export const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
 /** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
 export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {

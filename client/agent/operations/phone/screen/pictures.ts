@@ -32,11 +32,39 @@ export const annotateScreenshot = (picture: string, screen: Size | null, nodes: 
 export const screenshotForModel = async (picture: string) =>
   picture.length > MAX_LENGTH ? redrawn(picture, 0.8) : picture;
 
+/** The part of the height that the system's clock and signs take at the top. */
+const STATUS_BAR = 1 / 16;
+/** Finger-sized cells: the smallest sign that an app shows changes the colour of one, and compression doesn't. */
+const CELLS: Size = { width: 18, height: 40 };
+
+/** The colours of a screenshot, cell by cell, to compare it with others. */
+export async function coloursOf(picture: string): Promise<Uint8ClampedArray> {
+  const image = await decoded(picture);
+  const top = image.naturalHeight * STATUS_BAR;
+  // In a single step, some pixels would count several times as much as others.
+  const { canvas } = shrunk(image, { width: image.naturalWidth, height: image.naturalHeight - top }, 8, top);
+  return shrunk(canvas, canvas, 1).getImageData(0, 0, CELLS.width, CELLS.height).data;
+}
+
+/** Draws a picture from `top` on, `scale` pixels for the side of a cell. */
+function shrunk(picture: CanvasImageSource, { width, height }: Size, scale: number, top = 0): Context {
+  const canvas = new OffscreenCanvas(CELLS.width * scale, CELLS.height * scale);
+  const context = canvas.getContext('2d', { willReadFrequently: true })!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, top, width, height, 0, 0, canvas.width, canvas.height);
+  return context;
+}
+
+async function decoded(picture: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = picture;
+  await image.decode();
+  return image;
+}
+
 async function redrawn(picture: string, quality: number, drawOn?: (context: Context) => void): Promise<string> {
   try {
-    const image = new Image();
-    image.src = picture;
-    await image.decode();
+    const image = await decoded(picture);
     const { naturalWidth, naturalHeight } = image;
     const ratio = Math.min(1, MAX_SIDE / Math.max(naturalWidth, naturalHeight));
     const canvas = new OffscreenCanvas(Math.round(naturalWidth * ratio), Math.round(naturalHeight * ratio));

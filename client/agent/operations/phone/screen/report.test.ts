@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { fingerprint } from '../../../../../common/fingerprint.ts';
 import { type Answer, json, startFakeProvider, type FakeProvider } from '../../../../../test/fake-provider.ts';
 import { speaks } from '../../../../../test/provider-dialects.ts';
 import { rememberModelImageVerdict } from '../../../../chat/roleplay/image-verdict.ts';
@@ -15,6 +14,7 @@ import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel
 vi.mock('./pictures.ts', () => ({
   annotateScreenshot: vi.fn(),
   screenshotForModel: async (picture: string) => picture,
+  coloursOf: async (picture: string) => Uint8ClampedArray.from(picture, (letter) => letter.charCodeAt(0)),
 }));
 
 const SHOT = { imageBase64: 'AAAA', screenWidth: 1080, screenHeight: 2400 };
@@ -55,7 +55,7 @@ test('a model that refuses pictures gets none, only the list', async () => {
   rememberModelImageVerdict(false, 'https://a.test', 'main');
   expect((await describeScreen(4)).text).toMatch(/已实测当前主模型不支持图片.*\n\n【可点元素/);
   const takeShot = vi.fn();
-  await maybeStashScreenImage(run, takeShot);
+  await maybeStashScreenImage(run, '', takeShot);
   expect([run.takePicture(), takeShot.mock.calls]).toEqual(['', []]);
 });
 
@@ -65,8 +65,8 @@ test('the screen’s size is asked for once, also for a model that gets no pictu
   const { state: fresh } = await import('../../../../state/app-state.ts');
   fresh.settings = { ...state.settings, visionEnabled: true, visionBaseUrl: 'https://a.test', visionModel: 'vl' };
   const takeShot = vi.fn(async () => SHOT);
-  await anew.maybeStashScreenImage(run, takeShot);
-  await anew.maybeStashScreenImage(run, takeShot);
+  await anew.maybeStashScreenImage(run, '', takeShot);
+  await anew.maybeStashScreenImage(run, '', takeShot);
   expect([run.takePicture(), takeShot.mock.calls.length]).toEqual(['', 1]);
 });
 
@@ -85,18 +85,36 @@ test.each<[string, Answer, seen: RegExp]>([
 });
 
 test('with the list of controls she also sees the screen, unless she asks late', async () => {
-  await maybeStashScreenImage(run, async () => null);
+  await maybeStashScreenImage(run, '', async () => null);
   expect(run.takePicture()).toBe('');
   vi.useFakeTimers();
   for (const [seconds, picture] of [
     [60, PLAIN],
     [61, ''],
   ] as const) {
-    await maybeStashScreenImage(run, async () => SHOT);
+    await maybeStashScreenImage(run, '', async () => SHOT);
     vi.advanceTimersByTime(seconds * 1000);
-    expect([run.takePicture(), run.progress.lastSight]).toEqual([picture, fingerprint(PLAIN)]);
+    expect(run.takePicture()).toBe(picture);
   }
   vi.useRealTimers();
+});
+
+test('whether her touches have any effect is told by the picture, or by the words where she sees none', async () => {
+  Object.assign(state.settings, { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
+  const look = async (how: 'picture' | 'words', of: string) => {
+    run.progress.screen.noteTouch();
+    if (how === 'words') await maybeStashScreenImage(run, `#1 “${of}” [1,2]`, async () => SHOT);
+    else {
+      provider.answer(speaks({ text: `画面${run.progress.screen.vainTouches}` }));
+      expect(await describePhoneScreenshot(run, { ...SHOT, imageBase64: of }, '', '')).toMatchObject({ news: '' });
+    }
+    return run.progress.screen.vainTouches;
+  };
+  expect([await look('picture', 'AAAA'), await look('picture', 'AAAA'), await look('picture', 'zzzz')]).toEqual([
+    0, 1, 0,
+  ]);
+  run = new AgentRun({ conversationId: '', messageId: '' });
+  expect([await look('words', '设置'), await look('words', '设置'), await look('words', '蓝牙')]).toEqual([0, 1, 0]);
 });
 
 const HEADING = '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：';

@@ -9,7 +9,7 @@ import type { AgentRun } from '../../../run.ts';
 import { noteScreenSize, screenSize } from './coordinates.ts';
 import { formatNodeListForModel, listScreen } from './listing.ts';
 import { isCanvasLike, parseScreen, parseUiNodes, type UiNode } from './nodes.ts';
-import { annotateScreenshot, screenshotForModel } from './pictures.ts';
+import { annotateScreenshot, coloursOf, screenshotForModel } from './pictures.ts';
 
 /** What the model reads of the phone's screen. */
 interface ScreenReport {
@@ -17,6 +17,8 @@ interface ScreenReport {
   text: string;
   /** What she may do with it, in our words; may be empty. */
   advice: string;
+  /** As in an `Outcome`. */
+  news?: string;
 }
 
 const MAX_SUMMARISED = 40;
@@ -55,14 +57,22 @@ const canSeePictures = ({ conversationId }: AgentRun) =>
  */
 export async function maybeStashScreenImage(
   run: AgentRun,
+  dump: string,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
   const isShown = !visionConfigured() && canSeePictures(run);
-  if (!isShown && screenSize) return;
-  const shot = await takeShot();
-  if (!shot?.imageBase64) return;
-  noteScreenSize(shot);
-  if (isShown) run.attachPicture(await screenshotForModel(pictureOf(shot)));
+  const shot = isShown || !screenSize ? await takeShot() : null;
+  if (shot) noteScreenSize(shot);
+  const picture = isShown && shot?.imageBase64 ? pictureOf(shot) : '';
+  await noteLook(run, picture, dump);
+  if (picture) run.attachPicture(await screenshotForModel(picture));
+}
+
+/** Notes what the screen shows, since she may not see that nothing has changed. */
+async function noteLook({ progress }: AgentRun, picture: string, dump: string) {
+  const colours = picture ? await coloursOf(picture).catch(() => null) : null;
+  const words = parseScreen(dump).map(({ label }) => label);
+  progress.screen.noteLook({ words: words.join('\n'), colours: colours ?? new Uint8ClampedArray() });
 }
 
 const LIST_ADVICE =
@@ -94,8 +104,11 @@ export async function describePhoneScreenshot(
   });
 
   const picture = pictureOf(shot);
-  if (visionConfigured())
-    return report(await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes));
+  await noteLook(run, picture, dump);
+  if (visionConfigured()) {
+    const seen = await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes);
+    return { ...report(seen), news: '' };
+  }
   if (!canSeePictures(run)) return report(`\n${NOT_SEEN}`);
   run.attachPicture(await (isDrawn ? annotateScreenshot(picture, screenSize) : screenshotForModel(picture)));
   return report('', ...(isDrawn ? [GRID_ADVICE] : []), PICTURE_ADVICE);
