@@ -66,7 +66,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
 async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationResult> {
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return { ok: false, foreign: true, ...target };
+    if (typeof target !== 'string') return { ok: false, leadsOn: true, foreign: true, ...target };
     step.args = target;
   }
   const mode = kindOf(step.action) === 'screen' ? await pickPhoneRunMode(run) : null;
@@ -107,10 +107,10 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   // By now it is settled which screen the step is for.
   run.showAction(action);
   const work = phoneWorkOf(run);
-  if (work.mustLook && goesBySight(step)) return notTaken(USED_BY_OTHERS, { advice: LOOK_FIRST });
+  if (work.mustLook && goesBySight(step)) return notTaken(USED_BY_OTHERS, { leadsOn: true, advice: LOOK_FIRST });
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
-  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
+  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
 
   const refusal = (await mayNotTouch(run, step)) ?? (await wouldLose(run, step));
   if (refusal) return refusal;

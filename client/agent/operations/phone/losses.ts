@@ -8,13 +8,22 @@ import type { PhoneAction, PhoneOperation } from './grammar.ts';
 /** Why a file step isn't taken; null when nothing is lost by it. */
 export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
   if (action === '手机写文件') return notMadeOfText(args.split('|')[0]!.trim());
+  if (action === '手机读文件') return isNeverText(args) ? notReadAsText(args) : null;
   if (action !== '手机删除文件' || !(await isFullFolder(run, args))) return null;
   return {
     ok: false,
+    leadsOn: true,
     text: `没有删除：${args || 'Agent 工作区'} 是文件夹，里面还有东西。`,
     advice: '\n文件只能一个一个删：先用 手机列出文件 看里面有什么，再删用户说的那几个。要整个删掉，就请用户自己来。',
   };
 }
+
+const notReadAsText = (path: string): OperationResult => ({
+  ok: false,
+  leadsOn: true,
+  text: `没有读：${path} 这种文件不是文本，读出来只有乱码。`,
+  advice: '\n可以打开手机上能看它的应用，在屏幕上看；看不了，就如实告诉用户。',
+});
 
 function notMadeOfText(path: string): OperationResult | null {
   if (!isNeverText(path)) return null;
@@ -22,6 +31,7 @@ function notMadeOfText(path: string): OperationResult | null {
   const ending = formatOf(path)?.from === '.csv' ? '.csv' : '.txt';
   return {
     ok: false,
+    leadsOn: true,
     text: `没有写：${path} 这种文件不是文本，写进文字就打不开了。`,
     advice: `\n可以把内容写进旁边的 ${path.slice(0, dot)}${ending}，并告诉用户手机上做不了 ${path.slice(dot)} 文件。`,
   };

@@ -167,6 +167,7 @@ test('of several steps in one call, those after a failed one aren’t taken, and
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
+  ['no document', '手机读文件 简历.docx', [], '乱码'],
   ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
   ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
   ['a file', '手机删除文件 a.txt', ['手机列出文件 saf:a.txt', '手机删除文件 saf:a.txt'], '已删除'],
@@ -246,16 +247,27 @@ test('an app with an ambiguous name isn’t guessed: she reads which there are, 
     speaks({ text: '是记事本。[操作:手机打开 com.notes]' }),
     speaks({ text: '好了。' }),
   ]);
-  expect(provider.requests[0]!.json.messages.at(-1).content).toMatch(
+  expect(messagesOf('a').find(({ text }) => text.includes('「记事」'))!.text).toMatch(
     /「记事」对应多个已安装应用：记事本（com.notes）、便签记事（com.memo）。\n〔\S+ 结束〕\n请用包名/,
   );
   expect(calls).toEqual(['手机应用列表', '手机打开 com.notes']);
 });
 
+test.each<[string, string, () => void]>([
+  ['our own app is in front', '手机点击 1 2', () => (phone.手机设备信息 = { text: '前台应用：DidevuRude（our.app）' })],
+  ['a file can’t be made of text', '手机写文件 a.docx|春', () => {}],
+  ['no app has that name', '手机打开 地图', () => {}],
+])('where %s, she goes another way instead of apologising', async (_, words, prepare) => {
+  prepare();
+  await act(`好。[操作:${words}]`, [speaks({ text: '[操作:手机打开 微信]' }), speaks({ text: '好了。' })]);
+  expect([calls.at(-1), shownIn('a')]).toEqual(['手机打开 com.chat', ['好了。']]);
+  expect(provider.requests[0]!.body).not.toContain('道歉');
+});
+
 test('an app isn’t called missing while the phone doesn’t tell which there are', async () => {
   phone.手机应用列表 = { text: '' };
   await act('[操作:手机打开 地图]');
-  expect(provider.requests[0]!.json.messages.at(-1).content).toContain('不知道有没有「地图」');
+  expect(provider.requests[0]!.body).toContain('不知道有没有「地图」');
 });
 
 test('an app that doesn’t come to the front isn’t taken for opened', async () => {
