@@ -15,7 +15,7 @@ export interface ScreenItem extends UiNode {
   isControl: boolean;
   /** Whether it can be filled. Its text may then be what the user has written. */
   isField: boolean;
-  /** What the user reads there, and whether a switch is on; empty if there is but an id. */
+  /** What the user reads there, and whether it is on or chosen; empty if there is but an id. */
   words: string;
   /** What it is called beside its text; mostly empty. */
   description: string;
@@ -28,6 +28,8 @@ const FEWEST_ON_PLAIN_SCREENS = 4;
 
 const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
 const QUOTED = /“([^”]+)(?:”|$)/g;
+/** What phones say of a switch, a tab or a choice, such as 已打开, 未选中 or 已勾选. */
+const STATE = /[已未]\p{Script=Han}+/gu;
 
 /** All that the phone lists of its screen, in its order: what can be tapped or filled, and texts. */
 export const parseScreen = (dump: string): ScreenItem[] =>
@@ -38,7 +40,7 @@ export const parseScreen = (dump: string): ScreenItem[] =>
     const marks = body.replace(/“[^”]*(?:”|$)/g, '');
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
     const [text = '', description = ''] = [...body.matchAll(QUOTED)].map(([, words]) => words!);
-    const [state = ''] = /已打开|已关闭/.exec(marks) ?? [];
+    const states = marks.match(STATE) ?? [];
     return {
       label: text || id,
       id,
@@ -46,7 +48,7 @@ export const parseScreen = (dump: string): ScreenItem[] =>
       y: Number(y),
       isControl: /可点|可输入/.test(marks),
       isField: marks.includes('可输入'),
-      words: `${text} ${state}`.trim(),
+      words: [text, ...states].join(' ').trim(),
       description,
     };
   });
@@ -56,4 +58,5 @@ export const parseUiNodes = (dump: string): ScreenItem[] => parseScreen(dump).fi
 /** Whether much of the screen is probably drawn, and so missing among its controls. */
 export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
 
-export const describeNode = ({ label, id, x, y }: UiNode) => `${label || '控件'} (${x},${y})${id && ` id=${id}`}`;
+export const describeNode = ({ label, id, x, y, isField }: ScreenItem) =>
+  `${label || '控件'} (${x},${y})${id && ` id=${id}`}${isField ? ' 可输入' : ''}`;
