@@ -11,7 +11,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { wouldLose } from './losses.ts';
+import { replacedWords, wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
@@ -132,14 +132,15 @@ function goesBySight({ action, args }: PhoneOperation): boolean {
 
 const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
 
-async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
+async function resultOf(run: AgentRun, step: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
+  const { action, args } = step;
   // The settings may be on the screen, where a phone's other apps can read the user's keys.
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
-    const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
+    const dump = withoutOwnKeys((await callDeviceQuietly(run, '手机查看界面'))?.text ?? '');
     phoneWorkOf(run).seen = parseScreen(dump);
     // Others may use the phone meanwhile: a vision model takes its time.
-    return async () => seen(run, await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump)));
+    return async () => seen(run, await describePhoneScreenshot(run, reply, text, dump));
   }
   if (action === '手机查看界面') {
     phoneWorkOf(run).seen = parseScreen(text);
@@ -152,6 +153,7 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
       ? await verifyPhoneOpenTarget(run, args)
       : null;
-  const words = obstacle ? `${text}\n${obstacle.text}` : text;
-  return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: obstacle?.advice };
+  const more = replacedWords(run, step) ?? obstacle;
+  const words = more ? `${text}\n${more.text}` : text;
+  return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: more?.advice };
 }

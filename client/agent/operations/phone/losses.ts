@@ -1,9 +1,11 @@
-/** Keeps what the user could lose by a file step: the phone replaces and deletes whatever it is told to. */
+/** Keeps what the user could lose on the phone, which replaces and deletes whatever it is told to. */
 import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { execPhoneOperation, NO_ANSWER } from './calls.ts';
-import type { PhoneAction, PhoneOperation } from './grammar.ts';
+import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
+import { phoneWorkOf } from './run-mode.ts';
+import { itemsAt } from './screen/same-thing.ts';
 
 /** Why a file step isn't taken; null when nothing is lost by it. */
 export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
@@ -59,3 +61,27 @@ async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promi
     return null;
   }
 }
+
+/** To be called after each step that is taken. What she should know if it has replaced words in a field; else null. */
+export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
+  const work = phoneWorkOf(run);
+  const before = work.written;
+  if (action === '手机输入') {
+    work.written = args;
+    return essence(args).includes(essence(before))
+      ? null
+      : {
+          text: `这个输入框里原来写着“${before}”，已经换成新的文字。`,
+          advice: '原来的字如果还要留，就现在把它和新的文字连在一起，再输入一次。',
+        };
+  }
+  if (kindOf(action) !== 'screen') return null;
+  const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
+  const fields = work.seen.filter(({ isField }) => isField);
+  const field = itemsAt({ x, y }, fields)[0] ?? fields.find(({ id }) => id && args === `id:${id}`);
+  work.written = field?.written ?? '';
+  return null;
+}
+
+/** A text without what phones change when they list it. */
+const essence = (text: string) => text.replace(/[\s“”"]/g, '');

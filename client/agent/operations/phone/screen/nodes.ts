@@ -19,6 +19,8 @@ export interface ScreenItem extends UiNode {
   words: string;
   /** What it is called beside its text; mostly empty. */
   description: string;
+  /** What is written in a field. Some phones give what the field is for instead, as long as it is empty. */
+  written: string;
 }
 
 /** Controls are numbered up to this one, in the list and on the picture alike. */
@@ -41,15 +43,17 @@ export const parseScreen = (dump: string): ScreenItem[] =>
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
     const [text = '', description = ''] = [...body.matchAll(QUOTED)].map(([, words]) => words!);
     const states = marks.match(STATE) ?? [];
+    const isField = marks.includes('可输入');
     return {
       label: text || id,
       id,
       x: Number(x),
       y: Number(y),
       isControl: /可点|可输入/.test(marks),
-      isField: marks.includes('可输入'),
+      isField,
       words: [text, ...states].join(' ').trim(),
       description,
+      written: isField && !/^[^“]*描述/.test(body) ? text : '',
     };
   });
 
