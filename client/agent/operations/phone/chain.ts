@@ -11,7 +11,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { replacedWords, wouldLose } from './losses.ts';
+import { replacedWords, withMeantPath, wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
@@ -112,6 +112,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
 
+  step.args = await withMeantPath(run, step);
   const refusal = (await mayNotTouch(run, step)) ?? (await wouldLose(run, step));
   if (refusal) return refusal;
 

@@ -1,11 +1,27 @@
 /** Keeps what the user could lose on the phone, which replaces and deletes whatever it is told to. */
 import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
+import { state } from '../../../state/app-state.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { execPhoneOperation, NO_ANSWER } from './calls.ts';
 import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
 import { phoneWorkOf } from './run-mode.ts';
 import { itemsAt } from './screen/same-thing.ts';
+
+/**
+ * The arguments of a step with a file's path as it is meant. Paths begin inside the folder that the user has granted, but
+ * models also write its name first, and nobody would find such a file.
+ */
+export async function withMeantPath(run: AgentRun, { action, args }: PhoneOperation): Promise<string> {
+  const { agentFolderUri, agentFolderName } = state.settings;
+  const name = agentFolderName.trim();
+  if (!agentFolderUri.trim() || !name || kindOf(action) !== 'file') return args;
+  const path = args.replace(/^saf:/, '');
+  const isInside = path.startsWith(`${name}/`) || (action === '手机列出文件' && path === name);
+  // There may be a folder of the same name in it.
+  if (!isInside || (await resultOf(run, '手机列出文件', name)) !== null) return args;
+  return path.slice(name.length + 1);
+}
 
 /** Why a file step isn't taken; null when nothing is lost by it. */
 export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {

@@ -138,8 +138,17 @@ test.each([
   ['手机写文件 a.txt|x|y', '手机写文件 saf:a.txt|x|y'],
   ['手机读文件 saf:a.txt', '手机读文件 saf:a.txt'],
   ['手机列出文件', '手机列出文件'],
+  ['手机写文件 文档/a.txt|文档/b', '手机写文件 saf:a.txt|文档/b'],
+  ['手机列出文件 文档', '手机列出文件'],
+  ['手机写文件 文档|x', '手机写文件 saf:文档|x'],
+  ['手机读文件 图片/a.txt', '手机读文件 saf:图片/a.txt'],
 ])('the tag [操作:%s] reaches the phone as %s', async (tag, call) => {
-  state.settings.agentFolderUri = 'content://folder';
+  Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
+  exec.mockImplementation(async ({ action, args }) => {
+    if (args === 'saf:文档') throw new Error('没有这个文件夹');
+    calls.push(`${action} ${args}`.trim());
+    return { text: `${action}成功` };
+  });
   await act(`好。[操作:${tag}]`);
   expect([...calls, ...reads]).toContain(call);
 });
@@ -167,6 +176,12 @@ test('of several steps in one call, those after a failed one aren’t taken, and
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
+  [
+    'a file in a folder that has the name of the one around it',
+    '手机读文件 文档/a.txt',
+    ['手机列出文件 saf:文档', '手机读文件 saf:文档/a.txt'],
+    '春',
+  ],
   ['no document', '手机读文件 简历.docx', [], '乱码'],
   ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
   ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
@@ -178,8 +193,10 @@ test.each<[string, string, reached: string[], says: string]>([
     '已删除',
   ],
 ])('%s can be lost only where nothing else is lost with it', async (_, words, reached, says) => {
-  state.settings.agentFolderUri = 'content://folder';
+  Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
   const found: Record<string, string> = {
+    '手机列出文件 saf:文档': 'a.txt（12 字节）',
+    '手机读文件 saf:文档/a.txt': '春',
     '手机列出文件 saf:照片': '空调.jpg',
     '手机列出文件 saf:空的': '这个文件夹是空的',
     '手机列出文件 saf:b.txt': 'b.txt（12 字节）',

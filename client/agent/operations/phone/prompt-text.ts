@@ -40,6 +40,13 @@ const FEW_KEYS = '\n· 按键只支持「返回 / 主页 / 最近任务」三个
 const USER_CHOOSES =
   '\n· ⚙️ 这台设备**两种方式都可用**：每次要操作屏幕前，系统会先请用户选择「前台运行（无障碍·看得见 AI 操作）」还是「后台运行（模块·静默不抢屏幕）」。你照常输出标签即可 —— 不用自己选，也不要问用户这件事。（读取信息、工作区文件、等待不需要选。）';
 
+function grantedFolderText(): string {
+  const { agentFolderUri, agentFolderName } = state.settings;
+  if (!agentFolderUri.trim()) return '';
+  const name = agentFolderName.trim();
+  return `\n· 用户已经授权了${name ? `「${name}」这个` : '一个'}文件夹：文件的路径都从它里面写起，例如 清单.txt，前面不写这个文件夹的名字。`;
+}
+
 function enabledText(ready: readonly BackendId[], intro: string): string {
   const [first] = ready;
   const canChoose = ready.length > 1;
@@ -49,7 +56,7 @@ function enabledText(ready: readonly BackendId[], intro: string): string {
 ${intro}
 ${promptLines('status', 'screen', 'wait')}${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
 ${promptLines('impossible')}${canChoose ? USER_CHOOSES : ''}
-${promptLines('file')}
+${promptLines('file')}${grantedFolderText()}
 
 【可读取的信息】
 ${promptLines('information')}
