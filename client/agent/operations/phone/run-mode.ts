@@ -17,6 +17,8 @@ interface PhoneWork {
   usedBackend: string;
   /** What the persona has read of the screen last. */
   seen: readonly ScreenItem[];
+  /** What is written in the field that she has tapped last, as far as she has read it. */
+  written: string;
   /** Whether others have used the screen since. */
   mustLook: boolean;
   /** Whether one of its steps is under way. */
@@ -39,6 +41,7 @@ export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
     isChosen: false,
     usedBackend: '',
     seen: [],
+    written: '',
     mustLook: false,
     isTakingStep: false,
     answer: null,
