@@ -31,7 +31,7 @@ export function millisecondsIn(text: string): string {
 /** The name of an app without what models write around it, as in "应用「微信」". */
 export const appNameIn = (text: string): string =>
   text
-    .replace(/^(?:应用|app)(?=[\s「『“"《【])/i, '')
+    .replace(/^(?:应用\s|(?:应用|app)\s*(?=[「『“"《【]))/i, '')
     .replace(/[「」『』“”"《》【】]/g, '')
     .trim();
 
