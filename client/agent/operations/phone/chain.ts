@@ -136,10 +136,11 @@ async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: 
   // The settings may be on the screen, where a phone's other apps can read the user's keys.
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
-    const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
+    const list = await callDeviceQuietly(run, '手机查看界面');
+    const dump = withoutOwnKeys(list?.text ?? '');
     phoneWorkOf(run).seen = parseScreen(dump);
     // Others may use the phone meanwhile: a vision model takes its time.
-    return async () => seen(run, await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump)));
+    return async () => seen(run, await describePhoneScreenshot(run, reply, text, dump));
   }
   if (action === '手机查看界面') {
     phoneWorkOf(run).seen = parseScreen(text);

@@ -239,6 +239,10 @@ test('a key of the user that is on the screen reaches no model', async () => {
   phone.手机查看界面 = { text: '#1 “sk-of-the-user” 可输入 [1,2]' };
   await act('看看。[操作:手机查看界面]');
   expect(JSON.stringify(provider.requests[0]!.json)).toMatch(/#1 “(?!sk-)[^”]+” 可输入/);
+
+  phone = { 手机查看界面: { text: '#1 “sk-of-the-user” 可点 [1,2]' }, 手机截图: { imageBase64: 'AAAA' } };
+  await act('[操作:手机截图]', [speaks({ text: '[操作:手机点击 1 2]' }), speaks({ text: '好了。' })]);
+  expect(calls).toContain('手机点击 1 2');
 });
 
 test('an app with an ambiguous name isn’t guessed: she reads which there are, and opens one', async () => {
