@@ -164,6 +164,27 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
 });
 
+test('of several steps in one call, she knows which were taken when the user writes meanwhile', async () => {
+  exec.mockImplementation(async ({ action, args }) => {
+    calls.push(`${action} ${args}`.trim());
+    return action === '手机按键' ? step.promise : { text: `${action}成功` };
+  });
+  const toolCalls = [
+    { id: 'c', name: 'phone_action', args: { raw: '手机输入 你好\n手机按键 回车\n手机截图' }, badArgs: false, raw: '' },
+  ];
+  const done = carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  await vi.waitUntil(() => calls.length === 2);
+  provider.answer(speaks({ text: '好了。' }), speaks({ text: '好了。' }));
+  messagesOf('a').push(message('later', 'user', { text: '好了吗？' }));
+  agent.current!.resetAgentContinueBudget({ conversationId: 'a', messageId: 'later' });
+  messagesOf('a').push(message('answer', 'ai', { text: '马上。' }));
+  step.resolve({ text: '已按「回车」' });
+  await done;
+  await vi.waitUntil(() => provider.requests.length > 0);
+  expect(calls).toEqual(['手机输入 你好', '手机按键 回车']);
+  expect(provider.requests[0]!.body).toContain('已按「回车」');
+});
+
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
