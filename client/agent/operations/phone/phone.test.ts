@@ -153,7 +153,13 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   beginTurnTrace('a-user', createTurnTrace());
   const raw = '手机输入 你好\n在吗\n手机按键 回车\n手机点击 (3,4)\n手机截图';
   provider.answer(speaks({ text: '好了。' }));
-  const toolCalls = [{ id: 'c', name: 'phone_action', args: { raw }, badArgs: false, raw: '' }];
+  const toolCalls = [raw, '手机状态'].map((words, at) => ({
+    id: `${at}`,
+    name: 'phone_action',
+    args: { raw: words },
+    badArgs: false,
+    raw: '',
+  }));
   await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   expect(calls).toEqual(['手机输入 你好\n在吗', '手机按键 回车']);
   const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
@@ -162,6 +168,8 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   );
   const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
+  // Each later request reminds her of what she has done.
+  expect(provider.requests[0]!.body).toContain('：只做成了一部分');
 });
 
 test('of several steps in one call, she knows which were taken when the user writes meanwhile', async () => {
