@@ -55,6 +55,8 @@ export interface Outcome {
   news?: string;
   /** What the model should write instead, after a failure. The user never sees it, since they know no tags. */
   advice?: string;
+  /** Whether only some of the steps in one call were taken. */
+  isPartial?: boolean;
   /** Nobody has refused the step or tried it: one that it builds on has failed. That one alone counts as a failure. */
   leftOut?: boolean;
   /** The user didn't allow the operation, or stopped it. */
@@ -68,6 +70,13 @@ export interface Outcome {
   foreign?: boolean;
   /** As in a `ChatMessage`. */
   tellable?: ChatMessage['tellable'];
+}
+
+function inWords({ ok, refused, leftOut, isPartial }: Outcome): string {
+  if (isPartial) return '只做成了一部分';
+  if (ok) return '成功';
+  if (refused) return '没有得到允许，没有执行';
+  return leftOut ? '没有执行' : '没有成功';
 }
 
 /** Why a task can't go on. */
@@ -120,8 +129,7 @@ export class Progress {
   /** Notes what has come of a step. */
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
     const { ok, refused, leftOut, text, news = text } = result;
-    const outcomeInWords = ok ? '成功' : refused ? '没有得到允许，没有执行' : leftOut ? '没有执行' : '没有成功';
-    if (line) this.record.push(`${line}：${outcomeInWords}`);
+    if (line) this.record.push(`${line}：${inWords(result)}`);
     // What wasn't tried is neither a failure nor a success of the model.
     if (refused || leftOut) return;
     this.hasSucceeded ||= ok;

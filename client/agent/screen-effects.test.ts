@@ -25,6 +25,8 @@ test.each<[string, looks: Look[], vain: number]>([
   ['the same words', looks(3, () => inWords('登录')), 2],
   ['the same words at another time', looks(8, (at) => inWords(`10:0${Math.floor(at / 4)} 登录`)), 5],
   ['other words in the end', ['登录', '登录', '欢迎'].map(inWords), 0],
+  ['a page that she has seen once and then only reads', [picture([]), ...looks(5, () => inWords(''))], 5],
+  ['new pages that she only reads', [...looks(3, () => picture([])), ...['欢迎', '订单'].map(inWords)], 0],
   ['the words of a game', [picture([]), inWords('返回'), picture([1]), inWords('返回'), picture([2])], 0],
 ])('touches without effect: %s', (_, seen, vain) => {
   const screen = new ScreenEffects();

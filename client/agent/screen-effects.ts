@@ -29,25 +29,25 @@ export class ScreenEffects {
   }
 
   noteLook(look: Look) {
-    // Games have the same few words all the time.
-    if (this.#last?.colours.length && !look.colours.length) return;
     const changes = this.#known.map((known) => this.#changeBetween(known, look));
     const change = Math.min(1, ...changes);
     if (change > LITTLE) this.vainTouches = 0;
     else if (change > 0) this.vainTouches = Math.max(0, this.vainTouches - 1);
     else if (this.#isTouched) this.vainTouches += 1;
     this.#isTouched = false;
-    this.shown = change === 0 ? changes.indexOf(0) : this.#known.push(look) - 1;
+    // Games have the same few words all the time, so words alone name the latest picture that has them.
+    this.shown = change === 0 ? changes.lastIndexOf(0) : this.#known.push(look) - 1;
 
     if (change > 0) this.#restless.clear();
     const changed = this.#last ? changedCells(this.#last, look) : [];
     if (shareOf(changed, look) <= LITTLE) for (const cell of changed) this.#restless.add(cell);
-    this.#last = look;
+    if (look.colours.length > 0) this.#last = look;
   }
 
   /** Which part of the screen has changed, from 0 to 1. */
   #changeBetween(before: Look, now: Look): number {
-    if (withoutNumbers(before) !== withoutNumbers(now) || before.colours.length !== now.colours.length) return 1;
+    if (withoutNumbers(before) !== withoutNumbers(now)) return 1;
+    if (now.colours.length > before.colours.length) return 1;
     const cells = changedCells(before, now).filter((cell) => !this.#restless.has(cell));
     // She may be counting something up, which looks like a clock.
     return Math.max(shareOf(cells, now), before.words === now.words ? 0 : LITTLE);

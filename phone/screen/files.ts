@@ -59,13 +59,12 @@ export async function writeTextFile(args: string): Promise<string> {
   return `已写入 ${path}`;
 }
 
-/** Deletes a file or an empty folder. */
+/** Deletes a file, or a folder with all that is inside. */
 export async function deleteFile(path: string): Promise<string> {
   const place = placeOf(path);
   if (/^(saf:)?[./\s]*$/.test(path)) throw new Error('没有权限：这个文件夹本身不能删除');
   const { type } = await callFiles('stat', place);
-  if (type === 'directory' && (await entries(path)).length > 0) throw new Error(`没有删除：${path} 里还有东西`);
-  await callFiles(type === 'directory' ? 'rmdir' : 'deleteFile', place);
+  await (type === 'directory' ? callFiles('rmdir', { ...place, recursive: true }) : callFiles('deleteFile', place));
   return `已删除 ${path}`;
 }
 

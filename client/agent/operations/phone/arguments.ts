@@ -4,7 +4,7 @@ const NUMBER = /(?<![\d.a-z])-?\d+(?:\.\d+)?/gi;
 /** What may stand around the numbers of places without saying more. A time, such as 4:30, is no place. */
 const AROUND_NUMBERS = /^(?:[\s,，、;；()（）[\]{}>→~-]|"?[xy][12]?"?\s*[=:：]|坐标|从|到|至|毫秒|ms)*$/i;
 /** The end of an entry in a list of what is on the screen, such as "发送 (980,2200) id=send". */
-const LISTED_PLACE = /[([（]\s*(-?\d+)[\s,，]+(-?\d+)\s*[)\]）](?:\s*id=\S*)?(?:\s*可输入)?$/;
+const LISTED_PLACE = /[([（]\s*(-?\d+)[\s,，]+(-?\d+)\s*[)\]）](?:\s*id=[^\s([（]*)?(?:\s*可输入)?$/;
 
 /** The numbers of a text that says nothing else. Any other text stays as it is. */
 export const numbersIn = (text: string): string =>
@@ -31,7 +31,7 @@ export function millisecondsIn(text: string): string {
 /** The name of an app without what models write around it, as in "应用「微信」". */
 export const appNameIn = (text: string): string =>
   text
-    .replace(/^(?:应用|app)(?=[\s「『“"《【])/i, '')
+    .replace(/^(?:应用\s|(?:应用|app)\s*(?=[「『“"《【]))/i, '')
     .replace(/[「」『』“”"《》【】]/g, '')
     .trim();
 

@@ -162,7 +162,13 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   beginTurnTrace('a-user', createTurnTrace());
   const raw = '手机输入 你好\n在吗\n手机按键 回车\n手机点击 (3,4)\n手机截图';
   provider.answer(speaks({ text: '好了。' }));
-  const toolCalls = [{ id: 'c', name: 'phone_action', args: { raw }, badArgs: false, raw: '' }];
+  const toolCalls = [raw, '手机状态'].map((words, at) => ({
+    id: `${at}`,
+    name: 'phone_action',
+    args: { raw: words },
+    badArgs: false,
+    raw: '',
+  }));
   await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   expect(calls).toEqual(['手机输入 你好\n在吗', '手机按键 回车']);
   const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
@@ -171,6 +177,29 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   );
   const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
+  // Each later request reminds her of what she has done.
+  expect(provider.requests[0]!.body).toContain('：只做成了一部分');
+});
+
+test('of several steps in one call, she knows which were taken when the user writes meanwhile', async () => {
+  exec.mockImplementation(async ({ action, args }) => {
+    calls.push(`${action} ${args}`.trim());
+    return action === '手机按键' ? step.promise : { text: `${action}成功` };
+  });
+  const toolCalls = [
+    { id: 'c', name: 'phone_action', args: { raw: '手机输入 你好\n手机按键 回车\n手机截图' }, badArgs: false, raw: '' },
+  ];
+  const done = carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  await vi.waitUntil(() => calls.length === 2);
+  provider.answer(speaks({ text: '好了。' }), speaks({ text: '好了。' }));
+  messagesOf('a').push(message('later', 'user', { text: '好了吗？' }));
+  agent.current!.resetAgentContinueBudget({ conversationId: 'a', messageId: 'later' });
+  messagesOf('a').push(message('answer', 'ai', { text: '马上。' }));
+  step.resolve({ text: '已按「回车」' });
+  await done;
+  await vi.waitUntil(() => provider.requests.length > 0);
+  expect(calls).toEqual(['手机输入 你好', '手机按键 回车']);
+  expect(provider.requests[0]!.body).toContain('已按「回车」');
 });
 
 test.each<[string, string, reached: string[], says: string]>([
@@ -275,6 +304,10 @@ test('a key of the user that is on the screen reaches no model', async () => {
   phone.手机查看界面 = { text: '#1 “sk-of-the-user” 可输入 [1,2]' };
   await act('看看。[操作:手机查看界面]');
   expect(JSON.stringify(provider.requests[0]!.json)).toMatch(/#1 “(?!sk-)[^”]+” 可输入/);
+
+  phone = { 手机查看界面: { text: '#1 “sk-of-the-user” 可点 [1,2]' }, 手机截图: { imageBase64: 'AAAA' } };
+  await act('[操作:手机截图]', [speaks({ text: '[操作:手机点击 1 2]' }), speaks({ text: '好了。' })]);
+  expect(calls).toContain('手机点击 1 2');
 });
 
 test('an app with an ambiguous name isn’t guessed: she reads which there are, and opens one', async () => {

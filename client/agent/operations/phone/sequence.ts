@@ -43,6 +43,10 @@ function joined(steps: readonly string[], results: readonly OperationResult[]): 
   if (results.length === 1) return result;
   return {
     ...result,
+    // A refusal would say that nothing has been done, and she would do the earlier steps again.
+    ok: last.ok || last.refused === true,
+    refused: false,
+    isPartial: !last.ok || left.length > 0,
     text: results.map(({ text }, at) => `${at + 1}. ${nameOf(steps[at]!) ?? '操作'}：${text}`).join('\n'),
     foreign: results.some(({ foreign }) => foreign) || last.foreign,
     // What the earlier steps have read isn't for the conversation.

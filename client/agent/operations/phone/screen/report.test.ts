@@ -260,3 +260,14 @@ test.each(['“', ' '])('an app can’t hold up the page with a text of nothing 
   parseUiNodes(`#1 ${character.repeat(100_000)}可点 [1,2]`);
   expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
+
+test('switches that she turns on one after another have an effect, also for a model without eyes', async () => {
+  for (let on = 0; on < 5; on += 1) {
+    const switches = ['蓝牙', '定位', '热点', '护眼'].map(
+      (name, at) => `#${at + 1} “${name}” ${at < on ? '已打开' : '已关闭'} 可点 [1,${at}]`,
+    );
+    run.progress.screen.noteTouch();
+    await maybeStashScreenImage(run, switches.join('\n'), async () => null);
+  }
+  expect(run.progress.screen.vainTouches).toBe(0);
+});
