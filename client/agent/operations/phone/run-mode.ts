@@ -5,7 +5,6 @@ import { showCustomModal } from '../../../ui/dialogs.ts';
 import type { Progress } from '../../progress.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
 import { type BackendId, currentBackendId, refreshBackendStatus } from './backends.ts';
-import type { ScreenItem } from './screen/nodes.ts';
 
 /** What is known of a run that has come to the phone. */
 interface PhoneWork {
@@ -15,10 +14,6 @@ interface PhoneWork {
   isChosen: boolean;
   /** The way in which the phone has carried out the latest step; empty before. */
   usedBackend: string;
-  /** What the persona has read of the screen last. */
-  seen: readonly ScreenItem[];
-  /** Whether others have used the screen since. */
-  mustLook: boolean;
   /** Whether one of its steps is under way. */
   isTakingStep: boolean;
   /** The way as the user has answered, or is being asked. */
@@ -38,8 +33,6 @@ export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
     backend: '',
     isChosen: false,
     usedBackend: '',
-    seen: [],
-    mustLook: false,
     isTakingStep: false,
     answer: null,
   };
