@@ -13,7 +13,7 @@ import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
 import { wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
-import { noteShown } from './reading.ts';
+import { noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
@@ -112,6 +112,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);
+  if (action === '手机打开') noteOtherScreen(run, { isKnown: run.isOfPlugin });
   return resultOf(run, step, await execPhoneOperation(run, step));
 }
 

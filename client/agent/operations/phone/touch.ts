@@ -6,7 +6,7 @@ import { appInFront } from './apps.ts';
 import { callDeviceQuietly } from './calls.ts';
 import type { PhoneAction, PhoneOperation } from './grammar.ts';
 import { keepOffOwnApp } from './own-app.ts';
-import { noteOtherScreen, noteTouch } from './reading.ts';
+import { noteTouch } from './reading.ts';
 import { worksInBackground } from './run-mode.ts';
 import { changedSince } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
@@ -15,7 +15,6 @@ const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机
 
 /** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
 export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
-  if (step.action === '手机打开') noteOtherScreen(run, { isKnown: run.isOfPlugin });
   if (!TOUCHES.includes(step.action)) return null;
   let dump: Promise<string> | undefined;
   const sight = {
