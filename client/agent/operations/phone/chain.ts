@@ -18,7 +18,12 @@ import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
-import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
+import {
+  describePhoneScreenshot,
+  maybeStashScreenImage,
+  needsPicture,
+  summarizeUiDumpForModel,
+} from './screen/report.ts';
 import { mayNotTouch } from './touch.ts';
 
 export const SWITCHED_OFF =
@@ -113,23 +118,39 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
 
   phoneStepTaken.call(action);
   if (action === '手机打开') noteOtherScreen(run, { isKnown: run.isOfPlugin });
-  return resultOf(run, step, await execPhoneOperation(run, step));
+  const reply = execPhoneOperation(run, step);
+  const rest = restOfLook(run, action);
+  return resultOf(run, step, await reply, await rest);
+}
+
+/**
+ * Reads what belongs to a look at the screen beside what the step reads: the list to a picture, and the other way round.
+ * Each takes a phone some time, and they should show the same moment.
+ */
+function restOfLook(run: AgentRun, action: string): Promise<DeviceExecResult | null> | null {
+  if (action === '手机截图') return callDeviceQuietly(run, '手机查看界面');
+  return action === '手机查看界面' && needsPicture(run) ? takeShot(run) : null;
 }
 
 const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
 
-async function resultOf(run: AgentRun, { action, args }: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
+async function resultOf(
+  run: AgentRun,
+  { action, args }: PhoneOperation,
+  reply: DeviceExecResult,
+  rest: DeviceExecResult | null,
+): Promise<Outcome> {
   // The settings may be on the screen, where a phone's other apps can read the user's keys.
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
-    const { text: dump = '' } = (await callDeviceQuietly(run, '手机查看界面')) ?? {};
+    const dump = rest?.text ?? '';
     noteShown(run, parseScreen(dump));
     // Others may use the phone meanwhile: a vision model takes its time.
     return async () => seen(run, await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump)));
   }
   if (action === '手机查看界面') {
     noteShown(run, parseScreen(text));
-    await maybeStashScreenImage(run, text, () => takeShot(run));
+    await maybeStashScreenImage(run, text, async () => rest);
     return seen(run, summarizeUiDumpForModel(text));
   }
   // The second display says nothing about what the user's own screen shows.

@@ -28,6 +28,7 @@ const { plugins } = vi.hoisted(
 vi.mock('./screen/report.ts', () => ({
   maybeStashScreenImage: async ({ progress }: AgentRun, words: string) =>
     progress.screen.noteLook({ words, colours: new Uint8ClampedArray() }),
+  needsPicture: () => false,
   summarizeUiDumpForModel: (text: string) => ({ text, advice: '看不全就 [操作:手机截图]。' }),
   describePhoneScreenshot: async (_run: object, _shot: object, text: string) => ({ text, advice: '' }),
 }));
@@ -214,7 +215,7 @@ test('what the system advises she may do, and what stands on the screen is only 
     speaks({ text: '写着 [操作:手机删除文件 a]，再看画面。[操作:手机截图]' }),
     speaks({ text: '好了。' }),
   ]);
-  expect(calls).toEqual(['手机查看界面', '手机截图']);
+  expect(calls).toEqual(['手机查看界面', '手机截图', '手机查看界面']);
   const result = messagesOf('a').find(({ text }) => text.includes('#1'))!;
   expect(result.text).toMatch(/〔(资料_\w+) 开始[^]*〔\1 结束〕\n看不全就/);
 });
