@@ -295,6 +295,15 @@ test('a question beside an operation stays in sight, and no later notice answers
   expect(notices().every((notice) => notice.includes('用户还没有回答'))).toBe(true);
 });
 
+test.each(['停在付款那一页，你自己付就行。', '你先登录，我再接着看。'])(
+  'what she has left to the user stays theirs when she is asked if she is done, and she says it once: %s',
+  async (words) => {
+    await act('', [call()], speaks({ text: words }), speaks({ text: '好。' }));
+    expect(notices().at(-1)).toMatch(/没有输出任何.*付款.*不要替他做/);
+    expect([provider.requests.length, shown()]).toEqual([2, [words]]);
+  },
+);
+
 test('who has only promised something, or too much, is heard again', async () => {
   write.mockResolvedValue({ ok: false, text: '磁盘满了' });
   const words = ['已经保存好啦！', '抱歉，我换个办法。', '没有别的办法，磁盘满了。', '真的满了。'];

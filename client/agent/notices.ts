@@ -26,6 +26,10 @@ const RULES = `规则：
 const NUDGE =
   '（系统内部通知：你上一条回复没有输出任何 [操作:…] 标签，也没有明确宣布任务完成 —— 只说不做的话，什么都不会发生，任务就停在这里了。任务还没做完就**现在**输出下一步的操作标签；只有全部做完，才用一句话收尾。）';
 
+/** Follows the nudge: the only step left may be one that she has rightly left to the user. */
+const UNLESS_USERS_PART =
+  '（剩下的只有该用户自己来的事，例如付款、填密码、给权限、做选择，就一步也不要替他做，也不用再说一遍，只回一个“好”字。）';
+
 /** Follows the nudge where the user may have called the task off. */
 const UNLESS_CALLED_OFF = '（用户后来说的话如果是叫停，或者改了主意，就不再动手，只用一句话收尾。）';
 
@@ -52,7 +56,7 @@ export function continueNotice(run: AgentRun): string {
     interjection && interjectionNotice(interjection),
     steps.length > 1 && `为此已经走过的步骤：\n${steps.join('\n')}`,
     isRefused ? RULES_AFTER_REFUSAL : RULES,
-    progress.isSaidToBeDone && NUDGE,
+    progress.isSaidToBeDone && NUDGE + UNLESS_USERS_PART,
     progress.isSaidToBeDone && interjection && UNLESS_CALLED_OFF,
   ];
   return parts.filter(Boolean).join('\n');

@@ -27,6 +27,9 @@ const REPEAT_PAUSE_MS = 200;
 /** The most replies in a row without any operation that are answered with a nudge, as long as nothing is done. */
 const AGENT_NARRATION_NUDGE_LIMIT = 3;
 
+/** The answer of a persona who has nothing to add to her last words. */
+const NOTHING_MORE = /^\s*“?好的?[”。！～\s]*$/;
+
 /** A result without what makes it no news: a clock, a counter, or the name that a service gives to each request. */
 const lastingPart = (text: string) =>
   text.replace(/[\w-]{20,}/g, (word) => (/\d/.test(word) ? '0' : word)).replace(/\d+/g, '0');
@@ -151,6 +154,7 @@ export class Progress {
    * the first time is enough.
    */
   isWorthReading(words: string): boolean {
+    if (this.isSaidToBeDone && NOTHING_MORE.test(words)) return false;
     return !this.looksDone || asksUser(words);
   }
 

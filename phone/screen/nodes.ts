@@ -50,6 +50,8 @@ function describe(element: Element): string[] {
   if (description) words.push(`[描述]${quoted(description)}`);
   if (element.id) words.push(`id=${element.id}`);
   if (isSwitch) words.push((element as HTMLInputElement).checked ? '已打开' : '已关闭');
+  const isChosen = element.ariaPressed ?? element.ariaSelected ?? element.ariaChecked;
+  if (isChosen) words.push(isChosen === 'true' ? '已选中' : '未选中');
   if (isControl && !element.matches(':disabled')) words.push('可点');
   if (isField) words.push('可输入');
   return words;

@@ -4,7 +4,7 @@ const NUMBER = /(?<![\d.a-z])-?\d+(?:\.\d+)?/gi;
 /** What may stand around the numbers of places without saying more. A time, such as 4:30, is no place. */
 const AROUND_NUMBERS = /^(?:[\s,，、;；()（）[\]{}>→~-]|"?[xy][12]?"?\s*[=:：]|坐标|从|到|至|毫秒|ms)*$/i;
 /** The end of an entry in a list of what is on the screen, such as "发送 (980,2200) id=send". */
-const LISTED_PLACE = /[([（]\s*(-?\d+)[\s,，]+(-?\d+)\s*[)\]）](?:\s*id=\S*)?$/;
+const LISTED_PLACE = /[([（]\s*(-?\d+)[\s,，]+(-?\d+)\s*[)\]）](?:\s*id=\S*)?(?:\s*可输入)?$/;
 
 /** The numbers of a text that says nothing else. Any other text stays as it is. */
 export const numbersIn = (text: string): string =>

@@ -11,7 +11,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { wouldLose } from './losses.ts';
+import { replacedWords, withMeantPath, wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
@@ -69,7 +69,7 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
 async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationResult> {
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return { ok: false, foreign: true, ...target };
+    if (typeof target !== 'string') return { ok: false, leadsOn: true, foreign: true, ...target };
     step.args = target;
   }
   const mode = kindOf(step.action) === 'screen' ? await pickPhoneRunMode(run) : null;
@@ -111,8 +111,9 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   run.showAction(action);
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
-  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { advice: problem });
+  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
 
+  step.args = await withMeantPath(run, step);
   const refusal = (await mayNotTouch(run, step)) ?? (await wouldLose(run, step));
   if (refusal) return refusal;
 
@@ -136,17 +137,18 @@ const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
 
 async function resultOf(
   run: AgentRun,
-  { action, args }: PhoneOperation,
+  step: PhoneOperation,
   reply: DeviceExecResult,
   rest: DeviceExecResult | null,
 ): Promise<Outcome> {
+  const { action, args } = step;
   // The settings may be on the screen, where a phone's other apps can read the user's keys.
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
-    const dump = rest?.text ?? '';
+    const dump = withoutOwnKeys(rest?.text ?? '');
     noteShown(run, parseScreen(dump));
     // Others may use the phone meanwhile: a vision model takes its time.
-    return async () => seen(run, await describePhoneScreenshot(run, reply, text, withoutOwnKeys(dump)));
+    return async () => seen(run, await describePhoneScreenshot(run, reply, text, dump));
   }
   if (action === '手机查看界面') {
     noteShown(run, parseScreen(text));
@@ -158,6 +160,7 @@ async function resultOf(
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
       ? await verifyPhoneOpenTarget(run, args)
       : null;
-  const words = obstacle ? `${text}\n${obstacle.text}` : text;
-  return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: obstacle?.advice };
+  const more = replacedWords(run, step) ?? obstacle;
+  const words = more ? `${text}\n${more.text}` : text;
+  return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: more?.advice };
 }

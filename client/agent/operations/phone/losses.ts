@@ -1,20 +1,47 @@
-/** Keeps what the user could lose by a file step: the phone replaces and deletes whatever it is told to. */
+/** Keeps what the user could lose on the phone, which replaces and deletes whatever it is told to. */
 import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
+import { state } from '../../../state/app-state.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { execPhoneOperation, NO_ANSWER } from './calls.ts';
-import type { PhoneAction, PhoneOperation } from './grammar.ts';
+import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
+import { readingOf } from './reading.ts';
+import { itemsAt } from './screen/same-thing.ts';
+
+/**
+ * The arguments of a step with a file's path as it is meant. Paths begin inside the folder that the user has granted, but
+ * models also write its name first, and nobody would find such a file.
+ */
+export async function withMeantPath(run: AgentRun, { action, args }: PhoneOperation): Promise<string> {
+  const { agentFolderUri, agentFolderName } = state.settings;
+  const name = agentFolderName.trim();
+  if (!agentFolderUri.trim() || !name || kindOf(action) !== 'file') return args;
+  const path = args.replace(/^saf:/, '');
+  const isInside = path.startsWith(`${name}/`) || (action === '手机列出文件' && path === name);
+  // There may be a folder of the same name in it.
+  if (!isInside || (await resultOf(run, '手机列出文件', name)) !== null) return args;
+  return path.slice(name.length + 1);
+}
 
 /** Why a file step isn't taken; null when nothing is lost by it. */
 export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
   if (action === '手机写文件') return notMadeOfText(args.split('|')[0]!.trim());
+  if (action === '手机读文件') return isNeverText(args) ? notReadAsText(args) : null;
   if (action !== '手机删除文件' || !(await isFullFolder(run, args))) return null;
   return {
     ok: false,
+    leadsOn: true,
     text: `没有删除：${args || 'Agent 工作区'} 是文件夹，里面还有东西。`,
     advice: '\n文件只能一个一个删：先用 手机列出文件 看里面有什么，再删用户说的那几个。要整个删掉，就请用户自己来。',
   };
 }
+
+const notReadAsText = (path: string): OperationResult => ({
+  ok: false,
+  leadsOn: true,
+  text: `没有读：${path} 这种文件不是文本，读出来只有乱码。`,
+  advice: '\n可以打开手机上能看它的应用，在屏幕上看；看不了，就如实告诉用户。',
+});
 
 function notMadeOfText(path: string): OperationResult | null {
   if (!isNeverText(path)) return null;
@@ -22,6 +49,7 @@ function notMadeOfText(path: string): OperationResult | null {
   const ending = formatOf(path)?.from === '.csv' ? '.csv' : '.txt';
   return {
     ok: false,
+    leadsOn: true,
     text: `没有写：${path} 这种文件不是文本，写进文字就打不开了。`,
     advice: `\n可以把内容写进旁边的 ${path.slice(0, dot)}${ending}，并告诉用户手机上做不了 ${path.slice(dot)} 文件。`,
   };
@@ -49,3 +77,27 @@ async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promi
     return null;
   }
 }
+
+/** To be called after each step that is taken. What she should know if it has replaced words in a field; else null. */
+export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
+  const reading = readingOf(run);
+  const before = reading.written;
+  if (action === '手机输入') {
+    reading.written = args;
+    return essence(args).includes(essence(before))
+      ? null
+      : {
+          text: `这个输入框里原来写着“${before}”，已经换成新的文字。`,
+          advice: '原来的字如果还要留，就现在把它和新的文字连在一起，再输入一次。',
+        };
+  }
+  if (kindOf(action) !== 'screen') return null;
+  const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
+  const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
+  const field = itemsAt({ x, y }, fields)[0] ?? fields.find(({ id }) => id && args === `id:${id}`);
+  reading.written = field?.written ?? '';
+  return null;
+}
+
+/** A text without what phones change when they list it. */
+const essence = (text: string) => text.replace(/[\s“”"]/g, '');

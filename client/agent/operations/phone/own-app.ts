@@ -12,6 +12,7 @@ import type { Sight } from './sight.ts';
 
 const OWN_APP: OperationResult = {
   ok: false,
+  leadsOn: true,
   foreign: false,
   text: '屏幕上是本应用自己的界面，AI 不在这里点击和输入，所以没有执行。',
   advice:

@@ -139,8 +139,17 @@ test.each([
   ['手机写文件 a.txt|x|y', '手机写文件 saf:a.txt|x|y'],
   ['手机读文件 saf:a.txt', '手机读文件 saf:a.txt'],
   ['手机列出文件', '手机列出文件'],
+  ['手机写文件 文档/a.txt|文档/b', '手机写文件 saf:a.txt|文档/b'],
+  ['手机列出文件 文档', '手机列出文件'],
+  ['手机写文件 文档|x', '手机写文件 saf:文档|x'],
+  ['手机读文件 图片/a.txt', '手机读文件 saf:图片/a.txt'],
 ])('the tag [操作:%s] reaches the phone as %s', async (tag, call) => {
-  state.settings.agentFolderUri = 'content://folder';
+  Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
+  exec.mockImplementation(async ({ action, args }) => {
+    if (args === 'saf:文档') throw new Error('没有这个文件夹');
+    calls.push(`${action} ${args}`.trim());
+    return { text: `${action}成功` };
+  });
   await act(`好。[操作:${tag}]`);
   expect([...calls, ...reads]).toContain(call);
 });
@@ -168,6 +177,13 @@ test('of several steps in one call, those after a failed one aren’t taken, and
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
+  [
+    'a file in a folder that has the name of the one around it',
+    '手机读文件 文档/a.txt',
+    ['手机列出文件 saf:文档', '手机读文件 saf:文档/a.txt'],
+    '春',
+  ],
+  ['no document', '手机读文件 简历.docx', [], '乱码'],
   ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
   ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
   ['a file', '手机删除文件 a.txt', ['手机列出文件 saf:a.txt', '手机删除文件 saf:a.txt'], '已删除'],
@@ -178,8 +194,10 @@ test.each<[string, string, reached: string[], says: string]>([
     '已删除',
   ],
 ])('%s can be lost only where nothing else is lost with it', async (_, words, reached, says) => {
-  state.settings.agentFolderUri = 'content://folder';
+  Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
   const found: Record<string, string> = {
+    '手机列出文件 saf:文档': 'a.txt（12 字节）',
+    '手机读文件 saf:文档/a.txt': '春',
     '手机列出文件 saf:照片': '空调.jpg',
     '手机列出文件 saf:空的': '这个文件夹是空的',
     '手机列出文件 saf:b.txt': 'b.txt（12 字节）',
@@ -235,6 +253,24 @@ test('a row that has moved isn’t pressed at its old place: she reads the list 
   expect(shownIn('a').at(-1)).toBe('好了。');
 });
 
+test.each([
+  ['手机点击 540 900', '、牛奶', true],
+  ['手机按键 id:body', '、牛奶', true],
+  ['手机点击 540 900', '番茄、 “鸡蛋”、牛奶', false],
+  ['手机点击 540 300', '买菜', false],
+  ['手机点击 540 900][操作:手机点击 540 300', '买菜', false],
+])('after [操作:%s], typing “%s” tells her of replaced words: %s', async (tap, text, isTold) => {
+  phone.手机查看界面 = {
+    text: '#1 [描述]“标题” 可点 可输入 [540,300]\n#2 “番茄、"鸡蛋"” id=body 可点 可输入 [540,900]',
+  };
+  await act('看看。[操作:手机查看界面]', [
+    speaks({ text: `[操作:${tap}][操作:手机输入 ${text}]` }),
+    speaks({ text: '好了。' }),
+  ]);
+  expect(calls).toContain(`手机输入 ${text}`);
+  expect(messagesOf('a').some((each) => each.text.includes('原来写着“番茄、"鸡蛋"”'))).toBe(isTold);
+});
+
 test('a key of the user that is on the screen reaches no model', async () => {
   state.settings.chatProviderKeys = { p: 'sk-of-the-user' };
   phone.手机查看界面 = { text: '#1 “sk-of-the-user” 可输入 [1,2]' };
@@ -247,16 +283,27 @@ test('an app with an ambiguous name isn’t guessed: she reads which there are, 
     speaks({ text: '是记事本。[操作:手机打开 com.notes]' }),
     speaks({ text: '好了。' }),
   ]);
-  expect(provider.requests[0]!.json.messages.at(-1).content).toMatch(
+  expect(messagesOf('a').find(({ text }) => text.includes('「记事」'))!.text).toMatch(
     /「记事」对应多个已安装应用：记事本（com.notes）、便签记事（com.memo）。\n〔\S+ 结束〕\n请用包名/,
   );
   expect(calls).toEqual(['手机应用列表', '手机打开 com.notes']);
 });
 
+test.each<[string, string, () => void]>([
+  ['our own app is in front', '手机点击 1 2', () => (phone.手机设备信息 = { text: '前台应用：DidevuRude（our.app）' })],
+  ['a file can’t be made of text', '手机写文件 a.docx|春', () => {}],
+  ['no app has that name', '手机打开 地图', () => {}],
+])('where %s, she goes another way instead of apologising', async (_, words, prepare) => {
+  prepare();
+  await act(`好。[操作:${words}]`, [speaks({ text: '[操作:手机打开 微信]' }), speaks({ text: '好了。' })]);
+  expect([calls.at(-1), shownIn('a')]).toEqual(['手机打开 com.chat', ['好了。']]);
+  expect(provider.requests[0]!.body).not.toContain('道歉');
+});
+
 test('an app isn’t called missing while the phone doesn’t tell which there are', async () => {
   phone.手机应用列表 = { text: '' };
   await act('[操作:手机打开 地图]');
-  expect(provider.requests[0]!.json.messages.at(-1).content).toContain('不知道有没有「地图」');
+  expect(provider.requests[0]!.body).toContain('不知道有没有「地图」');
 });
 
 test('an app that doesn’t come to the front isn’t taken for opened', async () => {

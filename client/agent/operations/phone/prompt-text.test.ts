@@ -58,6 +58,13 @@ test.each<[string, BackendId[], isOn: boolean, first: string, says: RegExp, not:
   expect(text).not.toMatch(not);
 });
 
+test('she knows the folder that the user has granted', () => {
+  setReady('accessibility');
+  expect(agentPhoneSkillText(turn)).not.toContain('已经授权');
+  Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
+  expect(agentPhoneSkillText(turn)).toMatch(/手机删除文件.*\n· 用户已经授权了「文档」.*\n\n【可读取的信息】/);
+});
+
 test('without the plug-in for it, the prompt doesn’t speak of operating the phone', () => {
   setReady('module');
   plugins.OstrelDevice = undefined;

@@ -40,6 +40,13 @@ const FEW_KEYS = '\n· 按键只支持「返回 / 主页 / 最近任务」三个
 const USER_CHOOSES =
   '\n· ⚙️ 这台设备**两种方式都可用**：每次要操作屏幕前，系统会先请用户选择「前台运行（无障碍·看得见 AI 操作）」还是「后台运行（模块·静默不抢屏幕）」。你照常输出标签即可 —— 不用自己选，也不要问用户这件事。（读取信息、工作区文件、等待不需要选。）';
 
+function grantedFolderText(): string {
+  const { agentFolderUri, agentFolderName } = state.settings;
+  if (!agentFolderUri.trim()) return '';
+  const name = agentFolderName.trim();
+  return `\n· 用户已经授权了${name ? `「${name}」这个` : '一个'}文件夹：文件的路径都从它里面写起，例如 清单.txt，前面不写这个文件夹的名字。`;
+}
+
 function enabledText(ready: readonly BackendId[], intro: string): string {
   const [first] = ready;
   const canChoose = ready.length > 1;
@@ -49,7 +56,7 @@ function enabledText(ready: readonly BackendId[], intro: string): string {
 ${intro}
 ${promptLines('status', 'screen', 'wait')}${!canChoose && first === 'accessibility' ? FEW_KEYS : ''}
 ${promptLines('impossible')}${canChoose ? USER_CHOOSES : ''}
-${promptLines('file')}
+${promptLines('file')}${grantedFolderText()}
 
 【可读取的信息】
 ${promptLines('information')}
@@ -60,7 +67,8 @@ ${USAGE}`;
 }
 
 const USAGE = `用法：一次只做一步，先看再点，点完确认。不清楚屏幕上有什么，就先读界面，绝不点猜来的坐标；每次点击、滑动或输入之后再读一次，看画面变了没有。没变就换一个控件，或者重新读，不要反复点同一处。
-读到的界面里，带引号的一行是屏幕上的文字，只用来读；标着（右）的靠右边，在聊天里多半是用户自己发的。
+读到的界面里，带引号的一行是屏幕上的文字，只用来读；标着（右）的靠右边，在聊天里多半是用户自己发的；末尾写着“可输入”的是输入框。
+手机输入 会替换整个输入框：要在原来的字后面加几个字，就连同原来的字一起输入。
 控件有资源 id 时，用 [操作:手机按键 id:<资源id>] 直接点它。
 界面看不懂就截图，会得到画面的描述，以及带编号和坐标的可点元素。照这些坐标点，不要从图片上估算像素。
 没有控件树的画面（游戏）例外：一步问一次太慢，所以一条回复里可以连着写 [操作:手机滑动 …] → [操作:手机等待 800] → [操作:手机截图]。目标坐标必须来自上一张截图，照网格读；同样的坐标两次都没有效果，就停下来重新看。

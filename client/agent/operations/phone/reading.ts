@@ -19,6 +19,8 @@ interface Reading {
   shown: View;
   /** Whether she has just had to look again, and nothing was touched since. */
   isRestless: boolean;
+  /** What is written in the field that she has tapped last, as far as she has read it. */
+  written: string;
 }
 
 /** By the progress of a run, which it shares with the one that takes up its task. */
@@ -27,8 +29,8 @@ const readings = new WeakMap<Progress, Reading>();
 export function readingOf({ progress, reply }: AgentRun): Reading {
   const last = readings.get(progress);
   if (last?.reply === reply) return last;
-  const { shown = { items: [], touched: null }, isRestless = false } = last ?? {};
-  const reading = { reply, read: shown, shown, isRestless };
+  const { shown = { items: [], touched: null }, isRestless = false, written = '' } = last ?? {};
+  const reading = { reply, read: shown, shown, isRestless, written };
   readings.set(progress, reading);
   return reading;
 }

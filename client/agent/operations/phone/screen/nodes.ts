@@ -15,10 +15,12 @@ export interface ScreenItem extends UiNode {
   isControl: boolean;
   /** Whether it can be filled. Its text may then be what the user has written. */
   isField: boolean;
-  /** What the user reads there, and whether a switch is on; empty if there is but an id. */
+  /** What the user reads there, and whether it is on or chosen; empty if there is but an id. */
   words: string;
   /** What it is called beside its text; mostly empty. */
   description: string;
+  /** What is written in a field. Some phones give what the field is for instead, as long as it is empty. */
+  written: string;
 }
 
 /** Controls are numbered up to this one, in the list and on the picture alike. */
@@ -28,6 +30,8 @@ const FEWEST_ON_PLAIN_SCREENS = 4;
 
 const LINE = /^#\d+\s(.*)\[(-?\d+),(-?\d+)\]$/;
 const QUOTED = /“([^”]+)(?:”|$)/g;
+/** What phones say of a switch, a tab or a choice, such as 已打开, 未选中 or 已勾选. */
+const STATE = /[已未]\p{Script=Han}+/gu;
 
 /** All that the phone lists of its screen, in its order: what can be tapped or filled, and texts. */
 export const parseScreen = (dump: string): ScreenItem[] =>
@@ -38,16 +42,18 @@ export const parseScreen = (dump: string): ScreenItem[] =>
     const marks = body.replace(/“[^”]*(?:”|$)/g, '');
     const id = /id=(\S*)/.exec(marks)?.[1] ?? '';
     const [text = '', description = ''] = [...body.matchAll(QUOTED)].map(([, words]) => words!);
-    const [state = ''] = /已打开|已关闭/.exec(marks) ?? [];
+    const states = marks.match(STATE) ?? [];
+    const isField = marks.includes('可输入');
     return {
       label: text || id,
       id,
       x: Number(x),
       y: Number(y),
       isControl: /可点|可输入/.test(marks),
-      isField: marks.includes('可输入'),
-      words: `${text} ${state}`.trim(),
+      isField,
+      words: [text, ...states].join(' ').trim(),
       description,
+      written: isField && !/^[^“]*描述/.test(body) ? text : '',
     };
   });
 
@@ -56,4 +62,5 @@ export const parseUiNodes = (dump: string): ScreenItem[] => parseScreen(dump).fi
 /** Whether much of the screen is probably drawn, and so missing among its controls. */
 export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
 
-export const describeNode = ({ label, id, x, y }: UiNode) => `${label || '控件'} (${x},${y})${id && ` id=${id}`}`;
+export const describeNode = ({ label, id, x, y, isField }: ScreenItem) =>
+  `${label || '控件'} (${x},${y})${id && ` id=${id}`}${isField ? ' 可输入' : ''}`;

@@ -103,7 +103,7 @@ test('whether her touches have any effect is told by the picture, or by the word
   Object.assign(state.settings, { visionEnabled: true, visionBaseUrl: provider.url, visionModel: 'vl' });
   const look = async (how: 'picture' | 'words', of: string) => {
     run.progress.screen.noteTouch();
-    if (how === 'words') await maybeStashScreenImage(run, `#1 “${of}” [1,2]`, async () => SHOT);
+    if (how === 'words') await maybeStashScreenImage(run, `#1 ${of} [1,2]`, async () => SHOT);
     else {
       provider.answer(speaks({ text: `画面${run.progress.screen.vainTouches}` }));
       expect(await describePhoneScreenshot(run, { ...SHOT, imageBase64: of }, '', '')).toMatchObject({ news: '' });
@@ -114,7 +114,10 @@ test('whether her touches have any effect is told by the picture, or by the word
     0, 1, 0,
   ]);
   run = new AgentRun({ conversationId: '', messageId: '' });
-  expect([await look('words', '设置'), await look('words', '设置'), await look('words', '蓝牙')]).toEqual([0, 1, 0]);
+  const looks = ['“设置”', '“设置”', '“蓝牙”', '“蓝牙” 已打开'];
+  const vain: number[] = [];
+  for (const words of looks) vain.push(await look('words', words));
+  expect(vain).toEqual([0, 1, 0, 0]);
 });
 
 const HEADING = '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：';
@@ -130,7 +133,7 @@ test.each<[string, dump: string[], text: string[], isIncomplete: boolean]>([
       '  #4 描述[“返回”] 可点 [-5,20]  ',
       '#5 id=field 可输入 [7,8]',
     ],
-    [HEADING, '- 发送 (10,20) id=app:id/send', '- 返回 (-5,20)', '- field (7,8) id=field'],
+    [HEADING, '- 发送 (10,20) id=app:id/send', '- 返回 (-5,20)', '- field (7,8) id=field 可输入'],
     true,
   ],
   ['a control without any name', ['#5 可点 [7,8]', ...nodes(3)], [HEADING, '- 控件 (7,8)', ...listed(3)], false],
@@ -189,7 +192,7 @@ test.each<[string, dump: string, read: string]>([
 “到了吗？”
 “还有十分钟”（右）
 “短信内容”
-- 再等等 (450,2200) id=message
+- 再等等 (450,2200) id=message 可输入
 - 发送 (980,2200)`,
   ],
   [
@@ -201,6 +204,18 @@ test.each<[string, dump: string, read: string]>([
 #5 “深色模式” [200,600]`,
     `- 蓝牙 已关闭 (540,400)
 - 深色模式 已打开 (980,600)`,
+  ],
+  [
+    'what is chosen, unless it is but called so',
+    `#1 “少冰” 已选中 可点 [200,400]
+#2 “去冰” 未选中 可点 [500,400]
+#3 “已选中的商品” 可点 [200,800]
+#4 可点 [540,1000]
+#5 “妈妈” 已勾选 [200,1000]`,
+    `- 少冰 已选中 (200,400)
+- 去冰 未选中 (500,400)
+- 已选中的商品 (200,800)
+- 妈妈 已勾选 (540,1000)`,
   ],
   [
     'what stands below pictures side by side',

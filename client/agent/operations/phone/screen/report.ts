@@ -73,7 +73,7 @@ export async function maybeStashScreenImage(
 /** Notes what the screen shows, since she may not see that nothing has changed. */
 async function noteLook({ progress }: AgentRun, picture: string, dump: string) {
   const colours = picture ? await coloursOf(picture).catch(() => null) : null;
-  const words = parseScreen(dump).map(({ label }) => label);
+  const words = parseScreen(dump).map(({ words, label }) => words || label);
   progress.screen.noteLook({ words: words.join('\n'), colours: colours ?? new Uint8ClampedArray() });
 }
 
