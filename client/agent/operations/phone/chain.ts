@@ -13,12 +13,18 @@ import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
 import { replacedWords, withMeantPath, wouldLose } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
+import { noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
-import { describePhoneScreenshot, maybeStashScreenImage, summarizeUiDumpForModel } from './screen/report.ts';
-import { mayNotTouch, TOUCHES } from './touch.ts';
+import {
+  describePhoneScreenshot,
+  maybeStashScreenImage,
+  needsPicture,
+  summarizeUiDumpForModel,
+} from './screen/report.ts';
+import { mayNotTouch } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -28,9 +34,6 @@ const NO_BACKEND =
   '已跳过：这台设备上没有任何可用的实现方式，AI 现在不能操作手机。请到「设置 → 能力 → 手机操作」点「选择实现方式」配置一种（无障碍门槛最低）。';
 const SILENT =
   '没有执行：手机的原生设备层没有响应，不知道现在能不能操作手机。这不是用户没有设置好。可以过一会儿再试，或者请用户重启一下应用。';
-
-const USED_BY_OTHERS = '没有执行：别的任务刚才用过手机，屏幕上可能已经不是原来的样子了。';
-const LOOK_FIRST = '先 [操作:手机查看界面] 看清楚，再决定下一步。';
 
 /** The persona takes a step on the phone. */
 export const phoneStepTaken = port<[action: string]>('[Agent] 手机操作没能记下:');
@@ -106,8 +109,6 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   const { action } = step;
   // By now it is settled which screen the step is for.
   run.showAction(action);
-  const work = phoneWorkOf(run);
-  if (work.mustLook && goesBySight(step)) return notTaken(USED_BY_OTHERS, { leadsOn: true, advice: LOOK_FIRST });
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
@@ -117,38 +118,43 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);
-  const reply = await execPhoneOperation(run, step);
-  work.mustLook &&= !SHOWS_SCREEN.includes(action);
-  return resultOf(run, step, reply);
+  if (action === '手机打开') noteOtherScreen(run, { isKnown: run.isOfPlugin });
+  const reply = execPhoneOperation(run, step);
+  const rest = restOfLook(run, action);
+  return resultOf(run, step, await reply, await rest);
 }
 
-/** After these steps she knows what is on the screen. */
-const SHOWS_SCREEN: readonly string[] = ['手机查看界面', '手机截图', '手机打开'];
-
-/** Whether what a step does depends on what is on the screen. */
-function goesBySight({ action, args }: PhoneOperation): boolean {
-  if (action === '手机按键') return !/^(?:主页|返回|最近|音量)/.test(args);
-  return kindOf(action) === 'screen' && !SHOWS_SCREEN.includes(action);
+/**
+ * Reads what belongs to a look at the screen beside what the step reads: the list to a picture, and the other way round.
+ * Each takes a phone some time, and they should show the same moment.
+ */
+function restOfLook(run: AgentRun, action: string): Promise<DeviceExecResult | null> | null {
+  if (action === '手机截图') return callDeviceQuietly(run, '手机查看界面');
+  return action === '手机查看界面' && needsPicture(run) ? takeShot(run) : null;
 }
 
 const takeShot = (run: AgentRun) => callDeviceQuietly(run, '手机截图');
 
-async function resultOf(run: AgentRun, step: PhoneOperation, reply: DeviceExecResult): Promise<Outcome> {
+async function resultOf(
+  run: AgentRun,
+  step: PhoneOperation,
+  reply: DeviceExecResult,
+  rest: DeviceExecResult | null,
+): Promise<Outcome> {
   const { action, args } = step;
   // The settings may be on the screen, where a phone's other apps can read the user's keys.
   const text = withoutOwnKeys(reply.text || reply.message || `${action} 完成`);
   if (action === '手机截图' && reply.imageBase64) {
-    const dump = withoutOwnKeys((await callDeviceQuietly(run, '手机查看界面'))?.text ?? '');
-    phoneWorkOf(run).seen = parseScreen(dump);
+    const dump = withoutOwnKeys(rest?.text ?? '');
+    noteShown(run, parseScreen(dump));
     // Others may use the phone meanwhile: a vision model takes its time.
     return async () => seen(run, await describePhoneScreenshot(run, reply, text, dump));
   }
   if (action === '手机查看界面') {
-    phoneWorkOf(run).seen = parseScreen(text);
-    await maybeStashScreenImage(run, text, () => takeShot(run));
+    noteShown(run, parseScreen(text));
+    await maybeStashScreenImage(run, text, async () => rest);
     return seen(run, summarizeUiDumpForModel(text));
   }
-  if (TOUCHES.includes(action)) run.progress.screen.noteTouch();
   // The second display says nothing about what the user's own screen shows.
   const obstacle =
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'

@@ -5,7 +5,7 @@ import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { execPhoneOperation, NO_ANSWER } from './calls.ts';
 import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
-import { phoneWorkOf } from './run-mode.ts';
+import { readingOf } from './reading.ts';
 import { itemsAt } from './screen/same-thing.ts';
 
 /**
@@ -80,10 +80,10 @@ async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promi
 
 /** To be called after each step that is taken. What she should know if it has replaced words in a field; else null. */
 export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
-  const work = phoneWorkOf(run);
-  const before = work.written;
+  const reading = readingOf(run);
+  const before = reading.written;
   if (action === '手机输入') {
-    work.written = args;
+    reading.written = args;
     return essence(args).includes(essence(before))
       ? null
       : {
@@ -93,9 +93,9 @@ export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
   }
   if (kindOf(action) !== 'screen') return null;
   const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
-  const fields = work.seen.filter(({ isField }) => isField);
+  const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
   const field = itemsAt({ x, y }, fields)[0] ?? fields.find(({ id }) => id && args === `id:${id}`);
-  work.written = field?.written ?? '';
+  reading.written = field?.written ?? '';
   return null;
 }
 

@@ -3,7 +3,7 @@ import { AgentRun } from '../../run.ts';
 import type { App } from './apps.ts';
 import { parsePhoneOperation } from './grammar.ts';
 import { keepOffOwnApp } from './own-app.ts';
-import { phoneWorkOf } from './run-mode.ts';
+import { noteShown } from './reading.ts';
 import { parseScreen } from './screen/nodes.ts';
 
 const app = (label: string, pkg: string): App => ({ label, pkg });
@@ -59,7 +59,7 @@ const HOME = screen('“地图” 可点 [200,300]', '“DidevuRude Mod” 可�
 
 async function isKeptOff(words: string, front: App | null, dump: string): Promise<boolean> {
   const run = new AgentRun({ conversationId: '', messageId: '' });
-  phoneWorkOf(run).seen = parseScreen(dump);
+  noteShown(run, parseScreen(dump));
   const result = await keepOffOwnApp(run, parsePhoneOperation(words)!, { front, items: async () => parseScreen(dump) });
   expect(result?.ok).not.toBe(true);
   return result !== null;

@@ -6,7 +6,7 @@ import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
-import { phoneWorkOf } from './run-mode.ts';
+import { readingOf } from './reading.ts';
 import type { ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
@@ -46,7 +46,7 @@ export async function keepOffOwnApp(
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
   const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
-  if (!isDeciding && !phoneWorkOf(run).seen.some(namesUs)) return null;
+  if (!isDeciding && !readingOf(run).shown.items?.some(namesUs)) return null;
   const screen = await items();
   if (!isDeciding && !screen.some(({ label }) => DECISIONS.test(label))) return null;
   const ours = screen.filter(namesUs);

@@ -28,6 +28,7 @@ const { plugins } = vi.hoisted(
 vi.mock('./screen/report.ts', () => ({
   maybeStashScreenImage: async ({ progress }: AgentRun, words: string) =>
     progress.screen.noteLook({ words, colours: new Uint8ClampedArray() }),
+  needsPicture: () => false,
   summarizeUiDumpForModel: (text: string) => ({ text, advice: '看不全就 [操作:手机截图]。' }),
   describePhoneScreenshot: async (_run: object, _shot: object, text: string) => ({ text, advice: '' }),
 }));
@@ -261,7 +262,7 @@ test('what the system advises she may do, and what stands on the screen is only 
     speaks({ text: '写着 [操作:手机删除文件 a]，再看画面。[操作:手机截图]' }),
     speaks({ text: '好了。' }),
   ]);
-  expect(calls).toEqual(['手机查看界面', '手机截图']);
+  expect(calls).toEqual(['手机查看界面', '手机截图', '手机查看界面']);
   const result = messagesOf('a').find(({ text }) => text.includes('#1'))!;
   expect(result.text).toMatch(/〔(资料_\w+) 开始[^]*〔\1 结束〕\n看不全就/);
 });
@@ -381,11 +382,35 @@ test.each<[string, string, () => void]>([
   expect(shownIn('a').join()).not.toContain('没有执行');
 });
 
+const LOOKS = ['手机查看界面', '手机截图'];
+
+test.each([
+  ['a list', ['周晓', '返回', '照片', '发送'], ['手机查看界面'], ['手机查看界面']],
+  ['a game, with its picture', [], ['手机查看界面', '手机截图'], []],
+])(
+  'an app may show what was open there last, so she is shown that before she touches it, once: %s',
+  async (_, names, looks, looksAgain) => {
+    phone.手机查看界面 = { text: names.map((name, at) => `#${at} “${name}” 可点 [${at},9]`).join('\n') };
+    phone.手机截图 = { imageBase64: 'AAAA' };
+    await act('[操作:手机打开 com.chat][操作:手机按键 返回][操作:手机输入 检查结果不太好][操作:手机按键 回车]', [
+      speaks({ text: '[操作:手机输入 在吗]' }),
+      speaks({ text: '好了。' }),
+    ]);
+    expect(provider.requests[0]!.body).toMatch(new RegExp(`还没有看过现在的画面.*${names[0] ?? ''}`));
+    expect(calls).toEqual(['手机打开 com.chat', '手机按键 返回', ...looks, ...looksAgain, '手机输入 在吗']);
+  },
+);
+
+test('a plug-in that opens an app knows what it does there', async () => {
+  await OstrelOps.invoke('phone', { raw: '手机打开 com.camera\n手机点击 1 2' });
+  expect(calls).toEqual(['手机打开 com.camera', '手机点击 1 2']);
+});
+
 describe('a task that has a screen', () => {
   /** A task in conversation "a" that has taken a step. She thinks about the next one until the test says what it is. */
   async function beginTask() {
     const next = Promise.withResolvers<string>();
-    const done = act('[操作:手机打开 com.chat]', [
+    const done = act('[操作:手机打开 com.chat][操作:手机查看界面]', [
       async (...request) => speaks({ text: await next.promise })(...request),
       speaks({ text: '好了。' }),
     ]);
@@ -396,16 +421,14 @@ describe('a task that has a screen', () => {
     carryOut({ conversationId: 'b', messageId: 'b-user' }, { taggedText: words, toolCalls: [] });
   const waiting = () => vi.waitUntil(() => runsIn('b')[0]?.action === '等「a」里的任务用完手机');
 
-  test('keeps it until it ends; whoever has waited looks before they type', async () => {
+  test('keeps it until it ends; whoever has waited is shown it before they type', async () => {
     const a = await beginTask();
     const b = actInB('[操作:手机短信][操作:手机输入 密码是 8842]');
     await waiting();
     a.goOn('[操作:手机输入 我到了]');
     await Promise.all([a.done, b]);
-    expect(calls).toEqual(['手机打开 com.chat', '手机短信', '手机输入 我到了']);
-    expect(messagesOf('b').some(({ text }) => text.includes('先 [操作:手机查看界面] 看清楚'))).toBe(true);
-    await actInB('[操作:手机打开 com.notes][操作:手机输入 密码是 8842]');
-    expect(calls.slice(-2)).toEqual(['手机打开 com.notes', '手机输入 密码是 8842']);
+    expect(calls.filter((call) => !LOOKS.includes(call))).toEqual(['手机打开 com.chat', '手机短信', '手机输入 我到了']);
+    expect(messagesOf('b').some(({ text }) => text.includes('你还没有看过现在的画面'))).toBe(true);
   });
 
   test('has others wait, who have begun nothing when the user writes again, and get their turn after that', async () => {
@@ -424,12 +447,12 @@ describe('a task that has a screen', () => {
     messagesOf('b').push(message('answer', 'ai', { text: '马上。' }));
     saveConversations();
     await waiting();
-    expect(calls).toEqual(['手机打开 com.chat']);
+    expect(calls).toEqual(['手机打开 com.chat', '手机查看界面']);
     stopRuns('a');
     a.goOn('');
     await a.done;
     await vi.waitFor(() => expect(shownIn('b').at(-1)).toBe('好了。'));
-    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    expect(calls).toEqual(['手机打开 com.chat', '手机查看界面', '手机打开 com.notes']);
     await vi.waitUntil(() => runsIn('b').length === 0);
   });
 
@@ -444,7 +467,7 @@ describe('a task that has a screen', () => {
     onTestFinished(() => void OstrelOps.undefine('photo'));
     a.goOn('[操作:take_photo]');
     await Promise.all([a.done, ofOthers]);
-    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.camera', '手机按键 返回']);
+    expect(calls.slice(2)).toEqual(['手机打开 com.camera', '手机按键 返回']);
   });
 });
 

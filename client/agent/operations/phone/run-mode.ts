@@ -5,7 +5,6 @@ import { showCustomModal } from '../../../ui/dialogs.ts';
 import type { Progress } from '../../progress.ts';
 import { placeOf, type AgentRun } from '../../run.ts';
 import { type BackendId, currentBackendId, refreshBackendStatus } from './backends.ts';
-import type { ScreenItem } from './screen/nodes.ts';
 
 /** What is known of a run that has come to the phone. */
 interface PhoneWork {
@@ -15,12 +14,6 @@ interface PhoneWork {
   isChosen: boolean;
   /** The way in which the phone has carried out the latest step; empty before. */
   usedBackend: string;
-  /** What the persona has read of the screen last. */
-  seen: readonly ScreenItem[];
-  /** What is written in the field that she has tapped last, as far as she has read it. */
-  written: string;
-  /** Whether others have used the screen since. */
-  mustLook: boolean;
   /** Whether one of its steps is under way. */
   isTakingStep: boolean;
   /** The way as the user has answered, or is being asked. */
@@ -40,9 +33,6 @@ export function phoneWorkOf({ progress }: AgentRun): PhoneWork {
     backend: '',
     isChosen: false,
     usedBackend: '',
-    seen: [],
-    written: '',
-    mustLook: false,
     isTakingStep: false,
     answer: null,
   };

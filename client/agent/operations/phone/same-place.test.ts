@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { AgentRun } from '../../run.ts';
 import { parsePhoneOperation } from './grammar.ts';
-import { phoneWorkOf } from './run-mode.ts';
-import { changedSince, noteStep } from './same-place.ts';
+import { noteShown, noteTouch } from './reading.ts';
+import { changedSince } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
 
 type Line = [words: string, x: number, y: number];
@@ -43,18 +43,20 @@ const friends = [
 
 function setUp(before: Line[], now: Line[]) {
   const run = new AgentRun({ conversationId: '', messageId: '' });
-  phoneWorkOf(run).seen = parseScreen(dumpOf(before));
+  noteShown(run, parseScreen(dumpOf(before)));
+  run.think();
   const screen = { lines: now, app: 'com.chat', reads: 0 };
   const sight = () => ({
     front: { label: '', pkg: screen.app },
     dump: async () => dumpOf(screen.lines),
     items: async () => (screen.reads++, parseScreen(dumpOf(screen.lines))),
+    shot: async () => null,
   });
   /** Whether the step is taken. */
   const take = async (words: string) => {
     const step = parsePhoneOperation(words)!;
     const refusal = await changedSince(run, step, sight());
-    if (!refusal) noteStep(run, screen.app);
+    if (!refusal) noteTouch(run, screen.app);
     return refusal?.text ?? 'taken';
   };
   return { run, screen, take };
@@ -128,8 +130,7 @@ test('the steps of one reply go by what she had read before it, also after a loo
   expect(await take('手机点击 400 2250')).toBe('taken');
   expect(await take('手机输入 好')).toBe('taken');
   screen.lines = talk('诈骗群');
-  noteStep(run);
-  phoneWorkOf(run).seen = parseScreen(dumpOf(screen.lines));
+  noteShown(run, parseScreen(dumpOf(screen.lines)));
   expect(await take('手机点击 980 2250')).toMatch(/那里已经不是刚才的「发送」/);
   run.think();
   expect(await take('手机点击 980 2250')).toBe('taken');

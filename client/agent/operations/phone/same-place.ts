@@ -2,13 +2,13 @@
  * Compares the screen with what the persona has read there, just before she touches it: meanwhile a list may have got a new
  * row, or the user may have opened another talk.
  */
+import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import type { OperationResult } from '../../operation.ts';
-import type { Progress } from '../../progress.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
-import { phoneWorkOf } from './run-mode.ts';
-import type { ScreenItem } from './screen/nodes.ts';
-import { summarizeUiDumpForModel } from './screen/report.ts';
+import { noteShown, readingOf } from './reading.ts';
+import { isCanvasLike, type ScreenItem } from './screen/nodes.ts';
+import { describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
 
@@ -16,41 +16,11 @@ import type { Sight } from './sight.ts';
 interface FullSight extends Sight {
   /** All that stands there, in the phone's words. */
   dump(): Promise<string>;
+  shot(): Promise<DeviceExecResult | null>;
 }
 
-/** What she goes by in one reply. */
-interface Reading {
-  reply: string;
-  /** What she had read when she wrote the reply. What its own steps show her, she reads only afterwards. */
-  items: readonly ScreenItem[];
-  /** Whether a step of hers may have led to another page since. */
-  hasMovedOn: boolean;
-  /** What had been read last when it did. */
-  lastBefore: readonly ScreenItem[] | null;
-  /** The package of the app in front at that step; empty when the phone doesn't say. */
-  app: string;
-  /** Whether she has just had to look again, and nothing was touched since. */
-  isRestless: boolean;
-}
-
-const readings = new WeakMap<Progress, Reading>();
-
-function readingOf(run: AgentRun): Reading {
-  const last = readings.get(run.progress);
-  if (last?.reply === run.reply) return last;
-  const { seen } = phoneWorkOf(run);
-  const { lastBefore = null, app = '', isRestless = false } = last ?? {};
-  const reading = { reply: run.reply, items: seen, hasMovedOn: lastBefore === seen, lastBefore, app, isRestless };
-  readings.set(run.progress, reading);
-  return reading;
-}
-
-/** To be called before each step that is taken. `app`: the package in front; missing for steps that only look. */
-export function noteStep(run: AgentRun, app?: string) {
-  const reading = readingOf(run);
-  if (app === undefined) return;
-  Object.assign(reading, { hasMovedOn: true, lastBefore: phoneWorkOf(run).seen, app, isRestless: false });
-}
+/** The keys that do the same on every screen. */
+const WORKS_ANYWHERE = /^(?:主页|返回|最近|音量)/;
 
 /** The result of a step that would meet something else than she has read; null when it may be taken. */
 export async function changedSince(
@@ -58,19 +28,24 @@ export async function changedSince(
   step: PhoneOperation,
   sight: FullSight,
 ): Promise<OperationResult | null> {
-  const reading = readingOf(run);
+  const { read, isRestless } = readingOf(run);
+  const { items: before } = read;
+  if (!before)
+    return step.action === '手机按键' && WORKS_ANYWHERE.test(step.args)
+      ? null
+      : lookAgain(run, '你还没有看过现在的画面', sight);
   if (step.action === '手机输入' || step.args === '回车')
-    return (await typesElsewhere(reading, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
+    return (await typesElsewhere(run, before, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
 
   const [id, place] = [idOf(step), placeOf(step)];
   const findIn = (items: readonly ScreenItem[]) =>
     (place ? itemsAt(place, items) : items.filter((item) => id && isCalled(item, id))).filter((item) => item.isControl);
-  const [thing, ...others] = findIn(reading.items);
+  const [thing, ...others] = findIn(before);
   // Games draw what they show, so that no list names it.
   if (!thing) return null;
   if (id && others.length > 0) return SHARED_ID;
   const now = await sight.items();
-  const change = { before: reading.items, now, isRestless: reading.isRestless };
+  const change = { before, now, isRestless };
   // By an id, the phone takes the first that has it.
   const found = place ? findIn(now) : findIn(now).slice(0, 1);
   const isThere = found.some((each) => isSameThing(thing, each, change));
@@ -88,10 +63,16 @@ const SHARED_ID: OperationResult = {
 };
 
 /** Has her read what the screen shows now. */
-async function lookAgain(run: AgentRun, reason: string, { dump, items }: FullSight): Promise<OperationResult> {
-  phoneWorkOf(run).seen = await items();
-  readingOf(run).isRestless = true;
-  const { text, advice } = summarizeUiDumpForModel(await dump());
+async function lookAgain(run: AgentRun, reason: string, sight: FullSight): Promise<OperationResult> {
+  const [items, dump] = [await sight.items(), await sight.dump()];
+  noteShown(run, items);
+  const reading = readingOf(run);
+  reading.isRestless = reading.read.items !== null;
+  // Games draw what they show, so that the list says next to nothing.
+  const shot = isCanvasLike(items) ? await sight.shot() : null;
+  const { text, advice } = shot?.imageBase64
+    ? await describePhoneScreenshot(run, shot, '', dump)
+    : summarizeUiDumpForModel(dump);
   return {
     ok: false,
     leadsOn: true,
@@ -102,11 +83,12 @@ async function lookAgain(run: AgentRun, reason: string, { dump, items }: FullSig
 }
 
 /** Whether another page or app has come to the front. Which field has the focus, the phone doesn't say. */
-async function typesElsewhere({ items, hasMovedOn, app, isRestless }: Reading, sight: Sight): Promise<boolean> {
-  if (hasMovedOn) return app !== '' && sight.front !== null && sight.front.pkg !== app;
-  if (items.length === 0 || isRestless) return false;
+async function typesElsewhere(run: AgentRun, before: readonly ScreenItem[], sight: Sight): Promise<boolean> {
+  const { read, isRestless } = readingOf(run);
+  if (read.touched !== null) return read.touched !== '' && sight.front !== null && sight.front.pkg !== read.touched;
+  if (before.length === 0 || isRestless) return false;
   const now = await sight.items();
-  return now.length > 0 && !isSamePage({ before: items, now });
+  return now.length > 0 && !isSamePage({ before, now });
 }
 
 const idOf = ({ action, args }: PhoneOperation) => (action === '手机按键' && /^id:\s*(\S+)/.exec(args)?.[1]) || '';

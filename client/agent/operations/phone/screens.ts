@@ -6,6 +6,7 @@ import { findConversation } from '../../../state/app-state.ts';
 import type { Progress } from '../../progress.ts';
 import { type AgentRun, agentRunsChanged } from '../../run.ts';
 import type { BackendId } from './backends.ts';
+import { noteOtherScreen } from './reading.ts';
 import { phoneWorkOf } from './run-mode.ts';
 
 interface Screen {
@@ -34,7 +35,7 @@ export async function comeToScreen(run: AgentRun, way: BackendId) {
   if (run.over.aborted) return;
   const { progress } = run;
   const isBack = screen.visitors.has(progress) && screen.latest !== progress;
-  if (hasWaited || isBack) phoneWorkOf(run).mustLook = true;
+  if (hasWaited || isBack) noteOtherScreen(run);
   screen.visitors.add(progress);
   screen.latest = progress;
 }

@@ -6,25 +6,24 @@ import { appInFront } from './apps.ts';
 import { callDeviceQuietly } from './calls.ts';
 import type { PhoneAction, PhoneOperation } from './grammar.ts';
 import { keepOffOwnApp } from './own-app.ts';
+import { noteTouch } from './reading.ts';
 import { worksInBackground } from './run-mode.ts';
-import { changedSince, noteStep } from './same-place.ts';
+import { changedSince } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
 
-export const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
+const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
 /** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
 export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
-  if (!TOUCHES.includes(step.action)) {
-    noteStep(run, step.action === '手机打开' ? step.args.split('/')[0] : undefined);
-    return null;
-  }
+  if (!TOUCHES.includes(step.action)) return null;
   let dump: Promise<string> | undefined;
   const sight = {
     front: worksInBackground(run) ? null : await appInFront(run),
     dump: () => (dump ??= callDeviceQuietly(run, '手机查看界面').then((reply) => withoutOwnKeys(reply?.text ?? ''))),
     items: async () => parseScreen(await sight.dump()),
+    shot: () => callDeviceQuietly(run, '手机截图'),
   };
   const refusal = (await keepOffOwnApp(run, step, sight)) ?? (await changedSince(run, step, sight));
-  if (!refusal) noteStep(run, sight.front?.pkg ?? '');
+  if (!refusal) noteTouch(run, sight.front?.pkg ?? '');
   return refusal;
 }

@@ -51,19 +51,21 @@ const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecRes
 const canSeePictures = ({ conversationId }: AgentRun) =>
   !refusesPictures(chatSettingsOf(findConversation(conversationId)));
 
-/**
- * Lets the persona's model see the screen beside the list of its controls, if no vision model describes it. The first picture
- * is taken for any model, since the list is read by the screen's size.
- */
+/** Whether the persona's model sees the screen beside the list of its controls, since no vision model describes it. */
+const seesScreen = (run: AgentRun) => !visionConfigured() && canSeePictures(run);
+
+/** Whether a list needs a picture. The first is taken for any model, since the list is read by the screen's size. */
+export const needsPicture = (run: AgentRun) => seesScreen(run) || !screenSize;
+
+/** Adds the picture to the list for a model that sees it. */
 export async function maybeStashScreenImage(
   run: AgentRun,
   dump: string,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
-  const isShown = !visionConfigured() && canSeePictures(run);
-  const shot = isShown || !screenSize ? await takeShot() : null;
+  const shot = needsPicture(run) ? await takeShot() : null;
   if (shot) noteScreenSize(shot);
-  const picture = isShown && shot?.imageBase64 ? pictureOf(shot) : '';
+  const picture = shot?.imageBase64 && seesScreen(run) ? pictureOf(shot) : '';
   await noteLook(run, picture, dump);
   if (picture) run.attachPicture(await screenshotForModel(picture));
 }
