@@ -97,6 +97,24 @@ describe.skipIf(!CHROMIUM)('the phone app, ended while it saves,', () => {
     expect(await page.getByRole('button', { name: '重新发送' }).count()).toBe(0);
   });
 
+  test('shows what was begun a moment before, also without its server', async () => {
+    const page = await stage.openApp();
+    const saves: string[] = [];
+    await whenSaved(page, (save) => void saves.push(save));
+    await page.evaluate((key) => {
+      const begun = { id: 'hill', title: '去爬山', messages: [{ id: 'h', role: 'user', content: '几点？' }] };
+      window.Store.setItem(key, JSON.stringify([...JSON.parse(window.Store.getItem(key)!), begun]));
+    }, TALKS);
+    await until(() => saves.some((save) => save.includes('去爬山')));
+    await pause(300);
+    await Promise.all([crash(page), stage.phone.call('Simulation', 'killServer')]);
+    await page.close();
+    await stage.phone.call('Simulation', 'setFaults', { serverDelay: 60_000 });
+    const next = await stage.openApp();
+    await next.getByText('去爬山').first().waitFor();
+    await stage.phone.call('Simulation', 'setFaults', { serverDelay: 0 });
+  });
+
   test('has each message once, saved or unsent', { timeout: 120_000 + TIMES * 10_000 }, async () => {
     for (let time = 0; time < TIMES; time += 1) {
       const serverDelay = DELAYS[Math.floor(random() * DELAYS.length)]!;

@@ -317,10 +317,11 @@ export class Outbox {
     this.#stage();
   }
 
-  /** Lets changes be sent from now on. */
-  open() {
+  /** Lets changes be sent from now on, or as soon as the page has loaded what it may have missed. */
+  open(mayLackNews = false) {
     this.isOpen = true;
-    this.replay();
+    if (mayLackNews) this.noteDisconnected();
+    else this.replay();
   }
 
   /** To be called when the first load has succeeded. Sends those of the blind changes that count beside the user's data. */

@@ -104,6 +104,25 @@ test('an answer that a save has overtaken changes nothing in the cache', async (
   expect(next.store.getItem(THEME)).toBe('system');
 });
 
+test('a message that waits for a slow server shows at last, also when the cache lacks its talk', async () => {
+  const { fake, app } = await usedPhone({ [THEME]: 'light' });
+  // Nothing of this reaches the cache, as on a full disk.
+  const begun = await openPage(fake, { ...restarted(app), disk: new Map() });
+  begun.store.setItem(TALKS, JSON.stringify([talk('a', '1')]));
+  await settle();
+  begun.store.setItem(TALKS, JSON.stringify([talk('a', '1', '2')]));
+  fake.server.losesAnswers = true;
+  begun.hide();
+  await vi.advanceTimersByTimeAsync(100);
+  begun.kill();
+  Object.assign(fake.server, { losesAnswers: false, latency: 1000 });
+  const page = await openPage(fake, restarted(app));
+  await settle();
+  page.kill();
+  for (const each of [page, await openPage(fake, restarted(app, NEVER))])
+    expect(each.store.getItem(TALKS)).toBe(JSON.stringify([talk('a', '1', '2')]));
+});
+
 test('with the server there in time, the page starts from what is new, and writes no new file', async () => {
   const { fake, app } = await usedPhone({
     [TALKS]: JSON.stringify([talk('a', '1', '2', '3', '4', '5'), talk('b', '6', '7', '8')]),

@@ -174,7 +174,7 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
         if (outcome.kind === 'refused') refused.add(part);
         else if (outcome.kind === 'accepted') refused.delete(part);
       }
-      if (outcome.kind === 'accepted') cache.note(Object.entries({ ...patch, ...outcome.late }));
+      if (outcome.kind === 'accepted') cache.note(Object.entries({ ...patch, ...outcome.late }), true);
       return outcome;
     },
 

@@ -32,7 +32,7 @@ const UNSURE = Infinity;
 /** The longest wait for the cache. */
 const READ_MS = 8000;
 
-/** How long changes are collected before they are written. */
+/** How long after the last news of the server a cache that is missing or outdated is written. */
 const COLLECT_MS = 3000;
 
 /** The journal is read at each start, so a longer one gives way to a new cache. */
@@ -113,12 +113,14 @@ export class PhoneCache {
     return { ...found, whole: false, cut: [], rev: 0, damage: 0 };
   }
 
-  /** To be called with what the page has heard from the server. */
-  note(changes: Changes) {
+  /** To be called with what the page has heard from the server, or what that has after a save. */
+  note(changes: Changes, isSaved = false) {
     for (const [part, text] of changes) {
       this.#news.add(part);
       this.#changes.set(part, text);
     }
+    // The app may end, and the next start have nothing else to show. The page takes the changes first.
+    setTimeout(() => this.#afterWork((data, state) => this.#writeLine(data, state, isSaved ? changes : [])));
     this.writeSoon();
   }
 
@@ -137,24 +139,27 @@ export class PhoneCache {
     this.#isDue = true;
     setTimeout(() => {
       this.#isDue = false;
-      this.#work = this.#work.then(() => this.#write());
+      this.#afterWork(async (data, state) => {
+        const isCurrent = this.#isCurrent && this.#journalLength < JOURNAL_LENGTH;
+        if (state && !state.isCut && !isCurrent) await this.#replace(data, state);
+      });
     }, COLLECT_MS);
   }
 
-  async #write() {
-    const data = this.#data();
-    const state = data && !this.#isHeld && this.#confirmed();
-    if (!state) return;
-    const isCurrent = this.#isCurrent && this.#journalLength < JOURNAL_LENGTH;
-    try {
-      if (!isCurrent && !state.isCut) await this.#replace(data, state);
-      else if (this.#isCurrent && this.#news.size > 0) await this.#writeLine(data, state);
-    } catch (error) {
-      // The disk may be full. What is there still shows a state that the server had.
-      this.#isHeld = true;
-      console.warn('[Store] 本机缓存没能更新（不影响保存）', error);
-      await removeFolder(data, NEXT).catch(() => {});
-    }
+  /** Writes once all is written that was begun before. */
+  #afterWork(write: (data: AppData, state: ConfirmedState | null) => Promise<void>) {
+    this.#work = this.#work.then(async () => {
+      const data = this.#data();
+      if (!data || this.#isHeld) return;
+      try {
+        await write(data, this.#confirmed());
+      } catch (error) {
+        // The disk may be full. What is there still shows a state that the server had.
+        this.#isHeld = true;
+        console.warn('[Store] 本机缓存没能更新（不影响保存）', error);
+        await removeFolder(data, NEXT).catch(() => {});
+      }
+    });
   }
 
   async #replace(data: AppData, state: ConfirmedState) {
@@ -187,13 +192,20 @@ export class PhoneCache {
     this.#isCurrent = true;
   }
 
-  async #writeLine(data: AppData, { parts, revision }: ConfirmedState) {
-    const changes = [
-      ...forFile([...this.#news].map((part): [string, string | null] => [part, parts.get(part) ?? null])),
-    ];
-    this.#news.clear();
-    this.#keep(changes);
-    const line = `\n${JSON.stringify({ rev: revision, parts: Object.fromEntries(changes) })}`;
+  /**
+   * Adds a line to the journal. While the page has something else than the server, only what was just saved is sure: that
+   * line has no revision, so the next page also asks for what it lacks.
+   */
+  async #writeLine(data: AppData, state: ConfirmedState | null, saved: Changes) {
+    if (!this.#isCurrent) return;
+    const known: Changes = state ? [...this.#news].map((part) => [part, state.parts.get(part) ?? null]) : saved;
+    const changes = [...forFile(known)];
+    if (state) {
+      this.#news.clear();
+      this.#keep(changes);
+    }
+    if (changes.length === 0) return;
+    const line = `\n${JSON.stringify({ rev: state?.revision, parts: Object.fromEntries(changes) })}`;
     this.#journalLength += line.length;
     await data.append(`${FOLDER}/${JOURNAL}`, line);
   }
@@ -298,7 +310,7 @@ function readJournal(journal: string): Pick<FoundCache, 'changes'> & { rev: numb
     const change = parseJson(line);
     if (!isRecord(change)) continue;
     for (const entry of Object.entries(change.parts as StorePatch)) found.changes.push(entry);
-    found.rev = change.rev as number;
+    found.rev = (change.rev as number | undefined) ?? found.rev;
   }
   return found;
 }

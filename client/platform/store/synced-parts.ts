@@ -127,7 +127,8 @@ export class SyncedParts {
     this.#hasStarted = true;
     if (loaded) {
       this.#absorb(loaded, askedAt);
-      this.outbox.open();
+      // A cache may lack the record to which a staged change belongs, so the server's news come first.
+      this.outbox.open(this.#backend.start !== undefined);
     } else {
       // Otherwise this page would write its defaults over what earlier ones have kept.
       this.outbox.takeOver(() => undefined);
