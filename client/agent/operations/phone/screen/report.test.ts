@@ -115,6 +115,7 @@ test('whether her touches have any effect is told by the picture, or by the word
   ]);
   run = new AgentRun({ conversationId: '', messageId: '' });
   expect([await look('words', '设置'), await look('words', '设置'), await look('words', '蓝牙')]).toEqual([0, 1, 0]);
+  expect([await look('words', '蓝牙” 已关闭 “'), await look('words', '蓝牙” 已打开 “')]).toEqual([0, 0]);
 });
 
 const HEADING = '当前界面可操作元素（括号里是可直接点击的屏幕坐标）：';

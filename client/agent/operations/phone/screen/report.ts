@@ -71,7 +71,8 @@ export async function maybeStashScreenImage(
 /** Notes what the screen shows, since she may not see that nothing has changed. */
 async function noteLook({ progress }: AgentRun, picture: string, dump: string) {
   const colours = picture ? await coloursOf(picture).catch(() => null) : null;
-  const words = parseScreen(dump).map(({ label }) => label);
+  // Turning a switch changes nothing but its state.
+  const words = parseScreen(dump).map((item) => item.words || item.label);
   progress.screen.noteLook({ words: words.join('\n'), colours: colours ?? new Uint8ClampedArray() });
 }
 
