@@ -21,6 +21,8 @@ export class ScreenEffects {
   #isTouched = false;
   #last: Look | null = null;
   readonly #known: Look[] = [];
+  /** To which of them she has gone back since there was something new. To find her way, she may do so once. */
+  readonly #revisited = new Set<number>();
   /** The cells that change from look to look while all others stay, such as those of a clock. */
   readonly #restless = new Set<number>();
 
@@ -31,12 +33,16 @@ export class ScreenEffects {
   noteLook(look: Look) {
     const changes = this.#known.map((known) => this.#changeBetween(known, look));
     const change = Math.min(1, ...changes);
-    if (change > LITTLE) this.vainTouches = 0;
-    else if (change > 0) this.vainTouches = Math.max(0, this.vainTouches - 1);
-    else if (this.#isTouched) this.vainTouches += 1;
-    this.#isTouched = false;
+    const isElsewhere = (changes[this.shown] ?? 0) > LITTLE;
     // Games have the same few words all the time, so words alone name the latest picture that has them.
     this.shown = change === 0 ? changes.lastIndexOf(0) : this.#known.push(look) - 1;
+    if (change > LITTLE) {
+      this.vainTouches = 0;
+      this.#revisited.clear();
+    } else if (change > 0) this.vainTouches = Math.max(0, this.vainTouches - 1);
+    else if (isElsewhere && !this.#revisited.has(this.shown)) this.#revisited.add(this.shown);
+    else if (this.#isTouched) this.vainTouches += 1;
+    this.#isTouched = false;
 
     if (change > 0) this.#restless.clear();
     const changed = this.#last ? changedCells(this.#last, look) : [];

@@ -35,6 +35,12 @@ const keys = (...digits: number[]): Line[] => [
 ];
 const form = (...names: string[]): Line[] =>
   names.flatMap((name, at) => [text(name, 200, 400 + at * 150), ['可点 可输入', 600, 400 + at * 150] as Line]);
+const switches = (state: string): Line[] => [
+  ...[`开关 ${state}`, '开关 已关闭'].flatMap((words, at): Line[] => {
+    const y = 400 + at * 200;
+    return [['按钮 可点', 540, y], text(['勿扰', '蓝牙'][at]!, 200, y), [words, 980, y]];
+  }),
+];
 const friends = [
   ['妈妈', '在吗'],
   ['周晓', '[图片]'],
@@ -81,6 +87,16 @@ test.each<[string, before: Line[], now: Line[], step: string, result: string | R
   ['buttons of one name', coupons(10, 50, 100), coupons(10, 50, 100), '手机点击 960 610', 'taken'],
   ['a new row told by its number alone', coupons(10, 50), coupons(100, 10, 50), '手机点击 960 410', OTHER],
   ['a countdown', [button('跳过 5', 980, 100)], [button('跳过 4', 980, 100)], '手机点击 980 100', 'taken'],
+  ['another number to send to', list(['138 0000 0001']), list(['139 0000 0002']), '手机点击 540 400', OTHER],
+  [
+    'a switch that is on by now',
+    [['开关 “勿扰” 已关闭 可点', 980, 400]],
+    [['开关 “勿扰” 已打开 可点', 980, 400]],
+    '手机点击 980 400',
+    OTHER,
+  ],
+  ['a row whose switch is on by now', switches('已关闭'), switches('已打开'), '手机点击 540 400', OTHER],
+  ['a row beside such a one', switches('已关闭'), switches('已打开'), '手机点击 540 600', 'taken'],
   ['keys in their places', keys(1, 2, 3, 4, 5, 6), keys(1, 2, 3, 4, 5, 6), '手机点击 500 1600', 'taken'],
   ['keys that were shuffled', keys(1, 2, 3, 4, 5, 6), keys(4, 1, 6, 2, 5, 3), '手机点击 500 1600', OTHER],
   [

@@ -28,8 +28,12 @@ export const itemsAt = (place: Place, items: readonly ScreenItem[]): ScreenItem[
 /** What stays of a text while clocks, countdowns and prices run on. */
 const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu, '');
 
-const textsOf = (items: readonly ScreenItem[]) =>
-  items.filter(({ isControl, label }) => !isControl && lastingPart(label) !== '');
+/** A number as long as that of a phone doesn't run on: it is somebody's name. */
+const LONG_NUMBER = /\d(?:[\s-]?\d){6,}/g;
+const nameIn = (text: string) => [lastingPart(text), ...(text.match(LONG_NUMBER) ?? [])].join(' ');
+
+const textsOf = (items: readonly ScreenItem[], essenceOf = lastingPart) =>
+  items.filter(({ isControl, label }) => !isControl && essenceOf(label) !== '');
 
 /**
  * Whether most of the texts are still there. Some come and go with the keyboard, or with a new message, while a few such as
@@ -44,6 +48,8 @@ export function isSamePage({ before, now }: Change): boolean {
 
 export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change): boolean {
   if (thing.id !== found.id || thing.isField !== found.isField) return false;
+  // A switch that has been turned meanwhile would be turned back.
+  if (!thing.isField && stateOf(thing, change.before) !== stateOf(found, change.now)) return false;
   // What a field holds doesn't tell it from others.
   if (!thing.isField && compare(thing, found, change) !== 'same') return false;
   const isNamed = thing.isField || thing.label !== thing.id;
@@ -54,8 +60,8 @@ export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change
     isControl && id === thing.id && (thing.isField ? isField : label === thing.label);
   if (isNamed && [change.before, change.now].every((items) => items.filter(isAlike).length <= 1)) return true;
 
-  const now = textsOf(change.now);
-  const around = textsOf(change.before)
+  const now = textsOf(change.now, nameIn);
+  const around = textsOf(change.before, nameIn)
     .sort((a, b) => distance(a, thing) - distance(b, thing))
     .slice(0, NEIGHBOURS)
     .map((text) => {
@@ -66,6 +72,13 @@ export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change
   return !others.includes('moved') && others.length <= (change.isRestless ? 1 : 0);
 }
 
+/** Whether the switch there is on. In a list, it is a part of the row that is pressed. */
+const stateOf = ({ y }: Place, items: readonly ScreenItem[]) =>
+  items
+    .filter((item) => !item.isField && Math.abs(item.y - y) <= REACH_PX)
+    .map(({ words }) => /(?:已打开|已关闭)$/.exec(words)?.[0] ?? '')
+    .join('');
+
 /** A row is much wider than high, so what stands beside a control belongs to it rather than what stands below. */
 const distance = (a: Place, b: Place) => Math.abs(a.x - b.x) / 4 + Math.abs(a.y - b.y);
 
@@ -74,5 +87,5 @@ function compare(item: ScreenItem, found: ScreenItem | undefined, { before, now 
   if (item.label === found?.label) return 'same';
   const has = (items: readonly ScreenItem[], label?: string) => items.some((each) => each.label === label);
   if (has(now, item.label) || has(before, found?.label)) return 'moved';
-  return found && lastingPart(item.label) === lastingPart(found.label) ? 'same' : 'other';
+  return found && nameIn(item.label) === nameIn(found.label) ? 'same' : 'other';
 }
