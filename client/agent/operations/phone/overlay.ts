@@ -36,8 +36,10 @@ function follow() {
   clearTimeout(hiding);
   hiding = undefined;
   const isNew = !shown;
+  const active = runs.filter((run) => !waitsForScreen(run));
+  const choices = active.length > 0 ? active : runs;
   // The bar stays with its run, so that a press on its button stops what the user has seen there.
-  shown = shown && runs.includes(shown) ? shown : (runs.findLast((run) => !waitsForScreen(run)) ?? runs.at(-1)!);
+  shown = shown && choices.includes(shown) ? shown : choices.at(-1)!;
   if (isNew) void show();
   else tellStep();
 }

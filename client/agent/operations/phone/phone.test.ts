@@ -419,7 +419,7 @@ describe('a task that has a screen', () => {
   }
   const actInB = (words: string) =>
     carryOut({ conversationId: 'b', messageId: 'b-user' }, { taggedText: words, toolCalls: [] });
-  const waiting = () => vi.waitUntil(() => runsIn('b')[0]?.action === '等「a」里的任务用完手机');
+  const waiting = () => vi.waitUntil(() => runsIn('b')[0]?.action === '等着用手机：「a」里的任务还没做完');
 
   test('keeps it until it ends; whoever has waited is shown it before they type', async () => {
     const a = await beginTask();
@@ -454,6 +454,23 @@ describe('a task that has a screen', () => {
     await vi.waitFor(() => expect(shownIn('b').at(-1)).toBe('好了。'));
     expect(calls).toEqual(['手机打开 com.chat', '手机查看界面', '手机打开 com.notes']);
     await vi.waitUntil(() => runsIn('b').length === 0);
+  });
+
+  test('can be stopped on the bar above it, also when that has shown one who now waits', async () => {
+    const a = await beginTask();
+    exec.mockImplementationOnce(() => step.promise);
+    const b = actInB('[操作:手机短信][操作:手机打开 com.notes]');
+    await vi.waitUntil(() => runsIn('b')[0]?.action === '手机短信');
+    see('hidden');
+    await vi.waitUntil(() => bar.text.includes('手机短信'));
+    step.resolve({ text: '没有短信' });
+    await waiting();
+    expect(bar.text).toContain('正在思考下一步');
+    listeners.get('overlayStop')!();
+    a.goOn('');
+    await Promise.all([a.done, b]);
+    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    expect(shownIn('a').join()).toContain('你在悬浮窗上点了停止');
   });
 
   test('lets plug-ins wait, except for what it has one do itself', async () => {

@@ -66,7 +66,8 @@ async function waitForTurn(run: AgentRun, screen: Screen): Promise<boolean> {
 
 function reasonToWait({ conversationId }: AgentRun, owner: AgentRun): string {
   const title = owner.conversationId !== conversationId && findConversation(owner.conversationId)?.title;
-  return title ? `等「${title}」里的任务用完手机` : '等前一个任务用完手机';
+  // On a phone, the run bar has room for the first ten characters.
+  return `等着用手机：${title ? `「${title}」里的` : '前一个'}任务还没做完`;
 }
 
 const untilEnded = (run: AgentRun) =>
