@@ -164,6 +164,26 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
 });
 
+test('when the user writes again in the middle of a call, she reads what was done, and which steps are left', async () => {
+  exec.mockImplementation(async ({ action, args }) => {
+    calls.push(`${action} ${args}`.trim());
+    if (action === '手机按键') {
+      messagesOf('a').push(message('later', 'user', { text: '好了吗？' }));
+      agent.current!.resetAgentContinueBudget({ conversationId: 'a', messageId: 'later' });
+    }
+    return { text: `${action}成功` };
+  });
+  beginTurnTrace('a-user', createTurnTrace());
+  const raw = '手机输入 我到了\n手机按键 回车\n手机截图';
+  const toolCalls = [{ id: 'c', name: 'phone_action', args: { raw }, badArgs: false, raw: '' }];
+  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  expect(calls).toEqual(['手机输入 我到了', '手机按键 回车']);
+  const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
+  expect(result).toMatch(/1\. 手机输入：手机输入成功\n2\. 手机按键：手机按键成功\n[^]*用户又说了话，[^]*：\n· 手机截图$/);
+  const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
+  expect([row!.state, row!.summary]).toEqual(['ok', '要输入的文字：我到了；按键：回车']);
+});
+
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],

@@ -26,6 +26,11 @@ export async function takeSteps(steps: readonly string[], { run, row }: Operatio
   for (const step of steps) {
     if (results.length > 0) updateTurnTool(row, rowOf(steps.slice(0, results.length + 1)));
     const result = await runAgentPhoneOperation(step, run);
+    // The user has written again meanwhile. What was done before must not pass for undone, or she does it twice.
+    if (results.length > 0 && result.refused && run.over.aborted) {
+      updateTurnTool(row, rowOf(steps.slice(0, results.length)));
+      break;
+    }
     results.push(result);
     if (!result.ok || result.endsSeries) break;
   }
@@ -35,9 +40,10 @@ export async function takeSteps(steps: readonly string[], { run, row }: Operatio
 function joined(steps: readonly string[], results: readonly OperationResult[]): OperationResult {
   const last = results.at(-1)!;
   const left = steps.slice(results.length).map((step) => `· ${cutEnd(inOneLine(step), MAX_REMINDER)}`);
+  const reason = last.ok && !last.endsSeries ? '用户又说了话' : '这一步没有做成';
   const advice = [
     ...new Set(results.map((result) => result.advice?.trim())),
-    left.length > 0 && `这一步没有做成，所以后面的都没有执行：\n${left.join('\n')}`,
+    left.length > 0 && `${reason}，所以后面的都没有执行：\n${left.join('\n')}`,
   ].filter(Boolean);
   const result = { ...last, advice: advice.length > 0 ? `\n${advice.join('\n')}` : '' };
   if (results.length === 1) return result;
