@@ -83,6 +83,7 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
       '手机点击 240 635',
       '手机滑动 950 604 1010 604',
       '手机按键 id:android:id/switch_widget',
+      '手机按键 id:switch_widget',
     ],
     ['手机点击 980 404', '手机点击 240 435', '手机点击 300 770', '手机点击 980 804', '手机滑动 540 1600 540 600'],
   ],
@@ -112,4 +113,11 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
 ])('on %s she touches only what isn’t our app’s', async (_, front, dump, kept, free) => {
   for (const words of kept) expect([words, await isKeptOff(words, front, dump)]).toEqual([words, true]);
   for (const words of free) expect([words, await isKeptOff(words, front, dump)]).toEqual([words, false]);
+});
+
+test('while the phone can’t list its screen, what she has read there last counts', async () => {
+  const run = new AgentRun({ conversationId: '', messageId: '' });
+  phoneWorkOf(run).seen = parseScreen(APP_INFO);
+  const press = parsePhoneOperation('手机点击 980 804')!;
+  expect(await keepOffOwnApp(run, press, { front: SETTINGS, items: async () => [] })).toMatchObject({ ok: false });
 });

@@ -7,7 +7,7 @@ import type { AgentRun } from '../../run.ts';
 import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { phoneWorkOf } from './run-mode.ts';
-import type { ScreenItem } from './screen/nodes.ts';
+import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
 const OWN_APP: OperationResult = {
@@ -46,7 +46,9 @@ export async function keepOffOwnApp(
   const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
   if (!isDeciding && !phoneWorkOf(run).seen.some(namesUs)) return null;
-  const screen = await items();
+  const now = await items();
+  // When the phone fails to say what is there now, what she has read last counts.
+  const screen = now.length > 0 ? now : phoneWorkOf(run).seen;
   if (!isDeciding && !screen.some(({ label }) => DECISIONS.test(label))) return null;
   const ours = screen.filter(namesUs);
   const isOurs = ours.some((name) => !isEntry(name, screen)) || pressesOneOf(ours, step, screen);
@@ -76,7 +78,7 @@ function pressesOneOf(entries: readonly ScreenItem[], step: PhoneOperation, scre
 
 function pressedPlaces({ action, args }: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
   // An id may name several things, of which the phone takes one.
-  if (action === '手机按键') return screen.filter(({ id }) => id && id === /^id:\s*(.*)/.exec(args)?.[1]);
+  if (action === '手机按键') return itemsCalled(args, screen);
   const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
   const height = Math.abs(endY - y);
   const isScrolling = height >= SCROLLING && height > Math.abs(endX - x);
