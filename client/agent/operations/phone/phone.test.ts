@@ -179,7 +179,9 @@ test('when the user writes again in the middle of a call, she reads what was don
   await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   expect(calls).toEqual(['手机输入 我到了', '手机按键 回车']);
   const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
-  expect(result).toMatch(/1\. 手机输入：手机输入成功\n2\. 手机按键：手机按键成功\n[^]*用户又说了话，[^]*：\n· 手机截图$/);
+  expect(result).toMatch(
+    /1\. 手机输入：手机输入成功\n2\. 手机按键：手机按键成功\n[^]*用户又说了话，[^]*：\n· 手机截图$/,
+  );
   const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
   expect([row!.state, row!.summary]).toEqual(['ok', '要输入的文字：我到了；按键：回车']);
 });
