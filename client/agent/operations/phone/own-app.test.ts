@@ -50,6 +50,14 @@ const TALK = screen(
   '可输入 [500,2200]',
   '“发送” 可点 [980,2200]',
 );
+const REFUSING_TALK = screen(
+  ...BAR,
+  '“周晓” [540,160]',
+  '“DidevuRude 好用吗？” [400,500]',
+  '“拒绝回答” [700,700]',
+  '可输入 [500,2200]',
+  '“发送” 可点 [980,2200]',
+);
 const OTHERS_QUESTION = screen(
   '“允许“地图”获取位置吗？” [540,1500]',
   '“拒绝” 可点 [300,1800]',
@@ -108,6 +116,7 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
   ['our app’s page on the second display', null, APP_INFO, ['手机点击 980 804'], []],
   ['a question about another app', SETTINGS, OTHERS_QUESTION, [], ['手机点击 780 1800']],
   ['a talk about our app', CHAT, TALK, [], ['手机点击 980 2200', '手机点击 400 500', '手机输入 好']],
+  ['a talk with words that answer questions, too', CHAT, REFUSING_TALK, [], ['手机点击 980 2200', '手机输入 好']],
   ['a talk on the second display', null, TALK, [], ['手机点击 980 2200', '手机输入 好', '手机按键 回车']],
   ['the home screen', app('桌面', 'com.vendor.launcher'), HOME, [], ['手机点击 500 300', '手机点击 200 600']],
 ])('on %s she touches only what isn’t our app’s', async (_, front, dump, kept, free) => {
