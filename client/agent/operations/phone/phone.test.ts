@@ -164,6 +164,23 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
 });
 
+test('if the app is ended in the middle of a call, the conversation says which of its steps were taken', async () => {
+  exec.mockImplementation(async ({ action }) => (action === '手机截图' ? step.promise : { text: '好' }));
+  const noted: unknown[] = [];
+  const note = () => noted.push(state.conversations[0]!.underWay?.done);
+  const answer: Answer = (...request) => {
+    note();
+    return speaks({ text: '好了。' })(...request);
+  };
+  const done = act('[操作:手机输入 我到了\n手机按键 回车\n手机截图]', [answer]);
+  await vi.waitUntil(() => exec.mock.calls.at(-1)?.[0].action === '手机截图');
+  note();
+  step.resolve({ text: '好' });
+  await done;
+  const whole = expect.stringMatching(/我到了.*手机截图.*成功/);
+  expect(noted.slice(0, 2)).toEqual([['手机输入 我到了：成功', '手机按键 回车：成功'], [whole]]);
+});
+
 test('when the user writes again in the middle of a call, she reads what was done, and which steps are left', async () => {
   exec.mockImplementation(async ({ action, args }) => {
     calls.push(`${action} ${args}`.trim());
