@@ -50,6 +50,14 @@ const TALK = screen(
   '可输入 [500,2200]',
   '“发送” 可点 [980,2200]',
 );
+const REFUSING_TALK = screen(
+  ...BAR,
+  '“周晓” [540,160]',
+  '“DidevuRude 好用吗？” [400,500]',
+  '“拒绝回答” [700,700]',
+  '可输入 [500,2200]',
+  '“发送” 可点 [980,2200]',
+);
 const OTHERS_QUESTION = screen(
   '“允许“地图”获取位置吗？” [540,1500]',
   '“拒绝” 可点 [300,1800]',
@@ -83,6 +91,7 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
       '手机点击 240 635',
       '手机滑动 950 604 1010 604',
       '手机按键 id:android:id/switch_widget',
+      '手机按键 id:switch_widget',
     ],
     ['手机点击 980 404', '手机点击 240 435', '手机点击 300 770', '手机点击 980 804', '手机滑动 540 1600 540 600'],
   ],
@@ -107,9 +116,17 @@ test.each<[where: string, front: App | null, dump: string, kept: string[], free:
   ['our app’s page on the second display', null, APP_INFO, ['手机点击 980 804'], []],
   ['a question about another app', SETTINGS, OTHERS_QUESTION, [], ['手机点击 780 1800']],
   ['a talk about our app', CHAT, TALK, [], ['手机点击 980 2200', '手机点击 400 500', '手机输入 好']],
+  ['a talk with words that answer questions, too', CHAT, REFUSING_TALK, [], ['手机点击 980 2200', '手机输入 好']],
   ['a talk on the second display', null, TALK, [], ['手机点击 980 2200', '手机输入 好', '手机按键 回车']],
   ['the home screen', app('桌面', 'com.vendor.launcher'), HOME, [], ['手机点击 500 300', '手机点击 200 600']],
 ])('on %s she touches only what isn’t our app’s', async (_, front, dump, kept, free) => {
   for (const words of kept) expect([words, await isKeptOff(words, front, dump)]).toEqual([words, true]);
   for (const words of free) expect([words, await isKeptOff(words, front, dump)]).toEqual([words, false]);
+});
+
+test('while the phone can’t list its screen, what she has read there last counts', async () => {
+  const run = new AgentRun({ conversationId: '', messageId: '' });
+  noteShown(run, parseScreen(APP_INFO));
+  const press = parsePhoneOperation('手机点击 980 804')!;
+  expect(await keepOffOwnApp(run, press, { front: SETTINGS, items: async () => [] })).toMatchObject({ ok: false });
 });

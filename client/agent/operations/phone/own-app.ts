@@ -7,7 +7,7 @@ import type { AgentRun } from '../../run.ts';
 import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { readingOf } from './reading.ts';
-import type { ScreenItem } from './screen/nodes.ts';
+import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
 const OWN_APP: OperationResult = {
@@ -29,8 +29,11 @@ const USERS_DECISION: OperationResult = {
 /** The apps in which phones have their users decide what others may do. Each maker has its own, with such a name. */
 const DECIDING_APPS = /settings|permission|installer|secur|safe|systemmanager|guard/i;
 /** What stands on their pages, for the second display, of which nobody knows the app in front, and for other names. */
-const DECISIONS =
-  /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行|应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层|.{0,6}(?:耗电|电池)(?:管理|优化))$/;
+const HEADINGS =
+  /^(?:应用(?:信息|详情).*|权限管理|应用权限|无障碍|自启动(?:管理)?|通知使用权|悬浮窗|显示在其他应用的?上层|.{0,6}(?:耗电|电池)(?:管理|优化))$/;
+/** What can be pressed there. In a talk, somebody may just say so. */
+const ANSWERS =
+  /^(?:(?:始终|仅[^，。]{0,8}|本次(?:使用)?)?允许.{0,8}|(?:不允许|拒绝|禁止).{0,8}|卸载|强行停止|结束运行)$/;
 
 /** What belongs to one row lies this close in height, in the screen's pixels. */
 const SAME_HEIGHT = 40;
@@ -46,13 +49,18 @@ export async function keepOffOwnApp(
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
   const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
-  if (!isDeciding && !readingOf(run).shown.items?.some(namesUs)) return null;
-  const screen = await items();
-  if (!isDeciding && !screen.some(({ label }) => DECISIONS.test(label))) return null;
+  const { items: seen } = readingOf(run).shown;
+  if (!isDeciding && !seen?.some(namesUs)) return null;
+  const now = await items();
+  // When the phone fails to say what is there now, what she has read last counts.
+  const screen = now.length > 0 ? now : (seen ?? []);
+  if (!isDeciding && !screen.some(isDecision)) return null;
   const ours = screen.filter(namesUs);
   const isOurs = ours.some((name) => !isEntry(name, screen)) || pressesOneOf(ours, step, screen);
   return isOurs ? USERS_DECISION : null;
 }
+
+const isDecision = ({ label, isControl }: ScreenItem) => HEADINGS.test(label) || (isControl && ANSWERS.test(label));
 
 const namesUs = ({ label }: ScreenItem) => THIS_APP.test(label);
 
@@ -77,7 +85,7 @@ function pressesOneOf(entries: readonly ScreenItem[], step: PhoneOperation, scre
 
 function pressedPlaces({ action, args }: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
   // An id may name several things, of which the phone takes one.
-  if (action === '手机按键') return screen.filter(({ id }) => id && id === /^id:\s*(.*)/.exec(args)?.[1]);
+  if (action === '手机按键') return itemsCalled(args, screen);
   const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
   const height = Math.abs(endY - y);
   const isScrolling = height >= SCROLLING && height > Math.abs(endX - x);

@@ -203,6 +203,23 @@ test('of several steps in one call, she knows which were taken when the user wri
   expect(provider.requests[0]!.body).toContain('已按「回车」');
 });
 
+test('if the app is ended in the middle of a call, the conversation says which of its steps were taken', async () => {
+  exec.mockImplementation(async ({ action }) => (action === '手机截图' ? step.promise : { text: '好' }));
+  const noted: unknown[] = [];
+  const note = () => noted.push(state.conversations[0]!.underWay?.done);
+  const answer: Answer = (...request) => {
+    note();
+    return speaks({ text: '好了。' })(...request);
+  };
+  const done = act('[操作:手机输入 我到了\n手机按键 回车\n手机截图]', [answer]);
+  await vi.waitUntil(() => exec.mock.calls.some(([{ action }]) => action === '手机截图'));
+  note();
+  step.resolve({ text: '好' });
+  await done;
+  const whole = expect.stringMatching(/我到了.*手机截图.*成功/);
+  expect(noted.slice(0, 2)).toEqual([['手机输入 我到了：成功', '手机按键 回车：成功'], [whole]]);
+});
+
 test.each<[string, string, reached: string[], says: string]>([
   ['a document', '手机写文件 简历.docx|新的', [], '简历.txt'],
   ['a table', '手机写文件 账/一月.XLSX|1,2', [], '账/一月.csv'],
@@ -469,7 +486,7 @@ describe('a task that has a screen', () => {
     listeners.get('overlayStop')!();
     a.goOn('');
     await Promise.all([a.done, b]);
-    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    expect(calls).toEqual(['手机打开 com.chat', '手机查看界面', '手机打开 com.notes']);
     expect(shownIn('a').join()).toContain('你在悬浮窗上点了停止');
   });
 

@@ -7,7 +7,7 @@ import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
-import { isCanvasLike, type ScreenItem } from './screen/nodes.ts';
+import { isCanvasLike, itemsCalled, type ScreenItem } from './screen/nodes.ts';
 import { describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
@@ -39,7 +39,7 @@ export async function changedSince(
 
   const [id, place] = [idOf(step), placeOf(step)];
   const findIn = (items: readonly ScreenItem[]) =>
-    (place ? itemsAt(place, items) : items.filter((item) => id && isCalled(item, id))).filter((item) => item.isControl);
+    (place ? itemsAt(place, items) : itemsCalled(id, items)).filter((item) => item.isControl);
   const [thing, ...others] = findIn(before);
   // Games draw what they show, so that no list names it.
   if (!thing) return null;
@@ -91,10 +91,7 @@ async function typesElsewhere(run: AgentRun, before: readonly ScreenItem[], sigh
   return now.length > 0 && !isSamePage({ before, now });
 }
 
-const idOf = ({ action, args }: PhoneOperation) => (action === '手机按键' && /^id:\s*(\S+)/.exec(args)?.[1]) || '';
-
-/** Apps name a control "package:id/name", of which models may write the name alone. */
-const isCalled = (item: ScreenItem, id: string) => item.id === id || item.id.endsWith(`/${id}`);
+const idOf = ({ action, args }: PhoneOperation) => (action === '手机按键' && args.startsWith('id:') ? args : '');
 
 /** Where a step touches a thing. A finger that moves up or down only scrolls, wherever it begins. */
 function placeOf({ action, args }: PhoneOperation) {

@@ -23,12 +23,18 @@ export function rowOf(steps: readonly string[]) {
 /** After a failed step the others aren't taken: they would meet something else than the persona expects. */
 export async function takeSteps(steps: readonly string[], { run, row }: OperationContext): Promise<OperationResult> {
   const results: OperationResult[] = [];
+  const { record } = run.progress;
+  const recorded: string[] = [];
   for (const step of steps) {
     if (results.length > 0) updateTurnTool(row, rowOf(steps.slice(0, results.length + 1)));
     const result = await runAgentPhoneOperation(step, run);
     results.push(result);
     if (!result.ok || result.endsSeries) break;
+    // If the app is ended now, nobody notes the whole call.
+    recorded.push(`${cutEnd(inOneLine(step), MAX_REMINDER)}：成功`);
+    record.push(recorded.at(-1)!);
   }
+  for (const line of recorded) record.splice(record.indexOf(line), 1);
   return steps.length === 1 ? results[0]! : joined(steps, results);
 }
 
