@@ -2,7 +2,7 @@ const QUESTION_MARK = /[？?]|吗/;
 /** Questions without a question mark, such as 要不要 and 行不行. */
 const CHOICE = /([\u4e00-\u9fff])[不没]\1/;
 /** Words before a question that the persona answers by herself, as in 我看看能不能打开. */
-const FINDS_OUT = /(?<![你您])[看试查认]/;
+const FINDS_OUT = /(?<![你您])[看试查认找]/;
 /** Words that leave a decision to the user, or ask them to do something first: 你来定, 请先登录. */
 const WAITS =
   /告诉我|[跟和对]我说|说一声|[等问][你您]|(?<![帮给替为])[你您](?:来|自己|再)?(?:定|决定|选|挑|确认)(?!好?的)|(?<![邀申])请(?![稍等假客柬帖求]|放心)/;

@@ -19,6 +19,7 @@ import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
 import { parseScreen } from './screen/nodes.ts';
 import {
+  canLookAtScreen,
   describePhoneScreenshot,
   maybeStashScreenImage,
   needsPicture,
@@ -152,8 +153,8 @@ async function resultOf(
   }
   if (action === '手机查看界面') {
     noteShown(run, parseScreen(text));
-    await maybeStashScreenImage(run, text, async () => rest);
-    return seen(run, summarizeUiDumpForModel(text));
+    await maybeStashScreenImage(run, text, async () => rest ?? takeShot(run));
+    return seen(run, summarizeUiDumpForModel(text, canLookAtScreen(run)));
   }
   // The second display says nothing about what the user's own screen shows.
   const obstacle =

@@ -26,6 +26,7 @@ const { plugins } = vi.hoisted(
 
 // What is read from a screen has its own tests.
 vi.mock('./screen/report.ts', () => ({
+  canLookAtScreen: () => true,
   maybeStashScreenImage: async ({ progress }: AgentRun, words: string) =>
     progress.screen.noteLook({ words, colours: new Uint8ClampedArray() }),
   needsPicture: () => false,

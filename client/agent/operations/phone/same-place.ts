@@ -8,7 +8,7 @@ import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
 import { isCanvasLike, itemsCalled, type ScreenItem } from './screen/nodes.ts';
-import { describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
+import { canLookAtScreen, describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
 
@@ -72,7 +72,7 @@ async function lookAgain(run: AgentRun, reason: string, sight: FullSight): Promi
   const shot = isCanvasLike(items) ? await sight.shot() : null;
   const { text, advice } = shot?.imageBase64
     ? await describePhoneScreenshot(run, shot, '', dump)
-    : summarizeUiDumpForModel(dump);
+    : summarizeUiDumpForModel(dump, canLookAtScreen(run));
   return {
     ok: false,
     leadsOn: true,

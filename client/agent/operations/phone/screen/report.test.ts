@@ -54,8 +54,9 @@ test.each([
 test('a model that refuses pictures gets none, only the list', async () => {
   rememberModelImageVerdict(false, 'https://a.test', 'main');
   expect((await describeScreen(4)).text).toMatch(/已实测当前主模型不支持图片.*\n\n【可点元素/);
+  expect((await describeScreen(1)).advice).toMatch(/^⚠️ 这份清单可能不完整，而你看不到画面/);
   const takeShot = vi.fn();
-  await maybeStashScreenImage(run, '', takeShot);
+  await maybeStashScreenImage(run, LINES.join('\n'), takeShot);
   expect([run.takePicture(), takeShot.mock.calls]).toEqual(['', []]);
 });
 
@@ -65,8 +66,8 @@ test('the screen’s size is asked for once, also for a model that gets no pictu
   const { state: fresh } = await import('../../../../state/app-state.ts');
   fresh.settings = { ...state.settings, visionEnabled: true, visionBaseUrl: 'https://a.test', visionModel: 'vl' };
   const takeShot = vi.fn(async () => SHOT);
-  await anew.maybeStashScreenImage(run, '', takeShot);
-  await anew.maybeStashScreenImage(run, '', takeShot);
+  await anew.maybeStashScreenImage(run, LINES.join('\n'), takeShot);
+  await anew.maybeStashScreenImage(run, LINES.join('\n'), takeShot);
   expect([run.takePicture(), takeShot.mock.calls.length]).toEqual(['', 1]);
 });
 

@@ -24,9 +24,12 @@ interface ScreenReport {
 const MAX_SUMMARISED = 40;
 const INCOMPLETE =
   '⚠️ 这份清单可能不完整：游戏、视频这类画面应用里的东西大多没有控件节点。清单里找不到你要点的东西时，用 [操作:手机截图] 看画面（截图带坐标网格），照网格读坐标再点击 / 滑动。';
+/** The same for a model that sees no pictures, and that nobody tells what is on them. */
+const UNSEEN =
+  '⚠️ 这份清单可能不完整，而你看不到画面：清单里没有的东西不要猜着点，也不用截图。非看图不可的事就停下来，如实告诉用户。';
 
 /** Shortens the phone's list of all that is on the screen. Models copy the long one into their replies. */
-export function summarizeUiDumpForModel(dump: string): ScreenReport {
+export function summarizeUiDumpForModel(dump: string, canLook = true): ScreenReport {
   const nodes = parseUiNodes(dump);
   if (nodes.length === 0) return { text: dump, advice: '' };
   const left = nodes.length - MAX_SUMMARISED;
@@ -36,7 +39,7 @@ export function summarizeUiDumpForModel(dump: string): ScreenReport {
     ...listScreen(parseScreen(dump), MAX_SUMMARISED, () => '- '),
     ...(left > 0 ? [`…还有 ${left} 个没列出（需要时再读一次界面，或用截图看画面）。`] : []),
   ];
-  return { text: lines.join('\n'), advice: isCanvasLike(nodes) ? INCOMPLETE : '' };
+  return { text: lines.join('\n'), advice: isCanvasLike(nodes) ? (canLook ? INCOMPLETE : UNSEEN) : '' };
 }
 
 /** Some phones say first which app it is. */
@@ -51,6 +54,9 @@ const pictureOf = ({ imageMime = 'image/jpeg', imageBase64 = '' }: DeviceExecRes
 const canSeePictures = ({ conversationId }: AgentRun) =>
   !refusesPictures(chatSettingsOf(findConversation(conversationId)));
 
+/** Whether the persona learns what a picture of the screen shows. */
+export const canLookAtScreen = (run: AgentRun) => visionConfigured() || canSeePictures(run);
+
 /** Whether the persona's model sees the screen beside the list of its controls, since no vision model describes it. */
 const seesScreen = (run: AgentRun) => !visionConfigured() && canSeePictures(run);
 
@@ -63,11 +69,12 @@ export async function maybeStashScreenImage(
   dump: string,
   takeShot: () => Promise<DeviceExecResult | null>,
 ): Promise<void> {
-  const shot = needsPicture(run) ? await takeShot() : null;
+  // The few words of a game stay the same while it goes on.
+  const shot = needsPicture(run) || isCanvasLike(parseUiNodes(dump)) ? await takeShot() : null;
   if (shot) noteScreenSize(shot);
-  const picture = shot?.imageBase64 && seesScreen(run) ? pictureOf(shot) : '';
+  const picture = shot?.imageBase64 ? pictureOf(shot) : '';
   await noteLook(run, picture, dump);
-  if (picture) run.attachPicture(await screenshotForModel(picture));
+  if (picture && seesScreen(run)) run.attachPicture(await screenshotForModel(picture));
 }
 
 /** Notes what the screen shows, since she may not see that nothing has changed. */
@@ -111,7 +118,7 @@ export async function describePhoneScreenshot(
     const seen = await describe(run, await annotateScreenshot(picture, screenSize, nodes), nodes);
     return { ...report(seen), news: '' };
   }
-  if (!canSeePictures(run)) return report(`\n${NOT_SEEN}`);
+  if (!canSeePictures(run)) return { ...report(`\n${NOT_SEEN}`), ...(isDrawn && { advice: UNSEEN }) };
   run.attachPicture(await (isDrawn ? annotateScreenshot(picture, screenSize) : screenshotForModel(picture)));
   return report('', ...(isDrawn ? [GRID_ADVICE] : []), PICTURE_ADVICE);
 }
