@@ -5,6 +5,7 @@ import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
 import { agent } from '../../../chat/services.ts';
+import { handleUserInput } from '../../../chat/turn/answer.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
 import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
@@ -17,7 +18,7 @@ import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
 import { OstrelOps } from '../../ops.ts';
 import { agentPromptTexts } from '../../prompt-texts.ts';
-import { AgentRun, runsIn, stopRuns } from '../../run.ts';
+import { AgentRun, runsIn, shownRun, stopRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 
 const { plugins } = vi.hoisted(
@@ -425,10 +426,40 @@ describe('a task that has a screen', () => {
     const a = await beginTask();
     const b = actInB('[操作:手机短信][操作:手机输入 密码是 8842]');
     await waiting();
+    // On the list of conversations, the run bar shows who works.
+    state.currentConversationId = null;
+    expect(shownRun()?.conversationId).toBe('a');
     a.goOn('[操作:手机输入 我到了]');
     await Promise.all([a.done, b]);
     expect(calls.filter((call) => !LOOKS.includes(call))).toEqual(['手机打开 com.chat', '手机短信', '手机输入 我到了']);
     expect(messagesOf('b').some(({ text }) => text.includes('你还没有看过现在的画面'))).toBe(true);
+  });
+
+  test.each<[string, Answer, string[]]>([
+    ['goes on', speaks({ text: '快了。[操作:手机输入 我到了]' }), ['手机输入 我到了', '手机打开 com.notes']],
+    ['leaves it', speaks({ text: '好，不弄了。' }), ['手机打开 com.notes']],
+    ['doesn’t answer', json({}, 401), ['手机打开 com.notes']],
+  ])('keeps it while the user’s next message is answered, until she %s', async (_, answer, then) => {
+    const a = await beginTask();
+    const b = actInB('[操作:手机打开 com.notes]');
+    await waiting();
+    const answered = Promise.withResolvers<void>();
+    provider.answer(
+      async (...request) => {
+        await answered.promise;
+        return answer(...request);
+      },
+      speaks({ text: '好了。' }),
+    );
+    const word = message('word', 'user', { text: '好了吗？' });
+    messagesOf('a').push(word);
+    const reply = handleUserInput(word, state.conversations[0]!);
+    await a.done;
+    await vi.waitUntil(() => provider.requests.length === 2);
+    expect(runsIn('b')[0]?.isHeldUp).toBe(true);
+    answered.resolve();
+    await Promise.all([reply, b]);
+    expect(calls.slice(2).filter((call) => !LOOKS.includes(call))).toEqual(then);
   });
 
   test('has others wait, who have begun nothing when the user writes again, and get their turn after that', async () => {
@@ -469,7 +500,7 @@ describe('a task that has a screen', () => {
     listeners.get('overlayStop')!();
     a.goOn('');
     await Promise.all([a.done, b]);
-    expect(calls).toEqual(['手机打开 com.chat', '手机打开 com.notes']);
+    expect(calls).toEqual(['手机打开 com.chat', '手机查看界面', '手机打开 com.notes']);
     expect(shownIn('a').join()).toContain('你在悬浮窗上点了停止');
   });
 
