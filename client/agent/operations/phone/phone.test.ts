@@ -7,6 +7,7 @@ import { speaks } from '../../../../test/provider-dialects.ts';
 import { agent } from '../../../chat/services.ts';
 import { handleUserInput } from '../../../chat/turn/answer.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
+import { processSummary } from '../../../conversation/turns/process-entries.ts';
 import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
@@ -177,8 +178,10 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   expect(result).toMatch(
     /1\. 手机输入：手机输入成功\n2\. 手机按键：.*没有这个键\n[^]*没有执行：\n· 手机点击 \(3,4\)\n· 手机截图$/,
   );
-  const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
+  const trace = turnTrace(messagesOf('a')[0]!)!;
+  const [row] = trace.tools;
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
+  expect(processSummary(trace, false)).toEqual(['1 个失败', '1 个没有执行']);
   // Each later request reminds her of what she has done.
   expect(provider.requests[0]!.body).toContain('：只做成了一部分');
 });
