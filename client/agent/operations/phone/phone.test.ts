@@ -17,9 +17,9 @@ import { freshSettings } from '../../../state/settings/defaults.ts';
 import { requestApproval } from '../../approvals.ts';
 import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
-import { OstrelOps } from '../../ops.ts';
+import { type Changes, changesInUse, changingOperations, OstrelOps } from '../../ops.ts';
 import { agentPromptTexts } from '../../prompt-texts.ts';
-import { AgentRun, runsIn, shownRun, stopRuns } from '../../run.ts';
+import { AgentRun, runsIn, shownRun, stopRuns, workingRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 
 const { plugins } = vi.hoisted(
@@ -520,6 +520,24 @@ describe('a task that has a screen', () => {
     await Promise.all([a.done, ofOthers]);
     expect(calls.slice(2)).toEqual(['手机打开 com.camera', '手机按键 返回']);
   });
+});
+
+test('what a plug-in does for a task ends with it, also while another conversation is open', async () => {
+  const ofPlugin: Changes = new Map();
+  changesInUse.add(ofPlugin);
+  onTestFinished(() => void changesInUse.delete(ofPlugin));
+  const execute = () => OstrelOps.invoke('phone', { raw: '手机打开 com.camera' });
+  changingOperations(ofPlugin).define({ name: 'photo', tool: 'take_photo', execute });
+  exec.mockReturnValueOnce(step.promise);
+  const a = act('[操作:手机按键 返回]');
+  await vi.waitUntil(() => exec.mock.calls.length === 1);
+  const b = act('[操作:take_photo]', undefined, 'b');
+  await vi.waitUntil(() => workingRuns().some(({ isHeldUp }) => isHeldUp));
+  stopRuns('b');
+  step.resolve({ text: '好' });
+  await Promise.all([a, b]);
+  await vi.waitUntil(() => workingRuns().length === 0);
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机按键']);
 });
 
 test('each conversation has its own way, asked once, and their steps take turns', async () => {
