@@ -79,9 +79,18 @@ function show({ shownAs }: OperationEntry, args: Args, { run, row }: OperationCo
   run.showAction(action ?? step.title);
 }
 
+/** The runs that a plug-in carries out an operation for. It may have other operations do a part of that. */
+const servedByPlugins = new Set<AgentRun>();
+
 async function execute(operation: OperationEntry, args: Args, context: OperationContext): Promise<OperationResult> {
   show(operation, args, context);
-  return resultOf(await operation.execute!(args, context));
+  const isOwn = ownChanges.get(operation.name)?.entry === operation;
+  if (!isOwn) servedByPlugins.add(context.run);
+  try {
+    return resultOf(await operation.execute!(args, context));
+  } finally {
+    servedByPlugins.delete(context.run);
+  }
 }
 
 /** What an operation has returned. Those of plug-ins may return anything. */
@@ -90,9 +99,15 @@ function resultOf(given: unknown): OperationResult {
   return { ...given, ok: Boolean(given.ok), text: asText(given.text) };
 }
 
-/** Runs an operation for a plug-in, in sight of the user, who can stop it. */
+/**
+ * Runs an operation for a plug-in, in sight of the user, who can stop it. It also stops with the task that it is a part of,
+ * as far as that is clear.
+ */
 async function runAlone(operation: (context: OperationContext) => Promise<OperationResult>): Promise<OperationResult> {
-  const run = new AgentRun({ conversationId: getCurrentConversation()?.id ?? '', messageId: '' }, { isOfPlugin: true });
+  const served = [...servedByPlugins].filter(({ signal }) => !signal.aborted);
+  const [place, another] = new Set(served.map((task) => task.conversationId));
+  const conversationId = (!another && place) || (getCurrentConversation()?.id ?? '');
+  const run = new AgentRun({ conversationId, messageId: '' }, { isOfPlugin: true });
   try {
     return await run.operate('操作', () => unlessStopped(run.signal, () => operation({ run, row: null })));
   } catch (error) {

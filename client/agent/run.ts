@@ -71,6 +71,8 @@ export class AgentRun implements TurnKey {
   reply = newId('reply', 6);
   /** What the persona is doing, in words for the user. */
   action = '';
+  /** Whether its operation can't begin before somebody else is done. */
+  isHeldUp = false;
 
   readonly #stop = new AbortController();
   readonly #over = new AbortController();
@@ -140,10 +142,12 @@ export class AgentRun implements TurnKey {
     const { action } = this;
     const isOperating = this.#isOperating;
     this.#isOperating = false;
+    this.isHeldUp = isOperating;
     this.#begin(reason, false);
     await unlessStopped(this.over, event);
     this.over.throwIfAborted();
     this.#isOperating = isOperating;
+    this.isHeldUp = false;
     this.showAction(action);
   }
 
@@ -207,9 +211,12 @@ export const workingRuns = (): AgentRun[] => [...runs].filter(({ progress }) => 
 /** The same without those of plug-ins. */
 export const ownRuns = (): AgentRun[] => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);
 
-/** The run that the user should see: the newest in the open conversation, or else the newest of all. */
+/**
+ * The run that the user should see: the newest in the open conversation, or else the newest of all. Who does something
+ * comes before who is held up.
+ */
 export function shownRun(): AgentRun | null {
-  const working = workingRuns();
+  const working = workingRuns().sort((one, other) => Number(other.isHeldUp) - Number(one.isHeldUp));
   return (
     working.findLast(({ conversationId }) => conversationId === state.currentConversationId) ?? working.at(-1) ?? null
   );

@@ -91,7 +91,7 @@ function stepsOfReply(run: AgentRun) {
 
 /** Shows a step that isn't taken, since one that it builds on has failed. */
 function leaveOut(run: AgentRun, name: string, args: Record<string, unknown>): OperationResult {
-  const row = addRow(run, name, args, { state: 'stopped', result: LEFT_OUT_STEP.text });
+  const row = addRow(run, name, args, { state: 'skipped', result: LEFT_OUT_STEP.text });
   OstrelOps.showStep(name, args, { run, row });
   run.progress.noteStep({ name, args, line: recalled(name, args) }, LEFT_OUT_STEP);
   return LEFT_OUT_STEP;

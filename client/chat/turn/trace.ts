@@ -32,7 +32,8 @@ interface TurnPhaseItem extends TurnPhase {
   at: number;
 }
 
-export type ToolState = 'running' | 'ok' | 'error' | 'stopped';
+/** "skipped": the step was never taken, as one that it builds on has failed. */
+export type ToolState = 'running' | 'ok' | 'error' | 'stopped' | 'skipped';
 
 /** One operation that the persona ran for the turn. */
 export interface TurnToolItem {

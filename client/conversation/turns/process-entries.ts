@@ -51,6 +51,7 @@ const TOOL_COUNTS: readonly [ToolState, string][] = [
   ['error', ' 个失败'],
   ['running', ' 个进行中'],
   ['stopped', ' 个已停止'],
+  ['skipped', ' 个没有执行'],
 ];
 
 export function processEntries(trace: TurnTrace, withReasoning: boolean): ProcessEntry[] {
@@ -139,5 +140,5 @@ export function processDurationLabel(ms: number): string {
 }
 
 export function processStateLabel(state: string): string {
-  return { running: '运行中', error: '失败', stopped: '已停止' }[state] ?? '完成';
+  return { running: '运行中', error: '失败', stopped: '已停止', skipped: '没有执行' }[state] ?? '完成';
 }

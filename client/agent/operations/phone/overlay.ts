@@ -8,7 +8,6 @@ import type { OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import { questionsElsewhere } from '../../approvals.ts';
 import { type AgentRun, agentRunsChanged, stopRuns, workingRuns } from '../../run.ts';
 import { worksOnPhone } from './run-mode.ts';
-import { waitsForScreen } from './screens.ts';
 
 /** How long the bar stays after a run, in case another one follows. */
 const HIDE_DELAY_MS = 1200;
@@ -36,7 +35,7 @@ function follow() {
   clearTimeout(hiding);
   hiding = undefined;
   const isNew = !shown;
-  const active = runs.filter((run) => !waitsForScreen(run));
+  const active = runs.filter(({ isHeldUp }) => !isHeldUp);
   const choices = active.length > 0 ? active : runs;
   // The bar stays with its run, so that a press on its button stops what the user has seen there.
   shown = shown && choices.includes(shown) ? shown : choices.at(-1)!;

@@ -5,7 +5,9 @@ import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
 import { agent } from '../../../chat/services.ts';
+import { handleUserInput } from '../../../chat/turn/answer.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
+import { processSummary } from '../../../conversation/turns/process-entries.ts';
 import type { DeviceExecResult, DeviceStatus, OstrelDevicePlugin } from '../../../platform/phone/device.ts';
 import type { PhonePlugins } from '../../../platform/phone/shell.ts';
 import { chatSettingsOf } from '../../../providers/models/pairs.ts';
@@ -15,9 +17,9 @@ import { freshSettings } from '../../../state/settings/defaults.ts';
 import { requestApproval } from '../../approvals.ts';
 import { startAgent } from '../../index.ts';
 import { carryOut } from '../../loop.ts';
-import { OstrelOps } from '../../ops.ts';
+import { type Changes, changesInUse, changingOperations, OstrelOps } from '../../ops.ts';
 import { agentPromptTexts } from '../../prompt-texts.ts';
-import { AgentRun, runsIn, stopRuns } from '../../run.ts';
+import { AgentRun, runsIn, shownRun, stopRuns, workingRuns } from '../../run.ts';
 import { backendStatus, readyBackends, refreshBackendStatus } from './backends.ts';
 
 const { plugins } = vi.hoisted(
@@ -177,8 +179,10 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   expect(result).toMatch(
     /1\. 手机输入：手机输入成功\n2\. 手机按键：.*没有这个键\n[^]*没有执行：\n· 手机点击 \(3,4\)\n· 手机截图$/,
   );
-  const [row] = turnTrace(messagesOf('a')[0]!)!.tools;
+  const trace = turnTrace(messagesOf('a')[0]!)!;
+  const [row] = trace.tools;
   expect([row!.title, row!.summary]).toEqual(['手机 · 手机按键', '要输入的文字：你好\n在吗；按键：回车']);
+  expect(processSummary(trace, false)).toEqual(['1 个失败', '1 个没有执行']);
   // Each later request reminds her of what she has done.
   expect(provider.requests[0]!.body).toContain('：只做成了一部分');
 });
@@ -443,10 +447,40 @@ describe('a task that has a screen', () => {
     const a = await beginTask();
     const b = actInB('[操作:手机短信][操作:手机输入 密码是 8842]');
     await waiting();
+    // On the list of conversations, the run bar shows who works.
+    state.currentConversationId = null;
+    expect(shownRun()?.conversationId).toBe('a');
     a.goOn('[操作:手机输入 我到了]');
     await Promise.all([a.done, b]);
     expect(calls.filter((call) => !LOOKS.includes(call))).toEqual(['手机打开 com.chat', '手机短信', '手机输入 我到了']);
     expect(messagesOf('b').some(({ text }) => text.includes('你还没有看过现在的画面'))).toBe(true);
+  });
+
+  test.each<[string, Answer, string[]]>([
+    ['goes on', speaks({ text: '快了。[操作:手机输入 我到了]' }), ['手机输入 我到了', '手机打开 com.notes']],
+    ['leaves it', speaks({ text: '好，不弄了。' }), ['手机打开 com.notes']],
+    ['doesn’t answer', json({}, 401), ['手机打开 com.notes']],
+  ])('keeps it while the user’s next message is answered, until she %s', async (_, answer, then) => {
+    const a = await beginTask();
+    const b = actInB('[操作:手机打开 com.notes]');
+    await waiting();
+    const answered = Promise.withResolvers<void>();
+    provider.answer(
+      async (...request) => {
+        await answered.promise;
+        return answer(...request);
+      },
+      speaks({ text: '好了。' }),
+    );
+    const word = message('word', 'user', { text: '好了吗？' });
+    messagesOf('a').push(word);
+    const reply = handleUserInput(word, state.conversations[0]!);
+    await a.done;
+    await vi.waitUntil(() => provider.requests.length === 2);
+    expect(runsIn('b')[0]?.isHeldUp).toBe(true);
+    answered.resolve();
+    await Promise.all([reply, b]);
+    expect(calls.slice(2).filter((call) => !LOOKS.includes(call))).toEqual(then);
   });
 
   test('has others wait, who have begun nothing when the user writes again, and get their turn after that', async () => {
@@ -504,6 +538,24 @@ describe('a task that has a screen', () => {
     await Promise.all([a.done, ofOthers]);
     expect(calls.slice(2)).toEqual(['手机打开 com.camera', '手机按键 返回']);
   });
+});
+
+test('what a plug-in does for a task ends with it, also while another conversation is open', async () => {
+  const ofPlugin: Changes = new Map();
+  changesInUse.add(ofPlugin);
+  onTestFinished(() => void changesInUse.delete(ofPlugin));
+  const execute = () => OstrelOps.invoke('phone', { raw: '手机打开 com.camera' });
+  changingOperations(ofPlugin).define({ name: 'photo', tool: 'take_photo', execute });
+  exec.mockReturnValueOnce(step.promise);
+  const a = act('[操作:手机按键 返回]');
+  await vi.waitUntil(() => exec.mock.calls.length === 1);
+  const b = act('[操作:take_photo]', undefined, 'b');
+  await vi.waitUntil(() => workingRuns().some(({ isHeldUp }) => isHeldUp));
+  stopRuns('b');
+  step.resolve({ text: '好' });
+  await Promise.all([a, b]);
+  await vi.waitUntil(() => workingRuns().length === 0);
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机按键']);
 });
 
 test('each conversation has its own way, asked once, and their steps take turns', async () => {
