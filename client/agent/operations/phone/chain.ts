@@ -11,7 +11,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { replacedWords, withMeantPath, wouldLose } from './losses.ts';
+import { refusalOfLoss, replacedWords, withMeantPath } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
@@ -24,7 +24,7 @@ import {
   needsPicture,
   summarizeUiDumpForModel,
 } from './screen/report.ts';
-import { mayNotTouch } from './touch.ts';
+import { refusalOfTouch } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -114,7 +114,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
 
   step.args = await withMeantPath(run, step);
-  const refusal = (await mayNotTouch(run, step)) ?? (await wouldLose(run, step));
+  const refusal = (await refusalOfTouch(run, step)) ?? (await refusalOfLoss(run, step));
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);

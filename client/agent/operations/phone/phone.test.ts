@@ -213,15 +213,21 @@ test.each<[string, string, reached: string[], says: string]>([
     '春',
   ],
   ['no document', '手机读文件 简历.docx', [], '乱码'],
-  ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
-  ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
-  ['a file', '手机删除文件 a.txt', ['手机列出文件 saf:a.txt', '手机删除文件 saf:a.txt'], '已删除'],
+  ['a folder', '手机删除文件 照片', ['手机读文件 saf:照片', '手机列出文件 saf:照片'], '照片 是文件夹'],
   [
-    'a file that the phone lists as itself',
-    '手机删除文件 b.txt',
-    ['手机列出文件 saf:b.txt', '手机读文件 saf:b.txt', '手机删除文件 saf:b.txt'],
+    'a folder that can’t be listed',
+    '手机删除文件 相册',
+    ['手机读文件 saf:相册', '手机列出文件 saf:相册'],
+    '不知道是文件',
+  ],
+  [
+    'an empty folder',
+    '手机删除文件 空的',
+    ['手机读文件 saf:空的', '手机列出文件 saf:空的', '手机删除文件 saf:空的'],
     '已删除',
   ],
+  ['a file', '手机删除文件 b.txt', ['手机读文件 saf:b.txt', '手机删除文件 saf:b.txt'], '已删除'],
+  ['a film', '手机删除文件 b.mp4', ['手机删除文件 saf:b.mp4'], '已删除'],
 ])('%s can be lost only where nothing else is lost with it', async (_, words, reached, says) => {
   Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
   const found: Record<string, string> = {
@@ -229,7 +235,6 @@ test.each<[string, string, reached: string[], says: string]>([
     '手机读文件 saf:文档/a.txt': '春',
     '手机列出文件 saf:照片': '空调.jpg',
     '手机列出文件 saf:空的': '这个文件夹是空的',
-    '手机列出文件 saf:b.txt': 'b.txt（12 字节）',
     '手机读文件 saf:b.txt': '春',
   };
   exec.mockImplementation(async ({ action, args }) => {
@@ -244,7 +249,7 @@ test.each<[string, string, reached: string[], says: string]>([
   expect(provider.requests[0]!.body).toContain(says);
 });
 
-test('a folder that the phone can’t list in time isn’t taken for a file, and stays', async () => {
+test('a folder about which the phone says nothing in time isn’t taken for a file, and stays', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   exec.mockReturnValueOnce(step.promise);
@@ -253,7 +258,7 @@ test('a folder that the phone can’t list in time isn’t taken for a file, and
   await vi.advanceTimersByTimeAsync(30_000);
   vi.useRealTimers();
   await done;
-  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机列出文件']);
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机读文件']);
 });
 
 test('what the system advises she may do, and what stands on the screen is only quoted', async () => {
