@@ -111,7 +111,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   run.showAction(action);
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
-  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
+  if (problem) return notTaken('坐标不对，所以没有执行。', { leadsOn: true, advice: problem });
 
   step.args = await withMeantPath(run, step);
   const refusal = (await refusalOfTouch(run, step)) ?? (await refusalOfLoss(run, step));
