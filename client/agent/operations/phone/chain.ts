@@ -67,10 +67,12 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
 }
 
 async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationResult> {
+  let hint = '';
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return { ok: false, leadsOn: true, foreign: true, ...target };
-    step.args = target;
+    if (!('pkg' in target)) return { ok: false, leadsOn: true, foreign: true, ...target };
+    step.args = target.pkg;
+    hint = target.hint ?? '';
   }
   const mode = kindOf(step.action) === 'screen' ? await pickPhoneRunMode(run) : null;
   if (mode === 'none') return noBackend();
@@ -82,7 +84,8 @@ async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationR
   if (mode) await comeToScreen(run, mode);
   // Waiting takes nothing from the others.
   const outcome = await (kindOf(step.action) === 'wait' ? act(run, step) : inTurn(() => act(run, step)));
-  return typeof outcome === 'function' ? await outcome() : outcome;
+  const result = typeof outcome === 'function' ? await outcome() : outcome;
+  return result.ok && hint ? { ...result, text: `${result.text}\n${hint}` } : result;
 }
 
 /** The touches without any effect after which she reads that: the first may just have been too early to see it. */

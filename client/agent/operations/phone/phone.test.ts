@@ -344,6 +344,16 @@ test('an app isn’t called missing while the phone doesn’t tell which there a
   expect(provider.requests[0]!.body).toContain('不知道有没有「地图」');
 });
 
+test.each([
+  ['微信读书', true],
+  ['「微信」', false],
+  ['com.chat', false],
+])('she reads which app was opened for 手机打开 %s, if it has another name: %s', async (name, isTold) => {
+  await act(`[操作:手机打开 ${name}]`);
+  expect(calls.at(-1)).toBe('手机打开 com.chat');
+  expect(provider.requests[0]!.body.includes('名字相近的「微信」')).toBe(isTold);
+});
+
 test('an app that doesn’t come to the front isn’t taken for opened', async () => {
   phone = {
     手机打开: { text: '已启动', backend: 'accessibility' },
