@@ -25,15 +25,21 @@ let phoneAppListCache: { at: number; apps: App[] } = { at: -Infinity, apps: [] }
 /** A package's name, perhaps with one of its activities. */
 const PACKAGE = /^[a-z]\w*(?:\.\w+)+(?:\/\S+)?$/i;
 
-/** The package of the app to open. */
-export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Promise<string | Obstacle> {
+/** The app to open. */
+interface Target {
+  pkg: string;
+  /** Which app it is, where it has another name than the persona has written. */
+  hint?: string;
+}
+
+export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Promise<Target | Obstacle> {
   const name = given.trim();
   if (!name)
     return {
       text: '没有说要打开哪个应用。',
       advice: '「手机打开」需要应用名或包名，例如 [操作:手机打开 微信] 或 [操作:手机打开 com.example.notes]。',
     };
-  if (PACKAGE.test(name)) return name;
+  if (PACKAGE.test(name)) return { pkg: name };
 
   const isFresh = performance.now() - phoneAppListCache.at < PHONE_APP_LIST_TTL_MS;
   let found = isFresh ? appsNamed(name, phoneAppListCache.apps) : [];
@@ -54,7 +60,10 @@ export async function resolvePhoneOpenTarget(run: AgentRun, given: string): Prom
       text: `没找到名为「${name}」的应用。`,
       advice: '先用 [操作:手机应用列表] 看看它的准确名称，或直接写包名。',
     };
-  if (others.length === 0) return first.pkg;
+  if (others.length === 0) {
+    const isNamedSo = essence(first.label) === essence(name);
+    return { pkg: first.pkg, hint: isNamedSo ? '' : `没有叫「${name}」的应用，找到的是名字相近的「${first.label}」。` };
+  }
   const named = found.slice(0, MAX_NAMED).map(({ label, pkg }) => `${label}（${pkg}）`);
   return {
     text: `「${name}」对应多个已安装应用：${named.join('、')}${found.length > MAX_NAMED ? ' 等' : ''}。`,

@@ -11,7 +11,7 @@ import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
 import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { replacedWords, withMeantPath, wouldLose } from './losses.ts';
+import { refusalOfLoss, replacedWords, withMeantPath } from './losses.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
 import { noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
@@ -25,7 +25,7 @@ import {
   needsPicture,
   summarizeUiDumpForModel,
 } from './screen/report.ts';
-import { mayNotTouch } from './touch.ts';
+import { refusalOfTouch } from './touch.ts';
 
 export const SWITCHED_OFF =
   '已跳过：手机操作总开关是关闭的。需要时请在 设置 → 能力 → 手机操作 里打开「允许 AI 操作手机」。';
@@ -68,10 +68,12 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
 }
 
 async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationResult> {
+  let hint = '';
   if (step.action === '手机打开') {
     const target = await resolvePhoneOpenTarget(run, step.args);
-    if (typeof target !== 'string') return { ok: false, leadsOn: true, foreign: true, ...target };
-    step.args = target;
+    if (!('pkg' in target)) return { ok: false, leadsOn: true, foreign: true, ...target };
+    step.args = target.pkg;
+    hint = target.hint ?? '';
   }
   const mode = kindOf(step.action) === 'screen' ? await pickPhoneRunMode(run) : null;
   if (mode === 'none') return noBackend();
@@ -83,7 +85,8 @@ async function takeStep(run: AgentRun, step: PhoneOperation): Promise<OperationR
   if (mode) await comeToScreen(run, mode);
   // Waiting takes nothing from the others.
   const outcome = await (kindOf(step.action) === 'wait' ? act(run, step) : inTurn(() => act(run, step)));
-  return typeof outcome === 'function' ? await outcome() : outcome;
+  const result = typeof outcome === 'function' ? await outcome() : outcome;
+  return result.ok && hint ? { ...result, text: `${result.text}\n${hint}` } : result;
 }
 
 /** The touches without any effect after which she reads that: the first may just have been too early to see it. */
@@ -112,10 +115,10 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   run.showAction(action);
   if (kindOf(action) === 'screen') await checkOverlayPermission(run);
   const problem = await coordsProblem(step, () => takeShot(run));
-  if (problem) return notTaken('坐标不在屏幕里，所以没有执行。', { leadsOn: true, advice: problem });
+  if (problem) return notTaken('坐标不对，所以没有执行。', { leadsOn: true, advice: problem });
 
   step.args = await withMeantPath(run, step);
-  const refusal = (await mayNotTouch(run, step)) ?? (await wouldLose(run, step));
+  const refusal = (await refusalOfTouch(run, step)) ?? (await refusalOfLoss(run, step));
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);

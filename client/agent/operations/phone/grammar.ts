@@ -232,21 +232,33 @@ export function parsePhoneOperation(text: string): PhoneOperation | null {
 
 /** What begins another step even below a text that is to be typed. */
 const CERTAIN_STEP = new RegExp(`^\\s*(?:(?:${NAMES})(?:\\s|$)|(?:手机)?(?:点击|滑动)\\s*[(（[]?\\d+[\\s,，]+\\d)`);
+/** Where another step may begin: in a new line, or behind an arrow. */
+const BREAK = new RegExp(`(\\n|(?:→|->)\\s*(?=[「“"\`]?(?:${NAMES})))`);
+const BULLET = /^\s*(?:\d+\s*[.、)）]|[-*•·])\s*/;
+/** A piece in quotation marks of its own. A text that holds others may go on behind it. */
+const QUOTED_ALONE = /^\s*(?:「[^「」]*」|“[^“”]*”|"[^"]*"|`[^`]*`)\s*$/;
+const CODE_BLOCK = /^```\w*\n(.*)\n```$/s;
 
-function beginsStep(line: string, above: PhoneAction | undefined): boolean {
+function beginsStep(piece: string, gap: string, above: PhoneAction | undefined): boolean {
   if (above === '手机写文件') return false;
-  return above === '手机输入' ? CERTAIN_STEP.test(line) : parsePhoneOperation(line) !== null;
+  return above === '手机输入' ? gap === '\n' && CERTAIN_STEP.test(piece) : parsePhoneOperation(piece) !== null;
 }
 
 /** The steps in the lines of a text, each with the lines that belong to it. */
 function stepsInLines(text: string): string[] {
+  const [first = ''] = text.split(BREAK);
+  // Where the first step has a bullet or quotation marks, the others have them, too.
+  const withoutBullet = (piece: string) => (BULLET.test(first) ? piece.replace(BULLET, '') : piece);
+  const areQuoted = QUOTED_ALONE.test(withoutBullet(first));
+  const pieces = (areQuoted ? text : withoutWrapping(text)).split(BREAK);
   const steps: string[] = [];
   let above: PhoneAction | undefined;
-  for (const line of withoutWrapping(text).split('\n')) {
-    if (steps.length > 0 && !beginsStep(line, above)) steps.push(`${steps.pop()}\n${line}`);
+  for (let at = 0; at < pieces.length; at += 2) {
+    const [gap = '', piece] = [pieces[at - 1], withoutBullet(pieces[at]!)];
+    if (steps.length > 0 && !beginsStep(piece, gap, above)) steps.push(`${steps.pop()}${gap}${pieces[at]}`);
     else {
-      steps.push(line);
-      above = parsePhoneOperation(line)?.action;
+      steps.push(piece);
+      above = areQuoted && QUOTED_ALONE.test(piece) ? undefined : parsePhoneOperation(piece)?.action;
     }
   }
   return steps;
@@ -254,8 +266,11 @@ function stepsInLines(text: string): string[] {
 
 /** The words of each step that a text asks for: mostly one, but models also write several, a line or a tag each. */
 export function phoneStepsIn(text: string): string[] {
-  const tags = TAG_START.test(text.trim()) ? findReplyTags(text).filter(({ name }) => name === '操作') : [];
-  return tags.length > 1 ? tags.flatMap(({ content }) => stepsInLines(content)) : stepsInLines(text);
+  const words = text.trim().replace(CODE_BLOCK, '$1');
+  const tags = TAG_START.test(words.replace(BULLET, ''))
+    ? findReplyTags(words).filter(({ name }) => name === '操作')
+    : [];
+  return tags.length > 1 ? tags.flatMap(({ content }) => stepsInLines(content)) : stepsInLines(words);
 }
 
 export const describePhoneOperation = ({ action, args }: PhoneOperation): string => stepOf(action).describe(args);

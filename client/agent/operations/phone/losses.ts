@@ -23,17 +23,11 @@ export async function withMeantPath(run: AgentRun, { action, args }: PhoneOperat
   return path.slice(name.length + 1);
 }
 
-/** Why a file step isn't taken; null when nothing is lost by it. */
-export async function wouldLose(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
+/** The refusal of a file step by which something would be lost; null when nothing is. */
+export async function refusalOfLoss(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
   if (action === '手机写文件') return notMadeOfText(args.split('|')[0]!.trim());
   if (action === '手机读文件') return isNeverText(args) ? notReadAsText(args) : null;
-  if (action !== '手机删除文件' || !(await isFullFolder(run, args))) return null;
-  return {
-    ok: false,
-    leadsOn: true,
-    text: `没有删除：${args || 'Agent 工作区'} 是文件夹，里面还有东西。`,
-    advice: '\n文件只能一个一个删：先用 手机列出文件 看里面有什么，再删用户说的那几个。要整个删掉，就请用户自己来。',
-  };
+  return action === '手机删除文件' ? notDeletedWhole(run, args) : null;
 }
 
 const notReadAsText = (path: string): OperationResult => ({
@@ -59,11 +53,27 @@ function notMadeOfText(path: string): OperationResult | null {
 const EMPTY =
   /^(?:[（(]?(?:空|空的|空文件夹|空目录|empty)[）)]?|.*(?:是空的|为空|没有(?:任何)?(?:文件|内容|东西)))?[。.]?$/i;
 
-async function isFullFolder(run: AgentRun, path: string): Promise<boolean> {
-  const list = await resultOf(run, '手机列出文件', path);
-  if (list === null || EMPTY.test(list.trim())) return false;
+/** Phones delete a folder with all that is in it, so only what is surely a file or empty is deleted. */
+async function notDeletedWhole(run: AgentRun, path: string): Promise<OperationResult | null> {
   // Some phones also list a file, as itself. Only a file can be read, but a film would take the phone's memory.
-  return !isNeverText(path) && (await resultOf(run, '手机读文件', path)) === null;
+  if (isNeverText(path) || (await resultOf(run, '手机读文件', path)) !== null) return null;
+  const list = await resultOf(run, '手机列出文件', path);
+  if (list !== null && EMPTY.test(list.trim())) return null;
+  const name = path || 'Agent 工作区';
+  return {
+    ok: false,
+    leadsOn: true,
+    ...(list === null
+      ? {
+          text: `没有删除：${name} 读不出来，也列不出来，不知道是文件，还是装着东西的文件夹。`,
+          advice: '\n先用 手机列出文件 看它所在的文件夹里有没有它、名字对不对。还是不行，就如实告诉用户。',
+        }
+      : {
+          text: `没有删除：${name} 是文件夹，里面还有东西。`,
+          advice:
+            '\n文件只能一个一个删：先用 手机列出文件 看里面有什么，再删用户说的那几个。要整个删掉，就请用户自己来。',
+        }),
+  };
 }
 
 /** What the phone says to a step; null when it can't take it. */

@@ -139,6 +139,7 @@ test.each([
   ['设备信息', '手机设备信息'],
   ['点击 (540,330)', '手机点击 540 330'],
   ['phone_action 滑动 (540,1600) (540,800)', '手机滑动 540 1600 540 800'],
+  ['手机滑动 450 700 350 700 → 手机截图', '手机滑动 450 700 350 700'],
   ['手机写文件 a.txt|x|y', '手机写文件 saf:a.txt|x|y'],
   ['手机读文件 saf:a.txt', '手机读文件 saf:a.txt'],
   ['手机列出文件', '手机列出文件'],
@@ -235,15 +236,21 @@ test.each<[string, string, reached: string[], says: string]>([
     '春',
   ],
   ['no document', '手机读文件 简历.docx', [], '乱码'],
-  ['a folder', '手机删除文件 照片', ['手机列出文件 saf:照片', '手机读文件 saf:照片'], '照片 是文件夹'],
-  ['an empty folder', '手机删除文件 空的', ['手机列出文件 saf:空的', '手机删除文件 saf:空的'], '已删除'],
-  ['a file', '手机删除文件 a.txt', ['手机列出文件 saf:a.txt', '手机删除文件 saf:a.txt'], '已删除'],
+  ['a folder', '手机删除文件 照片', ['手机读文件 saf:照片', '手机列出文件 saf:照片'], '照片 是文件夹'],
   [
-    'a file that the phone lists as itself',
-    '手机删除文件 b.txt',
-    ['手机列出文件 saf:b.txt', '手机读文件 saf:b.txt', '手机删除文件 saf:b.txt'],
+    'a folder that can’t be listed',
+    '手机删除文件 相册',
+    ['手机读文件 saf:相册', '手机列出文件 saf:相册'],
+    '不知道是文件',
+  ],
+  [
+    'an empty folder',
+    '手机删除文件 空的',
+    ['手机读文件 saf:空的', '手机列出文件 saf:空的', '手机删除文件 saf:空的'],
     '已删除',
   ],
+  ['a file', '手机删除文件 b.txt', ['手机读文件 saf:b.txt', '手机删除文件 saf:b.txt'], '已删除'],
+  ['a film', '手机删除文件 b.mp4', ['手机删除文件 saf:b.mp4'], '已删除'],
 ])('%s can be lost only where nothing else is lost with it', async (_, words, reached, says) => {
   Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
   const found: Record<string, string> = {
@@ -251,7 +258,6 @@ test.each<[string, string, reached: string[], says: string]>([
     '手机读文件 saf:文档/a.txt': '春',
     '手机列出文件 saf:照片': '空调.jpg',
     '手机列出文件 saf:空的': '这个文件夹是空的',
-    '手机列出文件 saf:b.txt': 'b.txt（12 字节）',
     '手机读文件 saf:b.txt': '春',
   };
   exec.mockImplementation(async ({ action, args }) => {
@@ -266,7 +272,7 @@ test.each<[string, string, reached: string[], says: string]>([
   expect(provider.requests[0]!.body).toContain(says);
 });
 
-test('a folder that the phone can’t list in time isn’t taken for a file, and stays', async () => {
+test('a folder about which the phone says nothing in time isn’t taken for a file, and stays', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   exec.mockReturnValueOnce(step.promise);
@@ -275,7 +281,7 @@ test('a folder that the phone can’t list in time isn’t taken for a file, and
   await vi.advanceTimersByTimeAsync(30_000);
   vi.useRealTimers();
   await done;
-  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机列出文件']);
+  expect(exec.mock.calls.map(([{ action }]) => action)).toEqual(['手机读文件']);
 });
 
 test('what the system advises she may do, and what stands on the screen is only quoted', async () => {
@@ -359,6 +365,16 @@ test('an app isn’t called missing while the phone doesn’t tell which there a
   phone.手机应用列表 = { text: '' };
   await act('[操作:手机打开 地图]');
   expect(provider.requests[0]!.body).toContain('不知道有没有「地图」');
+});
+
+test.each([
+  ['微信读书', true],
+  ['「微信」', false],
+  ['com.chat', false],
+])('she reads which app was opened for 手机打开 %s, if it has another name: %s', async (name, isTold) => {
+  await act(`[操作:手机打开 ${name}]`);
+  expect(calls.at(-1)).toBe('手机打开 com.chat');
+  expect(provider.requests[0]!.body.includes('名字相近的「微信」')).toBe(isTold);
 });
 
 test('an app that doesn’t come to the front isn’t taken for opened', async () => {

@@ -87,6 +87,21 @@ test.each<[string, before: Line[], now: Line[], step: string, result: string | R
   ['buttons of one name', coupons(10, 50, 100), coupons(10, 50, 100), '手机点击 960 610', 'taken'],
   ['a new row told by its number alone', coupons(10, 50), coupons(100, 10, 50), '手机点击 960 410', OTHER],
   ['a countdown', [button('跳过 5', 980, 100)], [button('跳过 4', 980, 100)], '手机点击 980 100', 'taken'],
+  ['a sum to pay', [button('支付 ¥12.00', 540, 900)], [button('支付 ¥1200.00', 540, 900)], '手机点击 540 900', OTHER],
+  [
+    'a sum in a button',
+    [['可点', 540, 900], text('付 12 元', 540, 905)],
+    [['可点', 540, 900], text('付 90 元', 540, 905)],
+    '手机点击 540 900',
+    OTHER,
+  ],
+  [
+    'a count on a button',
+    [button('购物车 (2)', 540, 900)],
+    [button('购物车 (3)', 540, 900)],
+    '手机点击 540 900',
+    'taken',
+  ],
   ['another number to send to', list(['138 0000 0001']), list(['139 0000 0002']), '手机点击 540 400', OTHER],
   [
     'a switch that is on by now',

@@ -13,8 +13,8 @@ import { parseScreen } from './screen/nodes.ts';
 
 const TOUCHES: readonly PhoneAction[] = ['手机点击', '手机滑动', '手机输入', '手机按键'];
 
-/** Why a step isn't taken on the screen as it is now; null when nothing speaks against it. */
-export async function mayNotTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
+/** The refusal of a step that mustn't touch the screen as it is now; null when nothing speaks against it. */
+export async function refusalOfTouch(run: AgentRun, step: PhoneOperation): Promise<OperationResult | null> {
   if (!TOUCHES.includes(step.action)) return null;
   let dump: Promise<string> | undefined;
   const sight = {

@@ -20,6 +20,18 @@ test.each([
   expect(takeShot).toHaveBeenCalledTimes(problem ? 1 : 0);
 });
 
+test.each([
+  ['手机点击', '0.5 0.3', true],
+  ['手机滑动', '0.5 0.8 0.5 0 300', true],
+  ['手机点击', '540.5 0.3', false],
+  ['手机点击', '0 0', false],
+  ['手机点击', '', false],
+  ['手机输入', '0.5 0.3', false],
+])('%s %s names a share of the screen: %s', async (action, args, isRefused) => {
+  const problem = await coordsProblem({ action, args }, async () => null);
+  expect(problem.includes('像素')).toBe(isRefused);
+});
+
 test('after the phone is turned, a tap is measured by the new screen', async () => {
   noteScreenSize(UPRIGHT);
   const takeShot = async () => ({ screenWidth: 2400, screenHeight: 1080 });

@@ -32,6 +32,14 @@ const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu,
 const LONG_NUMBER = /\d(?:[\s-]?\d){6,}/g;
 const nameIn = (text: string) => [lastingPart(text), ...(text.match(LONG_NUMBER) ?? [])].join(' ');
 
+/** What something costs, as it stands on a thing or in it. */
+const SUM = /\p{Sc}\s*\d[\d.,]*|(?<![\d.,])\d[\d.,]*\s*万?元/gu;
+const sumsAt = (place: Place, items: readonly ScreenItem[]) =>
+  itemsAt(place, items)
+    .flatMap(({ label }) => label.match(SUM) ?? [])
+    .sort()
+    .join();
+
 const textsOf = (items: readonly ScreenItem[], essenceOf = lastingPart) =>
   items.filter(({ isControl, label }) => !isControl && essenceOf(label) !== '');
 
@@ -52,6 +60,8 @@ export function isSameThing(thing: ScreenItem, found: ScreenItem, change: Change
   if (!thing.isField && stateOf(thing, change.before) !== stateOf(found, change.now)) return false;
   // What a field holds doesn't tell it from others.
   if (!thing.isField && compare(thing, found, change) !== 'same') return false;
+  // Nobody pays a sum that they haven't read.
+  if (!thing.isField && sumsAt(thing, change.before) !== sumsAt(found, change.now)) return false;
   const isNamed = thing.isField || thing.label !== thing.id;
   // With each digit that is dialled, a phone shows other contacts above the keys.
   const isKey = isNamed && !thing.isField && lastingPart(thing.label) === '';
