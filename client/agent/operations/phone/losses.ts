@@ -97,8 +97,9 @@ export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
     return essence(args).includes(essence(before))
       ? null
       : {
-          text: `这个输入框里原来写着“${before}”，已经换成新的文字。`,
-          advice: '原来的字如果还要留，就现在把它和新的文字连在一起，再输入一次。',
+          text: `这个输入框里刚才显示的“${before}”，已经换成新的文字。`,
+          // Phones list the hint in an empty field like a text.
+          advice: '如果那是用户写好、还要留的内容，就现在把它和新的文字连在一起，再输入一次；是提示文字就不用管。',
         };
   }
   if (kindOf(action) !== 'screen') return null;

@@ -325,7 +325,7 @@ test.each([
     speaks({ text: '好了。' }),
   ]);
   expect(calls).toContain(`手机输入 ${text}`);
-  expect(messagesOf('a').some((each) => each.text.includes('原来写着“番茄、"鸡蛋"”'))).toBe(isTold);
+  expect(messagesOf('a').some((each) => each.text.includes('刚才显示的“番茄、"鸡蛋"”'))).toBe(isTold);
 });
 
 test('a key of the user that is on the screen reaches no model', async () => {
