@@ -272,6 +272,24 @@ test.each<[string, string, reached: string[], says: string]>([
   expect(provider.requests[0]!.body).toContain(says);
 });
 
+test.each([
+  ['文档/\nb.txt（3 字节）', 'saf:文档/b.txt'],
+  ['', 'saf:文档/b.txt'],
+  ['b.txt（3 字节）', 'saf:b.txt'],
+])(
+  'while the phone fails to list a folder, no file of the same name is taken for one in it: %j',
+  async (list, path) => {
+    Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
+    exec.mockImplementation(async ({ action, args }) => {
+      if (args === 'saf:文档' || (action === '手机列出文件' && !list)) throw new Error('忙');
+      calls.push(`${action} ${args}`);
+      return { text: action === '手机列出文件' ? list : '好' };
+    });
+    await act('[操作:手机删除文件 文档/b.txt]');
+    expect(calls.at(-1)).toBe(`手机删除文件 ${path}`);
+  },
+);
+
 test('a folder about which the phone says nothing in time isn’t taken for a file, and stays', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
