@@ -379,6 +379,31 @@ test.each<[string, string, () => void]>([
   expect(provider.requests[0]!.body).not.toContain('道歉');
 });
 
+test('while the phone fails to say which app is in front, she touches nothing, but can leave it', async () => {
+  phone = {
+    get 手机设备信息(): DeviceExecResult {
+      throw new Error('忙');
+    },
+  };
+  await act('[操作:手机点击 1 2]');
+  await act('[操作:手机按键 主页]');
+  expect(calls).toEqual(['手机按键 主页']);
+  expect(provider.requests[0]!.body).toContain('没能说出屏幕上是哪个应用');
+});
+
+test('a step fails as soon as the phone hasn’t answered the look before it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  phone.手机设备信息 = step.promise as DeviceExecResult;
+  const done = act('[操作:手机点击 1 2]');
+  await vi.waitUntil(() => reads.length === 1);
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await done;
+  expect(calls).toEqual([]);
+  expect(provider.requests[0]!.body).toContain('手机一直没有回应');
+});
+
 test('an app isn’t called missing while the phone doesn’t tell which there are', async () => {
   phone.手机应用列表 = { text: '' };
   await act('[操作:手机打开 地图]');
