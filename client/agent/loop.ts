@@ -1,7 +1,8 @@
 /** The persona acts, reads what came of it and takes the next step, until she is done, stopped or superseded. */
 import type { ReplyActions, TurnKey } from '../chat/services.ts';
 import type { Reply } from '../chat/turn/deliver.ts';
-import { keepPicturesForAnswer, withPicturesInSight } from '../chat/turn/pictures-in-sight.ts';
+import { whileBusy } from '../chat/turn/busy.ts';
+import { keepPicturesForAnswer } from '../chat/turn/pictures-in-sight.ts';
 import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies.ts';
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving, Store } from '../platform/store/index.ts';
@@ -41,7 +42,7 @@ import { confirmTask, leaveNote } from './under-way.ts';
 
 /** Does what a reply asks for, and goes on until the run ends. Callers needn't wait. */
 export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
-  withPicturesInSight(turn.conversationId, () => act(turn, reply));
+  whileBusy(turn.conversationId, () => act(turn, reply));
 
 async function act(turn: TurnKey, reply: ReplyActions) {
   const run = new AgentRun(turn);
@@ -54,7 +55,7 @@ async function act(turn: TurnKey, reply: ReplyActions) {
 }
 
 readyToTakeUp.add((interrupted, hasAsked) =>
-  withPicturesInSight(interrupted.conversationId, async () => {
+  whileBusy(interrupted.conversationId, async () => {
     const run = new AgentRun(interrupted, { takesUp: interrupted });
     run.progress.hasAsked = hasAsked;
     await work(run, () => continueAgentLoop(run));

@@ -1,6 +1,6 @@
 /**
  * Tells the user which keys the phone can no longer decrypt, by the names of their services, and leads to the fields. Also
- * tells when it doesn't keep a new one.
+ * tells when it doesn't keep what they have changed.
  */
 import type { SecretName } from '../../common/service-settings.ts';
 import type { ProviderRef } from '../base/gap.ts';

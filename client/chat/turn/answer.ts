@@ -16,9 +16,10 @@ import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
+import { whileBusy } from './busy.ts';
 import { configuredSpeech, deliverReply, readReply } from './deliver.ts';
 import { askWithinReach } from './outage.ts';
-import { withPicturesInSight } from './pictures-in-sight.ts';
+import './pictures-in-sight.ts';
 import { guarded, Turn } from './turn.ts';
 
 /**
@@ -32,7 +33,7 @@ export async function handleUserInput(
   if (!conversation) return;
   const turn = new Turn(message, conversation.id);
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
-  await withPicturesInSight(conversation.id, () => answer(turn, conversation));
+  await whileBusy(conversation.id, () => answer(turn, conversation));
 }
 
 async function answer(turn: Turn, conversation: Conversation) {

@@ -30,7 +30,6 @@ import {
   pickSecrets,
   readWebSecretsObject,
   restoreObjectSecrets,
-  secretHasValue,
   secretTexts,
   withoutSecrets,
   writeWebSecrets,
@@ -118,8 +117,8 @@ function readWebApiSecretsIntoState() {
   Object.assign(state.settings, restoreObjectSecrets(texts));
 }
 
-/** Whether the phone has refused a key at the last save. Each save tries again, and the user is told once. */
-let isRefusing = false;
+/** Whether the user knows that the phone refuses what they have changed. Each save tries that again. */
+let isRefusalTold = false;
 
 /**
  * Saves the keys that `secrets` has as members; the others stay as they are. Throws when the phone refuses one.
@@ -148,9 +147,9 @@ export async function saveApiSecrets(
   writeWebSecrets(pickSecrets(texts, (name) => name in table || unknown.includes(name)));
   const lost = refusals.filter(({ name }) => !(name in table) && !unknown.includes(name));
   // What only a migration has changed, the next start does again.
-  const isLoss = !inline && lost.some(({ name }) => secretHasValue(name, texts[name]));
-  if (isLoss && !isRefusing) secretsRefused.call();
-  isRefusing = isLoss;
+  const isLoss = !inline && lost.some((refusal) => refusal.isLoss);
+  if (isLoss && !isRefusalTold) secretsRefused.call();
+  isRefusalTold = lost.length > 0 && (isRefusalTold || isLoss);
   if (lost[0]) throw lost[0].error;
 }
 

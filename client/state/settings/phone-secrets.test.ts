@@ -190,6 +190,16 @@ test('the user is told once of a key that the phone doesn’t keep, and it serve
   setProviderSecret('a', 'sk-2');
   await expect(savePanel()).rejects.toThrow('refused');
   expect(tellRefused).toHaveBeenCalledTimes(2);
+
+  refused = [];
+  await savePanel();
+  refused = ['chatProviderKeys'];
+  // The only key is deleted, which the next start wouldn't know.
+  for (const typed of ['', 'sk-3']) {
+    setProviderSecret('a', typed);
+    await expect(savePanel()).rejects.toThrow('refused');
+    expect(tellRefused).toHaveBeenCalledTimes(3);
+  }
 });
 
 test('a key whose name the phone’s shell is too old to know is kept in the web secrets, until a newer one takes it', async () => {

@@ -152,12 +152,14 @@ function noteKnown(name: SecretName, text: string) {
 /** The last write. Each write waits for the one before it, so that a slow, older one can't overwrite a newer key. */
 let lastWrite: Promise<unknown> = Promise.resolve();
 
-/** Writes every key that it can, and resolves to the failures. */
+/** Writes every key that it can, and resolves to the failures. `isLoss`: a key is concerned, and no mere empty entry. */
 export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretTexts) {
   const before = lastWrite;
-  const refusals: { name: SecretName; error: unknown }[] = [];
+  const refusals: { name: SecretName; error: unknown; isLoss: boolean }[] = [];
   const write = async (name: SecretName) => {
     const value = texts[name] ?? '';
+    // A deleted key would come back at the next start.
+    const isLoss = [value, known[name]].some((text) => secretHasValue(name, text));
     // The key is noted before the write ends, since the next save may start earlier.
     noteKnown(name, value);
     try {
@@ -165,7 +167,7 @@ export async function writePhoneSecrets(phone: ByokSecretsPlugin, texts: SecretT
       await phone.setSecret({ name, value });
     } catch (error) {
       delete known[name];
-      refusals.push({ name, error });
+      refusals.push({ name, error, isLoss });
     }
   };
   const changed = API_SECRET_NAMES.filter((name) => name in texts && texts[name] !== known[name]);

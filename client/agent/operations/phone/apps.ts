@@ -1,5 +1,6 @@
 /** Finds the app that the persona means by a name, and checks that it has come to the front. */
 import { pause } from '../../../base/pause.ts';
+import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import type { AgentRun } from '../../run.ts';
 import { callDeviceQuietly } from './calls.ts';
 
@@ -104,7 +105,7 @@ export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Prom
   let front: App | null = null;
   for (const ms of LOOKS_MS) {
     await pause(ms);
-    front = await appInFront(run);
+    front = appInFront(await callDeviceQuietly(run, '手机设备信息'));
     if (!front || front.pkg === wanted) return null;
     if (!isPassing(front)) break;
   }
@@ -122,10 +123,9 @@ export async function verifyPhoneOpenTarget(run: AgentRun, target: string): Prom
       };
 }
 
-/** The app that the user's own screen shows; null when the phone doesn't say. */
-export async function appInFront(run: AgentRun): Promise<App | null> {
-  const { text = '' } = (await callDeviceQuietly(run, '手机设备信息')) ?? {};
-  const [, label = '', pkg] = FOREGROUND.exec(text) ?? [];
+/** The app that the user's own screen shows, by what the phone says of itself; null when it doesn't say. */
+export function appInFront(info: DeviceExecResult | null): App | null {
+  const [, label = '', pkg] = FOREGROUND.exec(info?.text ?? '') ?? [];
   return pkg ? { label, pkg } : null;
 }
 

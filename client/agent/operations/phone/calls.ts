@@ -25,15 +25,16 @@ export async function execPhoneOperation(run: AgentRun, step: PhoneOperation): P
 }
 
 /** Reads something from the phone that the persona hasn't asked for. Null when that fails. */
-export async function callDeviceQuietly(
-  run: AgentRun,
-  action: PhoneAction,
-  args = '',
-): Promise<DeviceExecResult | null> {
+export const callDeviceQuietly = (run: AgentRun, action: PhoneAction): Promise<DeviceExecResult | null> =>
+  lookBeforeStep(run, action).catch(() => null);
+
+/** The same before a step. Throws when the phone doesn't answer, since it would let the step wait as long again. */
+export async function lookBeforeStep(run: AgentRun, action: PhoneAction): Promise<DeviceExecResult | null> {
   try {
-    return await exec(run, { action, args }, false);
+    return await exec(run, { action, args: '' }, false);
   } catch (error) {
     if (!run.signal.aborted) console.warn('[Agent] 辅助设备调用失败:', error);
+    if ((error as Error).message === NO_ANSWER) throw error;
     return null;
   }
 }

@@ -18,8 +18,10 @@ export async function withMeantPath(run: AgentRun, { action, args }: PhoneOperat
   if (!agentFolderUri.trim() || !name || kindOf(action) !== 'file') return args;
   const path = args.replace(/^saf:/, '');
   const isInside = path.startsWith(`${name}/`) || (action === '手机列出文件' && path === name);
-  // There may be a folder of the same name in it.
+  // There may be a folder of the same name in it, also when the phone fails to list that.
   if (!isInside || (await resultOf(run, '手机列出文件', name)) !== null) return args;
+  const around = await resultOf(run, '手机列出文件', '');
+  if (around === null || around.includes(name)) return args;
   return path.slice(name.length + 1);
 }
 

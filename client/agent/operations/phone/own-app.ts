@@ -45,7 +45,7 @@ export async function keepOffOwnApp(
   step: PhoneOperation,
   { front, items }: Sight,
 ): Promise<OperationResult | null> {
-  if (step.action === '手机按键' && ['返回', '主页'].includes(step.args)) return null;
+  if (leavesApp(step)) return null;
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
   const isDeciding = front !== null && DECIDING_APPS.test(front.pkg);
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
@@ -59,6 +59,8 @@ export async function keepOffOwnApp(
   const isOurs = ours.some((name) => !isEntry(name, screen)) || pressesOneOf(ours, step, screen);
   return isOurs ? USERS_DECISION : null;
 }
+
+export const leavesApp = ({ action, args }: PhoneOperation) => action === '手机按键' && ['返回', '主页'].includes(args);
 
 const isDecision = ({ label, isControl }: ScreenItem) => HEADINGS.test(label) || (isControl && ANSWERS.test(label));
 

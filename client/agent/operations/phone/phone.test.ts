@@ -272,6 +272,24 @@ test.each<[string, string, reached: string[], says: string]>([
   expect(provider.requests[0]!.body).toContain(says);
 });
 
+test.each([
+  ['文档/\nb.txt（3 字节）', 'saf:文档/b.txt'],
+  ['', 'saf:文档/b.txt'],
+  ['b.txt（3 字节）', 'saf:b.txt'],
+])(
+  'while the phone fails to list a folder, no file of the same name is taken for one in it: %j',
+  async (list, path) => {
+    Object.assign(state.settings, { agentFolderUri: 'content://folder', agentFolderName: '文档' });
+    exec.mockImplementation(async ({ action, args }) => {
+      if (args === 'saf:文档' || (action === '手机列出文件' && !list)) throw new Error('忙');
+      calls.push(`${action} ${args}`);
+      return { text: action === '手机列出文件' ? list : '好' };
+    });
+    await act('[操作:手机删除文件 文档/b.txt]');
+    expect(calls.at(-1)).toBe(`手机删除文件 ${path}`);
+  },
+);
+
 test('a folder about which the phone says nothing in time isn’t taken for a file, and stays', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -359,6 +377,31 @@ test.each<[string, string, () => void]>([
   await act(`好。[操作:${words}]`, [speaks({ text: '[操作:手机打开 微信]' }), speaks({ text: '好了。' })]);
   expect([calls.at(-1), shownIn('a')]).toEqual(['手机打开 com.chat', ['好了。']]);
   expect(provider.requests[0]!.body).not.toContain('道歉');
+});
+
+test('while the phone fails to say which app is in front, she touches nothing, but can leave it', async () => {
+  phone = {
+    get 手机设备信息(): DeviceExecResult {
+      throw new Error('忙');
+    },
+  };
+  await act('[操作:手机点击 1 2]');
+  await act('[操作:手机按键 主页]');
+  expect(calls).toEqual(['手机按键 主页']);
+  expect(provider.requests[0]!.body).toContain('没能说出屏幕上是哪个应用');
+});
+
+test('a step fails as soon as the phone hasn’t answered the look before it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  phone.手机设备信息 = step.promise as DeviceExecResult;
+  const done = act('[操作:手机点击 1 2]');
+  await vi.waitUntil(() => reads.length === 1);
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
+  await done;
+  expect(calls).toEqual([]);
+  expect(provider.requests[0]!.body).toContain('手机一直没有回应');
 });
 
 test('an app isn’t called missing while the phone doesn’t tell which there are', async () => {

@@ -3,7 +3,7 @@
  * from its first step there until it ends, so that no other one changes what it has before it. If the user writes meanwhile,
  * it keeps the screen until the reply has shown whether she goes on.
  */
-import { cameToRest, isUnderWay } from '../../../chat/turn/pictures-in-sight.ts';
+import { cameToRest, isBusy } from '../../../chat/turn/busy.ts';
 import { findConversation } from '../../../state/app-state.ts';
 import type { Progress } from '../../progress.ts';
 import { type AgentRun, agentRunsChanged, isSuperseded, runsIn } from '../../run.ts';
@@ -79,7 +79,7 @@ function followTasks() {
     const { owner } = screen;
     if (!owner?.hasEnded) continue;
     const { conversationId, signal, isTakenOver } = owner;
-    const mayGoOn = isSuperseded(owner) && !signal.aborted && !isTakenOver && isUnderWay(conversationId);
+    const mayGoOn = isSuperseded(owner) && !signal.aborted && !isTakenOver && isBusy(conversationId);
     const next = runsIn(conversationId).find((run) => !run.isOfPlugin && !run.over.aborted);
     if (!mayGoOn) passOn(screen, null);
     else if (next) passOn(screen, next);
