@@ -25,6 +25,7 @@ test.each([
   '我这就按你说的写。',
   '我来帮你选个名字，请稍等。',
   '好，我来写请假条。',
+  '好，我去把它请出去。',
   '网络请求失败了，我换个地址。',
   '打开 https://a.test/?q=茶 看看。',
 ])('goes on: %s', (words) => expect(asksUser(words)).toBe(false));

@@ -5,7 +5,7 @@ const CHOICE = /([\u4e00-\u9fff])[不没]\1/;
 const FINDS_OUT = /(?<![你您])[看试查认找]/;
 /** Words that leave a decision to the user, or ask them to do something first: 你来定, 请先登录. */
 const WAITS =
-  /告诉我|[跟和对]我说|说一声|[等问][你您]|(?<![帮给替为])[你您](?:来|自己|再)?(?:定|决定|选|挑|确认)(?!好?的)|(?<![邀申])请(?![稍等假客柬帖求]|放心)/;
+  /告诉我|[跟和对]我说|说一声|[等问][你您]|(?<![帮给替为])[你您](?:来|自己|再)?(?:定|决定|选|挑|确认)(?!好?的)|(?<![邀申])请(?![稍等假客柬帖求出]|放心)/;
 const WONDERING = /怎么(?:会|又|还|是|回事|.{0,3}[不没])|为什么|难道|是不是|会不会|咦|奇怪/g;
 /** Whether the persona only asks herself, if she goes on after the question. Other words that address the user tell. */
 function wonders(sentence: string): boolean {

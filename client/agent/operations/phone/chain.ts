@@ -61,7 +61,9 @@ export async function runAgentPhoneOperation(raw: string, run: AgentRun): Promis
   try {
     return await takeStep(run, step);
   } catch (error) {
-    return { ok: false, text: `手机操作失败：${(error as Error).message}` };
+    // What the phone doesn't tell her may stand in one of its apps.
+    const leadsOn = kindOf(step.action) === 'information';
+    return { ok: false, leadsOn, text: `手机操作失败：${(error as Error).message}` };
   } finally {
     work.isTakingStep = false;
   }

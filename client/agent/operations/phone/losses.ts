@@ -96,7 +96,8 @@ export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
   const before = reading.written;
   if (action === '手机输入') {
     reading.written = args;
-    return essence(args).includes(essence(before))
+    // A time or a number is replaced as a whole.
+    return !/\p{L}/u.test(before) || essence(args).includes(essence(before))
       ? null
       : {
           text: `这个输入框里刚才显示的“${before}”，已经换成新的文字。`,

@@ -19,8 +19,11 @@ interface FullSight extends Sight {
   shot(): Promise<DeviceExecResult | null>;
 }
 
-/** The keys that do the same on every screen. */
-const WORKS_ANYWHERE = /^(?:主页|返回|最近|音量)/;
+/** Whether a step may be taken on any screen: some keys do the same everywhere, and scrolling only shows more. */
+const doesNoHarm = (step: PhoneOperation) =>
+  step.action === '手机按键'
+    ? /^(?:主页|返回|最近|音量)/.test(step.args)
+    : step.action === '手机滑动' && !placeOf(step);
 
 /** The result of a step that would meet something else than she has read; null when it may be taken. */
 export async function changedSince(
@@ -30,10 +33,7 @@ export async function changedSince(
 ): Promise<OperationResult | null> {
   const { read, isRestless } = readingOf(run);
   const { items: before } = read;
-  if (!before)
-    return step.action === '手机按键' && WORKS_ANYWHERE.test(step.args)
-      ? null
-      : lookAgain(run, '你还没有看过现在的画面', sight);
+  if (!before) return doesNoHarm(step) ? null : lookAgain(run, '你还没有看过现在的画面', sight);
   if (step.action === '手机输入' || step.args === '回车')
     return (await typesElsewhere(run, before, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
 
