@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AgentRun } from '../../run.ts';
 import type { App } from './apps.ts';
-import { parsePhoneOperation } from './grammar.ts';
+import { parsePhoneOperation } from './parser.ts';
 import { keepOffOwnApp } from './own-app.ts';
 import { noteShown } from './reading.ts';
 import { parseScreen } from './screen/nodes.ts';

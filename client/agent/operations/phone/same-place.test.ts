@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { AgentRun } from '../../run.ts';
-import { parsePhoneOperation } from './grammar.ts';
+import { parsePhoneOperation } from './parser.ts';
 import { noteShown, noteTouch } from './reading.ts';
 import { changedSince } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
