@@ -312,13 +312,15 @@ test('a row that has moved isn’t pressed at its old place: she reads the list 
 
 test.each([
   ['手机点击 540 900', '、牛奶', true],
-  ['手机按键 id:body', '、牛奶', true],
+  ['手机按键 id:com.notes:id/text', '、牛奶', true],
   ['手机点击 540 900', '番茄、 “鸡蛋”、牛奶', false],
   ['手机点击 540 300', '买菜', false],
+  ['手机按键 id:text', '买菜', true],
+  ['手机点击 540 300][操作:手机滑动 540 900 540 300', '买菜', false],
   ['手机点击 540 900][操作:手机点击 540 300', '买菜', false],
 ])('after [操作:%s], typing “%s” tells her of replaced words: %s', async (tap, text, isTold) => {
   phone.手机查看界面 = {
-    text: '#1 [描述]“标题” 可点 可输入 [540,300]\n#2 “番茄、"鸡蛋"” id=body 可点 可输入 [540,900]',
+    text: '#1 [描述]“标题” 可点 可输入 [540,300]\n#2 “番茄、"鸡蛋"” id=com.notes:id/text 可点 可输入 [540,900]',
   };
   await act('看看。[操作:手机查看界面]', [
     speaks({ text: `[操作:${tap}][操作:手机输入 ${text}]` }),

@@ -2,7 +2,7 @@
 import type { Progress } from '../../progress.ts';
 import type { AgentRun } from '../../run.ts';
 import { kindOf, type PhoneOperation } from './grammar.ts';
-import type { ScreenItem } from './screen/nodes.ts';
+import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
 import { itemsAt } from './screen/same-thing.ts';
 
 interface View {
@@ -63,10 +63,11 @@ export function noteField(run: AgentRun, { action, args }: PhoneOperation): stri
     reading.written = args;
     return essence(args).includes(essence(before)) ? '' : before;
   }
-  if (kindOf(action) !== 'screen') return '';
+  // A field keeps the focus while the page scrolls.
+  if (kindOf(action) !== 'screen' || action === '手机滑动') return '';
   const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
   const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
-  const field = itemsAt({ x, y }, fields)[0] ?? fields.find(({ id }) => id && args === `id:${id}`);
+  const [field] = [...itemsAt({ x, y }, fields), ...itemsCalled(args, fields)];
   reading.written = field?.written ?? '';
   return '';
 }
