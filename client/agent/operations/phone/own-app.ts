@@ -7,7 +7,7 @@ import type { AgentRun } from '../../run.ts';
 import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { readingOf } from './reading.ts';
-import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
+import { itemsCalled, parseScreen, type ScreenItem } from './screen/nodes.ts';
 import type { Sight } from './sight.ts';
 
 const OWN_APP: OperationResult = {
@@ -43,7 +43,7 @@ const SCROLLING = 100;
 export async function keepOffOwnApp(
   run: AgentRun,
   step: PhoneOperation,
-  { front, items }: Sight,
+  { front, dump }: Pick<Sight, 'front' | 'dump'>,
 ): Promise<OperationResult | null> {
   if (step.action === '手机按键' && ['返回', '主页'].includes(step.args)) return null;
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
@@ -51,7 +51,7 @@ export async function keepOffOwnApp(
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
   const { items: seen } = readingOf(run).shown;
   if (!isDeciding && !seen?.some(namesUs)) return null;
-  const now = await items();
+  const now = parseScreen(await dump());
   // When the phone fails to say what is there now, what she has read last counts.
   const screen = now.length > 0 ? now : (seen ?? []);
   if (!isDeciding && !screen.some(isDecision)) return null;

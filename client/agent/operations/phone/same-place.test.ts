@@ -51,11 +51,10 @@ function setUp(before: Line[], now: Line[]) {
   const run = new AgentRun({ conversationId: '', messageId: '' });
   noteShown(run, parseScreen(dumpOf(before)));
   run.think();
-  const screen = { lines: now, app: 'com.chat', reads: 0 };
+  const screen = { lines: now, app: 'com.chat' };
   const sight = () => ({
     front: { label: '', pkg: screen.app },
     dump: async () => dumpOf(screen.lines),
-    items: async () => (screen.reads++, parseScreen(dumpOf(screen.lines))),
     shot: async () => null,
   });
   /** Whether the step is taken. */

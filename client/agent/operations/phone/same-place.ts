@@ -2,32 +2,20 @@
  * Compares the screen with what the persona has read there, just before she touches it: meanwhile a list may have got a new
  * row, or the user may have opened another talk.
  */
-import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
-import { isCanvasLike, itemsCalled, type ScreenItem } from './screen/nodes.ts';
+import { isCanvasLike, itemsCalled, parseScreen, type ScreenItem } from './screen/nodes.ts';
 import { canLookAtScreen, describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
-
-/** What can also be shown to her. */
-interface FullSight extends Sight {
-  /** All that stands there, in the phone's words. */
-  dump(): Promise<string>;
-  shot(): Promise<DeviceExecResult | null>;
-}
 
 /** The keys that do the same on every screen. */
 const WORKS_ANYWHERE = /^(?:主页|返回|最近|音量)/;
 
 /** The result of a step that would meet something else than she has read; null when it may be taken. */
-export async function changedSince(
-  run: AgentRun,
-  step: PhoneOperation,
-  sight: FullSight,
-): Promise<OperationResult | null> {
+export async function changedSince(run: AgentRun, step: PhoneOperation, sight: Sight): Promise<OperationResult | null> {
   const { read, isRestless } = readingOf(run);
   const { items: before } = read;
   if (!before)
@@ -44,7 +32,7 @@ export async function changedSince(
   // Games draw what they show, so that no list names it.
   if (!thing) return null;
   if (id && others.length > 0) return SHARED_ID;
-  const now = await sight.items();
+  const now = parseScreen(await sight.dump());
   const change = { before, now, isRestless };
   // By an id, the phone takes the first that has it.
   const found = place ? findIn(now) : findIn(now).slice(0, 1);
@@ -63,8 +51,9 @@ const SHARED_ID: OperationResult = {
 };
 
 /** Has her read what the screen shows now. */
-async function lookAgain(run: AgentRun, reason: string, sight: FullSight): Promise<OperationResult> {
-  const [items, dump] = [await sight.items(), await sight.dump()];
+async function lookAgain(run: AgentRun, reason: string, sight: Sight): Promise<OperationResult> {
+  const dump = await sight.dump();
+  const items = parseScreen(dump);
   noteShown(run, items);
   const reading = readingOf(run);
   reading.isRestless = reading.read.items !== null;
@@ -87,7 +76,7 @@ async function typesElsewhere(run: AgentRun, before: readonly ScreenItem[], sigh
   const { read, isRestless } = readingOf(run);
   if (read.touched !== null) return read.touched !== '' && sight.front !== null && sight.front.pkg !== read.touched;
   if (before.length === 0 || isRestless) return false;
-  const now = await sight.items();
+  const now = parseScreen(await sight.dump());
   return now.length > 0 && !isSamePage({ before, now });
 }
 
