@@ -425,18 +425,19 @@ test.each<[string, string, () => void]>([
 const LOOKS = ['手机查看界面', '手机截图'];
 
 test.each([
-  ['a list', ['周晓', '返回', '照片', '发送'], ['手机查看界面'], ['手机查看界面']],
-  ['a game, with its picture', [], ['手机查看界面', '手机截图'], []],
+  ['a list', '可点', ['周晓', '返回', '照片', '发送'], ['手机查看界面'], ['手机查看界面']],
+  ['a game, with its picture', '', [], LOOKS, []],
+  ['a game that writes its score, too', '', ['步数', '20', '分数', '0'], LOOKS, ['手机查看界面']],
 ])(
   'an app may show what was open there last, so she is shown that before she touches it, once: %s',
-  async (_, names, looks, looksAgain) => {
-    phone.手机查看界面 = { text: names.map((name, at) => `#${at} “${name}” 可点 [${at},9]`).join('\n') };
+  async (_, mark, names, looks, looksAgain) => {
+    phone.手机查看界面 = { text: names.map((name, at) => `#${at} “${name}” ${mark} [${at},9]`).join('\n') };
     phone.手机截图 = { imageBase64: 'AAAA' };
     await act('[操作:手机打开 com.chat][操作:手机按键 返回][操作:手机输入 检查结果不太好][操作:手机按键 回车]', [
       speaks({ text: '[操作:手机输入 在吗]' }),
       speaks({ text: '好了。' }),
     ]);
-    expect(provider.requests[0]!.body).toMatch(new RegExp(`还没有看过现在的画面.*${names[0] ?? ''}`));
+    expect(provider.requests[0]!.body).toMatch(new RegExp(`还没有看过现在的画面.*${mark && names[0]}`));
     expect(calls).toEqual(['手机打开 com.chat', '手机按键 返回', ...looks, ...looksAgain, '手机输入 在吗']);
   },
 );

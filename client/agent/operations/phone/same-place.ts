@@ -6,7 +6,7 @@ import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
-import { isCanvasLike, itemsCalled, parseScreen, type ScreenItem } from './screen/nodes.ts';
+import { isCanvasLike, itemsCalled, parseScreen, parseUiNodes, type ScreenItem } from './screen/nodes.ts';
 import { canLookAtScreen, describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
 import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
 import type { Sight } from './sight.ts';
@@ -53,12 +53,11 @@ const SHARED_ID: OperationResult = {
 /** Has her read what the screen shows now. */
 async function lookAgain(run: AgentRun, reason: string, sight: Sight): Promise<OperationResult> {
   const dump = await sight.dump();
-  const items = parseScreen(dump);
-  noteShown(run, items);
+  noteShown(run, parseScreen(dump));
   const reading = readingOf(run);
   reading.isRestless = reading.read.items !== null;
   // Games draw what they show, so that the list says next to nothing.
-  const shot = isCanvasLike(items) ? await sight.shot() : null;
+  const shot = isCanvasLike(parseUiNodes(dump)) ? await sight.shot() : null;
   const { text, advice } = shot?.imageBase64
     ? await describePhoneScreenshot(run, shot, '', dump)
     : summarizeUiDumpForModel(dump, canLookAtScreen(run));
