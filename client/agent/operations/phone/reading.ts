@@ -2,8 +2,8 @@
 import type { Progress } from '../../progress.ts';
 import type { AgentRun } from '../../run.ts';
 import { kindOf, type PhoneOperation } from './grammar.ts';
-import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
-import { itemsAt } from './screen/same-thing.ts';
+import type { ScreenItem } from './screen/nodes.ts';
+import { targetsOf } from './screen/targets.ts';
 
 interface View {
   /** What stood there; null as long as she hasn't seen what an app shows that was opened, or what another task has left. */
@@ -56,7 +56,8 @@ export function noteOtherScreen(run: AgentRun, { isKnown = false } = {}) {
 }
 
 /** To be called after each step but a look. Returns the words in a field that a text has replaced; mostly empty. */
-export function noteField(run: AgentRun, { action, args }: PhoneOperation): string {
+export function noteField(run: AgentRun, step: PhoneOperation): string {
+  const { action, args } = step;
   const reading = readingOf(run);
   if (action === '手机输入') {
     const before = reading.written;
@@ -65,10 +66,8 @@ export function noteField(run: AgentRun, { action, args }: PhoneOperation): stri
   }
   // A field keeps the focus while the page scrolls.
   if (kindOf(action) !== 'screen' || action === '手机滑动') return '';
-  const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
   const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
-  const [field] = [...itemsAt({ x, y }, fields), ...itemsCalled(args, fields)];
-  reading.written = field?.written ?? '';
+  reading.written = targetsOf(step, fields)[0]?.written ?? '';
   return '';
 }
 

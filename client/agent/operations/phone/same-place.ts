@@ -6,9 +6,10 @@ import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
-import { isCanvasLike, itemsCalled, parseScreen, parseUiNodes, type ScreenItem } from './screen/nodes.ts';
+import { isCanvasLike, parseScreen, parseUiNodes, type ScreenItem } from './screen/nodes.ts';
 import { canLookAtScreen, describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
-import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
+import { isSamePage, isSameThing } from './screen/same-thing.ts';
+import { targetsOf } from './screen/targets.ts';
 import type { Sight } from './sight.ts';
 
 /** The keys that do the same on every screen. */
@@ -25,17 +26,15 @@ export async function changedSince(run: AgentRun, step: PhoneOperation, sight: S
   if (step.action === '手机输入' || step.args === '回车')
     return (await typesElsewhere(run, before, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
 
-  const [id, place] = [idOf(step), placeOf(step)];
-  const findIn = (items: readonly ScreenItem[]) =>
-    (place ? itemsAt(place, items) : itemsCalled(id, items)).filter((item) => item.isControl);
+  const findIn = (items: readonly ScreenItem[]) => targetsOf(step, items).filter(({ isControl }) => isControl);
   const [thing, ...others] = findIn(before);
   // Games draw what they show, so that no list names it.
   if (!thing) return null;
-  if (id && others.length > 0) return SHARED_ID;
+  const isById = step.action === '手机按键';
+  if (isById && others.length > 0) return SHARED_ID;
   const now = parseScreen(await sight.dump());
   const change = { before, now, isRestless };
-  // By an id, the phone takes the first that has it.
-  const found = place ? findIn(now) : findIn(now).slice(0, 1);
+  const found = isById ? findIn(now).slice(0, 1) : findIn(now);
   const isThere = found.some((each) => isSameThing(thing, each, change));
   if (isThere || now.length === 0) return null;
   const name = thing.label === thing.id ? '那一项' : `「${thing.label}」`;
@@ -77,13 +76,4 @@ async function typesElsewhere(run: AgentRun, before: readonly ScreenItem[], sigh
   if (before.length === 0 || isRestless) return false;
   const now = parseScreen(await sight.dump());
   return now.length > 0 && !isSamePage({ before, now });
-}
-
-const idOf = ({ action, args }: PhoneOperation) => (action === '手机按键' && args.startsWith('id:') ? args : '');
-
-/** Where a step touches a thing. A finger that moves up or down only scrolls, wherever it begins. */
-function placeOf({ action, args }: PhoneOperation) {
-  const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
-  const isTouch = action === '手机点击' || (action === '手机滑动' && Math.abs(endX - x) > Math.abs(endY - y));
-  return isTouch ? { x, y } : null;
 }
