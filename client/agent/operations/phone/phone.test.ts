@@ -127,6 +127,9 @@ async function act(taggedText: string, answers: Answer[] = [speaks({ text: '好�
   await carryOut({ conversationId: id, messageId: `${id}-user` }, { taggedText, toolCalls: [] });
 }
 
+const callsOf = (...steps: string[]) =>
+  steps.map((raw, at) => ({ id: `${at}`, name: 'phone_action', args: { raw }, badArgs: false, raw: '' }));
+
 const isAsked = () => !control('customModal').matches('.hidden, .animate-overlay-out');
 const question = (words: string) =>
   vi.waitUntil(() => isAsked() && control('customModalTitle').textContent!.includes(words));
@@ -167,14 +170,7 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   beginTurnTrace('a-user', createTurnTrace());
   const raw = '手机输入 你好\n在吗\n手机按键 回车\n手机点击 (3,4)\n手机截图';
   provider.answer(speaks({ text: '好了。' }));
-  const toolCalls = [raw, '手机状态'].map((words, at) => ({
-    id: `${at}`,
-    name: 'phone_action',
-    args: { raw: words },
-    badArgs: false,
-    raw: '',
-  }));
-  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls: callsOf(raw, '手机状态') });
   expect(calls).toEqual(['手机输入 你好\n在吗', '手机按键 回车']);
   const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
   expect(result).toMatch(
@@ -193,9 +189,7 @@ test('of several steps in one call, she knows which were taken when the user wri
     calls.push(`${action} ${args}`.trim());
     return action === '手机按键' ? step.promise : { text: `${action}成功` };
   });
-  const toolCalls = [
-    { id: 'c', name: 'phone_action', args: { raw: '手机输入 你好\n手机按键 回车\n手机截图' }, badArgs: false, raw: '' },
-  ];
+  const toolCalls = callsOf('手机输入 你好\n手机按键 回车\n手机截图');
   const done = carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   await vi.waitUntil(() => calls.length === 2);
   provider.answer(speaks({ text: '好了。' }), speaks({ text: '好了。' }));
@@ -404,13 +398,7 @@ test.each<[string, string, () => void]>([
   prepare();
   const steps = [opening, '手机输入 检查结果不太好', '手机短信'];
   await act(steps.map((words) => `[操作:${words}]`).join(''));
-  const toolCalls = steps.map((raw, at) => ({
-    id: `${at}`,
-    name: 'phone_action',
-    args: { raw },
-    badArgs: false,
-    raw: '',
-  }));
+  const toolCalls = callsOf(...steps);
   messagesOf('a').push(message('reply', 'ai', { toolCalls }));
   await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
 
