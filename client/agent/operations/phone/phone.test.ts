@@ -4,6 +4,7 @@ import { type Answer, type FakeProvider, json, startFakeProvider } from '../../.
 import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
+import { extractReplyTags } from '../../../chat/roleplay/reply-tags.ts';
 import { agent } from '../../../chat/services.ts';
 import { handleUserInput } from '../../../chat/turn/answer.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
@@ -408,6 +409,12 @@ test.each<[string, string, () => void]>([
   // She knows in either case what she hasn't done, and the user isn't told of failures that were none.
   expect(messagesOf('a').filter(({ text }) => text.includes('没有执行：它接着前面的步骤'))).toHaveLength(4);
   expect(shownIn('a').join()).not.toContain('没有执行');
+});
+
+test('where a step’s tag is broken, those around it aren’t taken: nobody knows which of them build on it', async () => {
+  await act(extractReplyTags('[操作:手机打开 com.chat]] [操作:手机输入 检查结果不太好] [操作:phone_action 手机短信]'));
+  expect(calls).toEqual([]);
+  expect(provider.requests[0]!.body).toContain('没有写完整');
 });
 
 const LOOKS = ['手机查看界面', '手机截图'];
