@@ -202,6 +202,7 @@ test('of several steps in one call, she knows which were taken when the user wri
   await vi.waitUntil(() => provider.requests.length > 0);
   expect(calls).toEqual(['手机输入 你好', '手机按键 回车']);
   expect(provider.requests[0]!.body).toContain('已按「回车」');
+  await vi.waitUntil(() => runsIn('a').length === 0);
 });
 
 test('if the app is ended in the middle of a call, the conversation says which of its steps were taken', async () => {
