@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest';
 import { asksUser } from './agent/asks-user.ts';
 import { readPasted } from './agent/operations/mcp/import.ts';
-import { parsePhoneOperation, phoneStepsIn } from './agent/operations/phone/grammar.ts';
+import { parsePhoneOperation, phoneStepsIn } from './agent/operations/phone/parser.ts';
 import { parseUiNodes } from './agent/operations/phone/screen/nodes.ts';
 import { dispatchOperations } from './agent/tags.ts';
 import { parseTaskTag } from './agent/tasks/timing.ts';

@@ -12,7 +12,7 @@ import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
 import { mayServeRefusedAim } from './refused-aims.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
-import type { TagStep } from './tag-grammar.ts';
+import { inUsualWords, type TagStep } from './tag-grammar.ts';
 import { tellableOf } from './tellable.ts';
 import { confirmTask } from './under-way.ts';
 
@@ -58,7 +58,11 @@ async function runToolCall(run: AgentRun, call: ToolCall): Promise<OperationResu
 /** Runs tags one after another, since a command may need the file before it. */
 export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise<OperationResult[]> {
   const results: OperationResult[] = [];
-  const take = stepsOfReply(run);
+  // A broken tag comes last, wherever it stood. So any other step of its series may build on it.
+  const take = stepsOfReply(
+    run,
+    steps.flatMap((step) => ('failure' in step ? seriesOf(step.words) : [])),
+  );
   for (const step of steps) {
     if ('notice' in step) insertAgentResult(run, step.notice);
     else if ('failure' in step) results.push(showFailedTag(run, step));
@@ -77,8 +81,8 @@ export async function runTags(run: AgentRun, steps: readonly TagStep[]): Promise
 }
 
 /** Takes the steps of one reply, except for those that build on a failed one. */
-function stepsOfReply(run: AgentRun) {
-  const endedSeries = new Set<string>();
+function stepsOfReply(run: AgentRun, brokenSeries: readonly string[] = []) {
+  const endedSeries = new Set(brokenSeries);
   return async (id: string, args: Record<string, unknown>, step: () => Promise<OperationResult>) => {
     const { name = '', isSeries = false } = OstrelOps.resolve(id) ?? {};
     if (endedSeries.has(name)) return leaveOut(run, id, args);
@@ -88,6 +92,12 @@ function stepsOfReply(run: AgentRun) {
     return result;
   };
 }
+
+/** The series to which a tag belongs that can't be carried out as it stands. */
+const seriesOf = (words = '') =>
+  OstrelOps.list('tool')
+    .filter(({ isSeries, tagWords }) => isSeries && tagWords?.start.test(inUsualWords(words) ?? words))
+    .map(({ name }) => name);
 
 /** Shows a step that isn't taken, since one that it builds on has failed. */
 function leaveOut(run: AgentRun, name: string, args: Record<string, unknown>): OperationResult {

@@ -10,10 +10,11 @@ import type { AgentRun } from '../../run.ts';
 import { resolvePhoneOpenTarget, verifyPhoneOpenTarget } from './apps.ts';
 import { isPhoneSilent, readyBackends, refreshBackendStatus } from './backends.ts';
 import { callDeviceQuietly, execPhoneOperation } from './calls.ts';
-import { kindOf, parsePhoneOperation, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
-import { refusalOfLoss, replacedWords, withMeantPath } from './losses.ts';
+import { refusalOfFileStep, withMeantPath } from './files.ts';
+import { kindOf, PHONE_USAGE, type PhoneOperation } from './grammar.ts';
 import { checkOverlayPermission } from './overlay-permission.ts';
-import { noteOtherScreen, noteShown } from './reading.ts';
+import { parsePhoneOperation } from './parser.ts';
+import { noteField, noteOtherScreen, noteShown } from './reading.ts';
 import { phoneWorkOf, pickPhoneRunMode } from './run-mode.ts';
 import { comeToScreen } from './screens.ts';
 import { coordsProblem } from './screen/coordinates.ts';
@@ -120,7 +121,7 @@ async function act(run: AgentRun, step: PhoneOperation): Promise<Outcome> {
   if (problem) return notTaken('坐标不对，所以没有执行。', { leadsOn: true, advice: problem });
 
   step.args = await withMeantPath(run, step);
-  const refusal = (await refusalOfTouch(run, step)) ?? (await refusalOfLoss(run, step));
+  const refusal = (await refusalOfTouch(run, step)) ?? (await refusalOfFileStep(run, step));
   if (refusal) return refusal;
 
   phoneStepTaken.call(action);
@@ -166,7 +167,15 @@ async function resultOf(
     action === '手机打开' && phoneWorkOf(run).usedBackend === 'accessibility'
       ? await verifyPhoneOpenTarget(run, args)
       : null;
-  const more = replacedWords(run, step) ?? obstacle;
+  const replaced = noteField(run, step);
+  const more = replaced ? replacedWords(replaced) : obstacle;
   const words = more ? `${text}\n${more.text}` : text;
   return { ok: true, endsSeries: obstacle !== null, foreign: true, text: words, advice: more?.advice };
 }
+
+/** What she should know once a text has replaced the words in a field. */
+const replacedWords = (words: string) => ({
+  text: `这个输入框里刚才显示的“${words}”，已经换成新的文字。`,
+  // Phones list the hint in an empty field like a text.
+  advice: '如果那是用户写好、还要留的内容，就现在把它和新的文字连在一起，再输入一次；是提示文字就不用管。',
+});

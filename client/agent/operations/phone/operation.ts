@@ -3,8 +3,9 @@ import { state } from '../../../state/app-state.ts';
 import type { OperationDefinition } from '../../operation.ts';
 import { readyBackends } from './backends.ts';
 import { SWITCHED_OFF } from './chain.ts';
-import { parsePhoneOperation, PHONE_IN_BRIEF, phoneStepsIn } from './grammar.ts';
+import { PHONE_IN_BRIEF } from './grammar.ts';
 import { PHONE_MANUAL } from './manual.ts';
+import { parsePhoneOperation, phoneStepsIn, TOUCH_AT_PLACE } from './parser.ts';
 import { agentPhoneSkillText } from './prompt-text.ts';
 import { rowOf, takeSteps } from './sequence.ts';
 
@@ -33,7 +34,7 @@ export const PHONE: OperationDefinition = {
   tag: '[操作:手机查看界面]\n[操作:手机截图]\n[操作:手机点击 x y]\n[操作:手机输入 文字]\n[操作:手机打开 应用名]',
   tagWords: {
     usual: '手机',
-    start: /^(?:手机|设备|(?=(?:点击|滑动)\s*[(（[]?\d+[\s,，]+\d))/,
+    start: new RegExp(`^(?:手机|设备|(?=${TOUCH_AT_PLACE.source}))`),
     read: (rest) =>
       state.settings.agentPhoneEnabled ? { args: { raw: inWholeWords(rest) } } : { notice: SWITCHED_OFF },
   },

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { AgentRun } from '../../run.ts';
 import type { App } from './apps.ts';
-import { parsePhoneOperation } from './grammar.ts';
+import { parsePhoneOperation } from './parser.ts';
 import { keepOffOwnApp } from './own-app.ts';
 import { noteShown } from './reading.ts';
 import { parseScreen } from './screen/nodes.ts';
@@ -68,7 +68,7 @@ const HOME = screen('“地图” 可点 [200,300]', '“DidevuRude Mod” 可�
 async function isKeptOff(words: string, front: App | null, dump: string): Promise<boolean> {
   const run = new AgentRun({ conversationId: '', messageId: '' });
   noteShown(run, parseScreen(dump));
-  const result = await keepOffOwnApp(run, parsePhoneOperation(words)!, { front, items: async () => parseScreen(dump) });
+  const result = await keepOffOwnApp(run, parsePhoneOperation(words)!, { front, dump: async () => dump });
   expect(result?.ok).not.toBe(true);
   return result !== null;
 }
@@ -128,5 +128,5 @@ test('while the phone can’t list its screen, what she has read there last coun
   const run = new AgentRun({ conversationId: '', messageId: '' });
   noteShown(run, parseScreen(APP_INFO));
   const press = parsePhoneOperation('手机点击 980 804')!;
-  expect(await keepOffOwnApp(run, press, { front: SETTINGS, items: async () => [] })).toMatchObject({ ok: false });
+  expect(await keepOffOwnApp(run, press, { front: SETTINGS, dump: async () => '' })).toMatchObject({ ok: false });
 });

@@ -7,7 +7,8 @@ import type { AgentRun } from '../../run.ts';
 import { THIS_APP } from './apps.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { readingOf } from './reading.ts';
-import { itemsCalled, type ScreenItem } from './screen/nodes.ts';
+import { parseScreen, type ScreenItem } from './screen/nodes.ts';
+import { placeOf, targetsOf } from './screen/targets.ts';
 import type { Sight } from './sight.ts';
 
 const OWN_APP: OperationResult = {
@@ -37,13 +38,11 @@ const ANSWERS =
 
 /** What belongs to one row lies this close in height, in the screen's pixels. */
 const SAME_HEIGHT = 40;
-/** From this length on, a finger that moves up or down scrolls, and presses nothing. */
-const SCROLLING = 100;
 
 export async function keepOffOwnApp(
   run: AgentRun,
   step: PhoneOperation,
-  { front, items }: Sight,
+  { front, dump }: Pick<Sight, 'front' | 'dump'>,
 ): Promise<OperationResult | null> {
   if (leavesApp(step)) return null;
   if (front && THIS_APP.test(front.label + front.pkg)) return OWN_APP;
@@ -51,7 +50,7 @@ export async function keepOffOwnApp(
   // Reading the screen takes time. Elsewhere, what she has read last tells whether our app is a matter there at all.
   const { items: seen } = readingOf(run).shown;
   if (!isDeciding && !seen?.some(namesUs)) return null;
-  const now = await items();
+  const now = parseScreen(await dump());
   // When the phone fails to say what is there now, what she has read last counts.
   const screen = now.length > 0 ? now : (seen ?? []);
   if (!isDeciding && !screen.some(isDecision)) return null;
@@ -80,16 +79,8 @@ function pressesOneOf(entries: readonly ScreenItem[], step: PhoneOperation, scre
   /** The height of the row to which something belongs: mere texts stand beside or in a control. */
   const rowOf = ({ y }: { y: number }) =>
     controls.reduce((nearest, one) => (Math.abs(one.y - y) < Math.abs(nearest - y) ? one.y : nearest), Infinity);
-  return pressedPlaces(step, screen).some((place) =>
-    entries.some((entry) => Math.abs(rowOf(entry) - rowOf(place)) <= SAME_HEIGHT),
+  const place = placeOf(step);
+  return (place ? [place] : targetsOf(step, screen)).some((pressed) =>
+    entries.some((entry) => Math.abs(rowOf(entry) - rowOf(pressed)) <= SAME_HEIGHT),
   );
-}
-
-function pressedPlaces({ action, args }: PhoneOperation, screen: readonly ScreenItem[]): { y: number }[] {
-  // An id may name several things, of which the phone takes one.
-  if (action === '手机按键') return itemsCalled(args, screen);
-  const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
-  const height = Math.abs(endY - y);
-  const isScrolling = height >= SCROLLING && height > Math.abs(endX - x);
-  return action === '手机输入' || isScrolling ? [] : [{ y }];
 }

@@ -4,6 +4,7 @@ import { type Answer, type FakeProvider, json, startFakeProvider } from '../../.
 import { emptyStore } from '../../../../test/memory-store.ts';
 import { message } from '../../../../test/messages.ts';
 import { speaks } from '../../../../test/provider-dialects.ts';
+import { extractReplyTags } from '../../../chat/roleplay/reply-tags.ts';
 import { agent } from '../../../chat/services.ts';
 import { handleUserInput } from '../../../chat/turn/answer.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../../../chat/turn/trace.ts';
@@ -127,6 +128,9 @@ async function act(taggedText: string, answers: Answer[] = [speaks({ text: '好�
   await carryOut({ conversationId: id, messageId: `${id}-user` }, { taggedText, toolCalls: [] });
 }
 
+const callsOf = (...steps: string[]) =>
+  steps.map((raw, at) => ({ id: `${at}`, name: 'phone_action', args: { raw }, badArgs: false, raw: '' }));
+
 const isAsked = () => !control('customModal').matches('.hidden, .animate-overlay-out');
 const question = (words: string) =>
   vi.waitUntil(() => isAsked() && control('customModalTitle').textContent!.includes(words));
@@ -167,14 +171,7 @@ test('of several steps in one call, those after a failed one aren’t taken, and
   beginTurnTrace('a-user', createTurnTrace());
   const raw = '手机输入 你好\n在吗\n手机按键 回车\n手机点击 (3,4)\n手机截图';
   provider.answer(speaks({ text: '好了。' }));
-  const toolCalls = [raw, '手机状态'].map((words, at) => ({
-    id: `${at}`,
-    name: 'phone_action',
-    args: { raw: words },
-    badArgs: false,
-    raw: '',
-  }));
-  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
+  await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls: callsOf(raw, '手机状态') });
   expect(calls).toEqual(['手机输入 你好\n在吗', '手机按键 回车']);
   const result = messagesOf('a').find(({ role }) => role === 'tool')!.text;
   expect(result).toMatch(
@@ -193,9 +190,7 @@ test('of several steps in one call, she knows which were taken when the user wri
     calls.push(`${action} ${args}`.trim());
     return action === '手机按键' ? step.promise : { text: `${action}成功` };
   });
-  const toolCalls = [
-    { id: 'c', name: 'phone_action', args: { raw: '手机输入 你好\n手机按键 回车\n手机截图' }, badArgs: false, raw: '' },
-  ];
+  const toolCalls = callsOf('手机输入 你好\n手机按键 回车\n手机截图');
   const done = carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   await vi.waitUntil(() => calls.length === 2);
   provider.answer(speaks({ text: '好了。' }), speaks({ text: '好了。' }));
@@ -207,6 +202,7 @@ test('of several steps in one call, she knows which were taken when the user wri
   await vi.waitUntil(() => provider.requests.length > 0);
   expect(calls).toEqual(['手机输入 你好', '手机按键 回车']);
   expect(provider.requests[0]!.body).toContain('已按「回车」');
+  await vi.waitUntil(() => runsIn('a').length === 0);
 });
 
 test('if the app is ended in the middle of a call, the conversation says which of its steps were taken', async () => {
@@ -330,13 +326,15 @@ test('a row that has moved isn’t pressed at its old place: she reads the list 
 
 test.each([
   ['手机点击 540 900', '、牛奶', true],
-  ['手机按键 id:body', '、牛奶', true],
+  ['手机按键 id:com.notes:id/text', '、牛奶', true],
   ['手机点击 540 900', '番茄、 “鸡蛋”、牛奶', false],
   ['手机点击 540 300', '买菜', false],
+  ['手机按键 id:text', '买菜', true],
+  ['手机点击 540 300][操作:手机滑动 540 900 540 300', '买菜', false],
   ['手机点击 540 900][操作:手机点击 540 300', '买菜', false],
 ])('after [操作:%s], typing “%s” tells her of replaced words: %s', async (tap, text, isTold) => {
   phone.手机查看界面 = {
-    text: '#1 [描述]“标题” 可点 可输入 [540,300]\n#2 “番茄、"鸡蛋"” id=body 可点 可输入 [540,900]',
+    text: '#1 [描述]“标题” 可点 可输入 [540,300]\n#2 “番茄、"鸡蛋"” id=com.notes:id/text 可点 可输入 [540,900]',
   };
   await act('看看。[操作:手机查看界面]', [
     speaks({ text: `[操作:${tap}][操作:手机输入 ${text}]` }),
@@ -445,13 +443,7 @@ test.each<[string, string, () => void]>([
   prepare();
   const steps = [opening, '手机输入 检查结果不太好', '手机短信'];
   await act(steps.map((words) => `[操作:${words}]`).join(''));
-  const toolCalls = steps.map((raw, at) => ({
-    id: `${at}`,
-    name: 'phone_action',
-    args: { raw },
-    badArgs: false,
-    raw: '',
-  }));
+  const toolCalls = callsOf(...steps);
   messagesOf('a').push(message('reply', 'ai', { toolCalls }));
   await carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
 
@@ -463,21 +455,28 @@ test.each<[string, string, () => void]>([
   expect(shownIn('a').join()).not.toContain('没有执行');
 });
 
+test('where a step’s tag is broken, those around it aren’t taken: nobody knows which of them build on it', async () => {
+  await act(extractReplyTags('[操作:手机打开 com.chat]] [操作:手机输入 检查结果不太好] [操作:phone_action 手机短信]'));
+  expect(calls).toEqual([]);
+  expect(provider.requests[0]!.body).toContain('没有写完整');
+});
+
 const LOOKS = ['手机查看界面', '手机截图'];
 
 test.each([
-  ['a list', ['周晓', '返回', '照片', '发送'], ['手机查看界面'], ['手机查看界面']],
-  ['a game, with its picture', [], ['手机查看界面', '手机截图'], []],
+  ['a list', '可点', ['周晓', '返回', '照片', '发送'], ['手机查看界面'], ['手机查看界面']],
+  ['a game, with its picture', '', [], LOOKS, []],
+  ['a game that writes its score, too', '', ['步数', '20', '分数', '0'], LOOKS, ['手机查看界面']],
 ])(
   'an app may show what was open there last, so she is shown that before she touches it, once: %s',
-  async (_, names, looks, looksAgain) => {
-    phone.手机查看界面 = { text: names.map((name, at) => `#${at} “${name}” 可点 [${at},9]`).join('\n') };
+  async (_, mark, names, looks, looksAgain) => {
+    phone.手机查看界面 = { text: names.map((name, at) => `#${at} “${name}” ${mark} [${at},9]`).join('\n') };
     phone.手机截图 = { imageBase64: 'AAAA' };
     await act('[操作:手机打开 com.chat][操作:手机按键 返回][操作:手机输入 检查结果不太好][操作:手机按键 回车]', [
       speaks({ text: '[操作:手机输入 在吗]' }),
       speaks({ text: '好了。' }),
     ]);
-    expect(provider.requests[0]!.body).toMatch(new RegExp(`还没有看过现在的画面.*${names[0] ?? ''}`));
+    expect(provider.requests[0]!.body).toMatch(new RegExp(`还没有看过现在的画面.*${mark && names[0]}`));
     expect(calls).toEqual(['手机打开 com.chat', '手机按键 返回', ...looks, ...looksAgain, '手机输入 在吗']);
   },
 );

@@ -1,7 +1,9 @@
 /** What a task knows of its screen: what the persona has read there, for which reply, and whether she has touched it since. */
 import type { Progress } from '../../progress.ts';
 import type { AgentRun } from '../../run.ts';
+import { kindOf, type PhoneOperation } from './grammar.ts';
 import type { ScreenItem } from './screen/nodes.ts';
+import { targetsOf } from './screen/targets.ts';
 
 interface View {
   /** What stood there; null as long as she hasn't seen what an app shows that was opened, or what another task has left. */
@@ -52,3 +54,23 @@ export function noteOtherScreen(run: AgentRun, { isKnown = false } = {}) {
   const reading = readingOf(run);
   reading.read = reading.shown = { items: isKnown ? [] : null, touched: null };
 }
+
+/** To be called after each step but a look. Returns the words in a field that a text has replaced; mostly empty. */
+export function noteField(run: AgentRun, step: PhoneOperation): string {
+  const { action, args } = step;
+  const reading = readingOf(run);
+  if (action === '手机输入') {
+    const before = reading.written;
+    reading.written = args;
+    // A time or a number is replaced as a whole.
+    return !/\p{L}/u.test(before) || essence(args).includes(essence(before)) ? '' : before;
+  }
+  // A field keeps the focus while the page scrolls.
+  if (kindOf(action) !== 'screen' || action === '手机滑动') return '';
+  const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
+  reading.written = targetsOf(step, fields)[0]?.written ?? '';
+  return '';
+}
+
+/** A text without what phones change when they list it. */
+const essence = (text: string) => text.replace(/[\s“”"]/g, '');

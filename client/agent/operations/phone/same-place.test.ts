@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { AgentRun } from '../../run.ts';
-import { parsePhoneOperation } from './grammar.ts';
+import { parsePhoneOperation } from './parser.ts';
 import { noteShown, noteTouch } from './reading.ts';
 import { changedSince } from './same-place.ts';
 import { parseScreen } from './screen/nodes.ts';
@@ -51,11 +51,11 @@ function setUp(before: Line[], now: Line[]) {
   const run = new AgentRun({ conversationId: '', messageId: '' });
   noteShown(run, parseScreen(dumpOf(before)));
   run.think();
-  const screen = { lines: now, app: 'com.chat', reads: 0 };
+  const screen = { lines: now, app: 'com.chat' };
   const sight = () => ({
     front: { label: '', pkg: screen.app },
+    isFrontUnknown: false,
     dump: async () => dumpOf(screen.lines),
-    items: async () => (screen.reads++, parseScreen(dumpOf(screen.lines))),
     shot: async () => null,
   });
   /** Whether the step is taken. */
@@ -143,6 +143,7 @@ test.each<[string, before: Line[], now: Line[], step: string, result: string | R
   ['a place that no list names', list(...friends), talk('妈妈'), '手机点击 540 1500', 'taken'],
   ['a phone that says nothing', list(...friends), [], '手机点击 540 400', 'taken'],
   ['a row swiped away', list(...friends), list(['诈骗群'], ...friends), '手机滑动 540 400 100 400', OTHER],
+  ['a row held down', list(...friends), list(['诈骗群'], ...friends), '手机滑动 540 400 540 400 800', OTHER],
   ['a swipe that scrolls', list(...friends), list(['诈骗群'], ...friends), '手机滑动 540 1200 540 400', 'taken'],
   ['the id of one thing', talk('妈妈'), talk('妈妈'), '手机按键 id:message', 'taken'],
   ['the same id in another talk', talk('妈妈'), talk('诈骗群'), '手机按键 id:message', OTHER],

@@ -2,22 +2,15 @@
  * Compares the screen with what the persona has read there, just before she touches it: meanwhile a list may have got a new
  * row, or the user may have opened another talk.
  */
-import type { DeviceExecResult } from '../../../platform/phone/device.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import type { PhoneOperation } from './grammar.ts';
 import { noteShown, readingOf } from './reading.ts';
-import { isCanvasLike, itemsCalled, type ScreenItem } from './screen/nodes.ts';
+import { isCanvasLike, parseScreen, parseUiNodes, type ScreenItem } from './screen/nodes.ts';
 import { canLookAtScreen, describePhoneScreenshot, summarizeUiDumpForModel } from './screen/report.ts';
-import { isSamePage, isSameThing, itemsAt } from './screen/same-thing.ts';
+import { isSamePage, isSameThing } from './screen/same-thing.ts';
+import { placeOf, targetsOf } from './screen/targets.ts';
 import type { Sight } from './sight.ts';
-
-/** What can also be shown to her. */
-interface FullSight extends Sight {
-  /** All that stands there, in the phone's words. */
-  dump(): Promise<string>;
-  shot(): Promise<DeviceExecResult | null>;
-}
 
 /** Whether a step may be taken on any screen: some keys do the same everywhere, and scrolling only shows more. */
 const doesNoHarm = (step: PhoneOperation) =>
@@ -26,28 +19,22 @@ const doesNoHarm = (step: PhoneOperation) =>
     : step.action === '手机滑动' && !placeOf(step);
 
 /** The result of a step that would meet something else than she has read; null when it may be taken. */
-export async function changedSince(
-  run: AgentRun,
-  step: PhoneOperation,
-  sight: FullSight,
-): Promise<OperationResult | null> {
+export async function changedSince(run: AgentRun, step: PhoneOperation, sight: Sight): Promise<OperationResult | null> {
   const { read, isRestless } = readingOf(run);
   const { items: before } = read;
   if (!before) return doesNoHarm(step) ? null : lookAgain(run, '你还没有看过现在的画面', sight);
   if (step.action === '手机输入' || step.args === '回车')
     return (await typesElsewhere(run, before, sight)) ? lookAgain(run, '文字可能会写到别处', sight) : null;
 
-  const [id, place] = [idOf(step), placeOf(step)];
-  const findIn = (items: readonly ScreenItem[]) =>
-    (place ? itemsAt(place, items) : itemsCalled(id, items)).filter((item) => item.isControl);
+  const findIn = (items: readonly ScreenItem[]) => targetsOf(step, items).filter(({ isControl }) => isControl);
   const [thing, ...others] = findIn(before);
   // Games draw what they show, so that no list names it.
   if (!thing) return null;
-  if (id && others.length > 0) return SHARED_ID;
-  const now = await sight.items();
+  const isById = step.action === '手机按键';
+  if (isById && others.length > 0) return SHARED_ID;
+  const now = parseScreen(await sight.dump());
   const change = { before, now, isRestless };
-  // By an id, the phone takes the first that has it.
-  const found = place ? findIn(now) : findIn(now).slice(0, 1);
+  const found = isById ? findIn(now).slice(0, 1) : findIn(now);
   const isThere = found.some((each) => isSameThing(thing, each, change));
   if (isThere || now.length === 0) return null;
   const name = thing.label === thing.id ? '那一项' : `「${thing.label}」`;
@@ -63,13 +50,13 @@ const SHARED_ID: OperationResult = {
 };
 
 /** Has her read what the screen shows now. */
-async function lookAgain(run: AgentRun, reason: string, sight: FullSight): Promise<OperationResult> {
-  const [items, dump] = [await sight.items(), await sight.dump()];
-  noteShown(run, items);
+async function lookAgain(run: AgentRun, reason: string, sight: Sight): Promise<OperationResult> {
+  const dump = await sight.dump();
+  noteShown(run, parseScreen(dump));
   const reading = readingOf(run);
   reading.isRestless = reading.read.items !== null;
   // Games draw what they show, so that the list says next to nothing.
-  const shot = isCanvasLike(items) ? await sight.shot() : null;
+  const shot = isCanvasLike(parseUiNodes(dump)) ? await sight.shot() : null;
   const { text, advice } = shot?.imageBase64
     ? await describePhoneScreenshot(run, shot, '', dump)
     : summarizeUiDumpForModel(dump, canLookAtScreen(run));
@@ -87,15 +74,6 @@ async function typesElsewhere(run: AgentRun, before: readonly ScreenItem[], sigh
   const { read, isRestless } = readingOf(run);
   if (read.touched !== null) return read.touched !== '' && sight.front !== null && sight.front.pkg !== read.touched;
   if (before.length === 0 || isRestless) return false;
-  const now = await sight.items();
+  const now = parseScreen(await sight.dump());
   return now.length > 0 && !isSamePage({ before, now });
-}
-
-const idOf = ({ action, args }: PhoneOperation) => (action === '手机按键' && args.startsWith('id:') ? args : '');
-
-/** Where a step touches a thing. A finger that moves up or down only scrolls, wherever it begins. */
-function placeOf({ action, args }: PhoneOperation) {
-  const [x = NaN, y = NaN, endX = x, endY = y] = args.split(/\s+/).map(Number);
-  const isTouch = action === '手机点击' || (action === '手机滑动' && Math.abs(endX - x) > Math.abs(endY - y));
-  return isTouch ? { x, y } : null;
 }

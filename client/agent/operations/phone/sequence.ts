@@ -3,7 +3,8 @@ import { cutEnd, inOneLine } from '../../../base/text.ts';
 import { updateTurnTool } from '../../../chat/turn/trace.ts';
 import type { OperationContext, OperationResult } from '../../operation.ts';
 import { runAgentPhoneOperation } from './chain.ts';
-import { describePhoneOperation, parsePhoneOperation } from './grammar.ts';
+import { describePhoneOperation } from './grammar.ts';
+import { parsePhoneOperation } from './parser.ts';
 
 /** How much of a step that wasn't taken reminds her of it. */
 const MAX_REMINDER = 60;

@@ -59,12 +59,6 @@ export const parseScreen = (dump: string): ScreenItem[] =>
 
 export const parseUiNodes = (dump: string): ScreenItem[] => parseScreen(dump).filter(({ isControl }) => isControl);
 
-/** What a key such as "id:send" presses. Apps name a control "package:id/name", of which models may write the name alone. */
-export function itemsCalled(key: string, items: readonly ScreenItem[]): ScreenItem[] {
-  const [, wanted = ''] = /^id:\s*(\S+)/.exec(key) ?? [];
-  return items.filter(({ id }) => wanted !== '' && (id === wanted || id.endsWith(`/${wanted}`)));
-}
-
 /** Whether much of the screen is probably drawn, and so missing among its controls. */
 export const isCanvasLike = (nodes: readonly UiNode[]) => nodes.length < FEWEST_ON_PLAIN_SCREENS;
 

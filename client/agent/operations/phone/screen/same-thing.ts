@@ -3,6 +3,7 @@
  * own, or buttons that are all called the same. So the texts around tell them apart.
  */
 import type { ScreenItem } from './nodes.ts';
+import { itemsAt, type Place, REACH_PX } from './targets.ts';
 
 /** What was on the screen, and what is there now. */
 export interface Change {
@@ -12,18 +13,8 @@ export interface Change {
   isRestless?: boolean;
 }
 
-type Place = Pick<ScreenItem, 'x' | 'y'>;
-
-/** How far a place may lie from the middle of a control: models round, and layouts move a little. */
-const REACH_PX = 40;
 /** How many texts around a control tell it from others. */
 const NEIGHBOURS = 2;
-
-/** What lies at a place, the nearest first. */
-export const itemsAt = (place: Place, items: readonly ScreenItem[]): ScreenItem[] => {
-  const distance = ({ x, y }: Place) => Math.hypot(x - place.x, y - place.y);
-  return items.filter((item) => distance(item) <= REACH_PX).sort((a, b) => distance(a) - distance(b));
-};
 
 /** What stays of a text while clocks, countdowns and prices run on. */
 const lastingPart = (text: string) => text.replace(/[\d\s\p{P}\p{Sm}\p{Sc}]+/gu, '');

@@ -1,12 +1,10 @@
-/** Keeps what the user could lose on the phone, which replaces and deletes whatever it is told to. */
+/** Which file a step on the phone means, and whether it may: phones replace and delete whatever they are told to. */
 import { formatOf, isNeverText } from '../../../../common/file-formats.ts';
 import { state } from '../../../state/app-state.ts';
 import type { OperationResult } from '../../operation.ts';
 import type { AgentRun } from '../../run.ts';
 import { execPhoneOperation, NO_ANSWER } from './calls.ts';
 import { kindOf, type PhoneAction, type PhoneOperation } from './grammar.ts';
-import { readingOf } from './reading.ts';
-import { itemsAt } from './screen/same-thing.ts';
 
 /**
  * The arguments of a step with a file's path as it is meant. Paths begin inside the folder that the user has granted, but
@@ -25,11 +23,19 @@ export async function withMeantPath(run: AgentRun, { action, args }: PhoneOperat
   return path.slice(name.length + 1);
 }
 
-/** The refusal of a file step by which something would be lost; null when nothing is. */
-export async function refusalOfLoss(run: AgentRun, { action, args }: PhoneOperation): Promise<OperationResult | null> {
-  if (action === '手机写文件') return notMadeOfText(args.split('|')[0]!.trim());
-  if (action === '手机读文件') return isNeverText(args) ? notReadAsText(args) : null;
-  return action === '手机删除文件' ? notDeletedWhole(run, args) : null;
+/**
+ * The refusal of a step that would spoil a file, delete more than one, or read what is no text; null when nothing speaks
+ * against it.
+ */
+export async function refusalOfFileStep(
+  run: AgentRun,
+  { action, args }: PhoneOperation,
+): Promise<OperationResult | null> {
+  if (action === '手机删除文件') return notDeletedWhole(run, args);
+  const path = args.split('|', 1)[0]!.trim();
+  if (!isNeverText(path)) return null;
+  if (action === '手机写文件') return notMadeOfText(path);
+  return action === '手机读文件' ? notReadAsText(path) : null;
 }
 
 const notReadAsText = (path: string): OperationResult => ({
@@ -39,8 +45,7 @@ const notReadAsText = (path: string): OperationResult => ({
   advice: '\n可以打开手机上能看它的应用，在屏幕上看；看不了，就如实告诉用户。',
 });
 
-function notMadeOfText(path: string): OperationResult | null {
-  if (!isNeverText(path)) return null;
+function notMadeOfText(path: string): OperationResult {
   const dot = path.lastIndexOf('.');
   const ending = formatOf(path)?.from === '.csv' ? '.csv' : '.txt';
   return {
@@ -89,29 +94,3 @@ async function resultOf(run: AgentRun, action: PhoneAction, args: string): Promi
     return null;
   }
 }
-
-/** To be called after each step that is taken. What she should know if it has replaced words in a field; else null. */
-export function replacedWords(run: AgentRun, { action, args }: PhoneOperation) {
-  const reading = readingOf(run);
-  const before = reading.written;
-  if (action === '手机输入') {
-    reading.written = args;
-    // A time or a number is replaced as a whole.
-    return !/\p{L}/u.test(before) || essence(args).includes(essence(before))
-      ? null
-      : {
-          text: `这个输入框里刚才显示的“${before}”，已经换成新的文字。`,
-          // Phones list the hint in an empty field like a text.
-          advice: '如果那是用户写好、还要留的内容，就现在把它和新的文字连在一起，再输入一次；是提示文字就不用管。',
-        };
-  }
-  if (kindOf(action) !== 'screen') return null;
-  const [x = NaN, y = NaN] = args.split(/\s+/).map(Number);
-  const fields = reading.shown.items?.filter(({ isField }) => isField) ?? [];
-  const field = itemsAt({ x, y }, fields)[0] ?? fields.find(({ id }) => id && args === `id:${id}`);
-  reading.written = field?.written ?? '';
-  return null;
-}
-
-/** A text without what phones change when they list it. */
-const essence = (text: string) => text.replace(/[\s“”"]/g, '');

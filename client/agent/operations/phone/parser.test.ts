@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parsePhoneOperation, phoneStepsIn } from './grammar.ts';
+import { parsePhoneOperation, phoneStepsIn } from './parser.ts';
 
 const stepsIn = (text: string) =>
   phoneStepsIn(text).map((words) => {
