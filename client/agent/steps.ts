@@ -138,7 +138,7 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
   const line = isLeft ? '' : recalled(name, args);
   run.progress.noteStep({ name, args, line, isAnswer: OstrelOps.resolve(name)?.isAnswer }, result);
   updateTurnTool(row, {
-    state: result.ok ? 'ok' : result.refused ? 'stopped' : 'error',
+    state: result.ok && !result.isPartial ? 'ok' : result.ok || result.refused ? 'stopped' : 'error',
     result: result.ok ? shown(result.text) : cutMiddle(result.text, MAX_SHOWN, `${CUT}\n`),
   });
   return result;

@@ -12,14 +12,13 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { loadHistory } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
 import { whileBusy } from './busy.ts';
 import { configuredSpeech, deliverReply, readReply } from './deliver.ts';
 import { askWithinReach } from './outage.ts';
-import './pictures-in-sight.ts';
+import { pictureToSend } from './pictures-in-sight.ts';
 import { guarded, Turn } from './turn.ts';
 
 /**
@@ -109,16 +108,6 @@ function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boo
   };
   guarded(() => Object.assign(options, agent.current?.agentToolOptions()));
   return options;
-}
-
-/** The picture that came with a message, as large as this browser has it. */
-function pictureToSend({ id, imageDataUrl }: ChatMessage, conversation: Conversation): readonly string[] {
-  const sent = sentPicture(id);
-  if (sent || !imageDataUrl) return sent?.dataUrls ?? [];
-  // A plug-in has sent it, or another device.
-  const dataUrls = [imageDataUrl];
-  keepSentPicture(id, { conversationId: conversation.id, dataUrls });
-  return dataUrls;
 }
 
 /** Asks the models in turn until one replies or all attempts have failed. */

@@ -1,8 +1,19 @@
-/** How long the model sees the user's pictures: until the persona is done with all that was said with them. */
+/** What the model sees of the user's pictures, and how long: until the persona is done with all that was said with them. */
 import { findConversation } from '../../state/app-state.ts';
-import { forgetSentPictures } from '../../state/sent-pictures.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { forgetSentPictures, keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { isAgentResult, lastSaid } from './agent-results.ts';
 import { cameToRest } from './busy.ts';
+
+/** The picture that came with a message, as large as this browser has it. */
+export function pictureToSend({ id, imageDataUrl }: ChatMessage, conversation: Conversation): readonly string[] {
+  const sent = sentPicture(id);
+  if (sent || !imageDataUrl) return sent?.dataUrls ?? [];
+  // A plug-in has sent it, or another device.
+  const dataUrls = [imageDataUrl];
+  keepSentPicture(id, { conversationId: conversation.id, dataUrls });
+  return dataUrls;
+}
 
 /** The conversations in which a task goes on with the user's answer. */
 const waiting = new Set<string>();

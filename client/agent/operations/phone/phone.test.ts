@@ -191,6 +191,7 @@ test('of several steps in one call, she knows which were taken when the user wri
     return action === '手机按键' ? step.promise : { text: `${action}成功` };
   });
   const toolCalls = callsOf('手机输入 你好\n手机按键 回车\n手机截图');
+  beginTurnTrace('a-user', createTurnTrace());
   const done = carryOut({ conversationId: 'a', messageId: 'a-user' }, { taggedText: '', toolCalls });
   await vi.waitUntil(() => calls.length === 2);
   provider.answer(speaks({ text: '好了。' }), speaks({ text: '好了。' }));
@@ -202,6 +203,7 @@ test('of several steps in one call, she knows which were taken when the user wri
   await vi.waitUntil(() => provider.requests.length > 0);
   expect(calls).toEqual(['手机输入 你好', '手机按键 回车']);
   expect(provider.requests[0]!.body).toContain('已按「回车」');
+  expect(turnTrace(messagesOf('a')[0]!)!.tools[0]).toMatchObject({ title: '手机 · 手机截图', state: 'stopped' });
   await vi.waitUntil(() => runsIn('a').length === 0);
 });
 
