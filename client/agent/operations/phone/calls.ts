@@ -30,8 +30,10 @@ export const callDeviceQuietly = (run: AgentRun, action: PhoneAction): Promise<D
 
 /** The same before a step. Throws when the phone doesn't answer, since it would let the step wait as long again. */
 export async function lookBeforeStep(run: AgentRun, action: PhoneAction): Promise<DeviceExecResult | null> {
+  // The other way shows another screen than the one that the run works on.
+  const strictBackend = kindOf(action) === 'screen' && phoneWorkOf(run).isChosen;
   try {
-    return await exec(run, { action, args: '' }, false);
+    return await exec(run, { action, args: '' }, strictBackend);
   } catch (error) {
     if (!run.signal.aborted) console.warn('[Agent] 辅助设备调用失败:', error);
     if ((error as Error).message === NO_ANSWER) throw error;

@@ -650,6 +650,23 @@ test('each conversation has its own way, asked once, and their steps take turns'
   ]);
 });
 
+test('with a picture of the second display, the user’s own screen isn’t read', async () => {
+  ready.module = true;
+  const read: string[] = [];
+  // This module can take pictures alone.
+  exec.mockImplementation(async ({ action, strictBackend }) => {
+    const backend = action === '手机截图' ? 'module' : 'accessibility';
+    if (strictBackend && backend !== 'module') throw new Error('不支持');
+    read.push(backend);
+    return { imageBase64: 'AAAA', backend };
+  });
+  const done = act('[操作:手机截图]');
+  await question('选择运行方式');
+  press('Alt');
+  await done;
+  expect(read).toEqual(['module']);
+});
+
 test('the way also holds when she takes up the task after the user’s next message', async () => {
   ready.module = true;
   exec.mockReturnValueOnce(step.promise);
