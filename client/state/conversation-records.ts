@@ -52,6 +52,12 @@ function decodeMessages(list: string, conversationId: string): ChatMessage[] {
 const hasDecodedMessages = (conversation: Conversation) =>
   !Object.getOwnPropertyDescriptor(conversation, 'messages')?.get;
 
+/**
+ * The messages of a conversation that this page has, up to the newest; new ones are added here. `conversation.messages` is
+ * all of them: for plug-ins, which can't wait, the page stands still until they are there.
+ */
+export const messagesHere = (conversation: Conversation): ChatMessage[] => conversation.messages;
+
 /** Completes when the page has all messages of a conversation, or can't have them. */
 export const historyArrived = (conversation: Conversation): Promise<void> =>
   parts.loadHistory(messagesPart(partOf(conversation)));

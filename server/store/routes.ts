@@ -41,14 +41,21 @@ const storeWrite = v.object({
 });
 
 const text = v.optional(v.string());
-const storeQuery = v.object({ parts: QueryNumber, history: text, after: text, limit: QueryLimit, key: text });
+const storeQuery = v.object({
+  parts: QueryNumber,
+  history: text,
+  before: text,
+  after: text,
+  limit: QueryLimit,
+  key: text,
+});
 
 /** The store endpoint and its live stream. */
 export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { parts, history, after, limit, key } = readQuery(c, storeQuery);
+    const { parts, history, before, after, limit, key } = readQuery(c, storeQuery);
     const rev = values.revision();
     if ((parts ?? history ?? after) === undefined)
       return longJson(c, {
@@ -58,7 +65,9 @@ export function storeRoutes(values: Values, live: Live) {
       } satisfies StoreSnapshot);
     const found =
       history !== undefined
-        ? { parts: values.history(history) }
+        ? before === undefined
+          ? { parts: values.history(history) }
+          : endBefore(values, history, before, limit)
         : after !== undefined
           ? values.historiesAfter(after, limit ?? Infinity)
           : changesSince(values, parts ?? 0);
@@ -86,6 +95,13 @@ export function storeRoutes(values: Values, live: Live) {
   });
 
   return routes;
+}
+
+/** Answers with the messages before one that is named by its place, a blank, and its name. */
+function endBefore(values: Values, history: string, before: string, limit = Infinity) {
+  const place = [Number.parseFloat(before), before.slice(before.indexOf(' ') + 1)] as const;
+  const { messages, hasMore } = values.earlier(history, place, limit);
+  return { parts: { [history]: Object.fromEntries(messages) }, cut: hasMore ? [history] : [] };
 }
 
 function changesSince(values: Values, rev: number) {

@@ -6,6 +6,9 @@ import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 type Entry = [part: string, text: string];
 type Child = [name: string, text: string];
 
+/** The place of a record in its list, and its name, which decides between records with the same place. */
+export type PlaceInList = readonly [place: number, name: string];
+
 export type PartRows = ReturnType<typeof openRows>;
 
 /** The queries of the table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
@@ -22,6 +25,10 @@ export function openRows(database: DatabaseSync) {
   }
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
+  const earlier = database.prepare(`
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND (CAST(value AS REAL), name) < (?2, ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+  earlier.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
   const news = query<[rev: number], [above: string, name: string, text: string | null]>(
@@ -51,6 +58,11 @@ export function openRows(database: DatabaseSync) {
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
       ORDER BY CAST(value AS REAL) DESC LIMIT ?`),
+    /** The records of a list before a place in it, from the last to the first. */
+    *before(list: string, [place, name]: PlaceInList): Generator<Child> {
+      const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;
+      yield* rows;
+    },
     /** The first history behind another one. Only parts in a record of a list have two names above them. */
     nextHistory: query<[history: string], [history: string]>(`
       SELECT above FROM store_parts WHERE above > ? AND above LIKE '%/%/%' AND value IS NOT NULL

@@ -231,3 +231,13 @@ test('answers JSON with an explicit ok to whatever is asked wrongly', async () =
   expect(await ask('/api/store', { method: 'POST', headers: json, body: '{"data":' })).toEqual([400, false]);
   expect(await ask('/api/store', { method: 'POST', headers: json, body: '{"data":{"a":1}}' })).toEqual([400, false]);
 });
+
+test('a history is read from its end, piece by piece', async () => {
+  const messages = ['7', 'b', 'a', 'c'].map((id) => ({ id, text: `${id}${'。'.repeat(20)}` }));
+  await write({ data: { ostrel_open_conversations: JSON.stringify([{ id: 'long', messages }]) } });
+  const history = 'ostrel_open_conversations/long/messages';
+  const before = (place: string) => read(`?history=${encodeURIComponent(history)}&before=${place}&limit=70`);
+  const { parts, cut } = await before('3 c');
+  expect([Object.keys(parts[history]), cut]).toEqual([['a', 'b'], [history]]);
+  expect(await before('1 b')).toMatchObject({ parts: { [history]: { 7: expect.stringMatching(/^0 /) } }, cut: [] });
+});

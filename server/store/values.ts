@@ -8,7 +8,7 @@ import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { openRows, type PartRows } from './rows.ts';
+import { openRows, type PartRows, type PlaceInList } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -94,6 +94,30 @@ export class Values {
   /** All messages of one conversation. */
   history(part: string): PartTree {
     return { [part]: Object.fromEntries(this.#rows.children(part)) };
+  }
+
+  /**
+   * The messages of one conversation before a place, the newest first, until they reach so many characters, and whether
+   * there are more.
+   */
+  earlier(
+    history: string,
+    before: PlaceInList,
+    limit: number,
+  ): { messages: [name: string, text: string][]; hasMore: boolean } {
+    const messages: [string, string][] = [];
+    let length = 0;
+    for (const message of this.#rows.before(history, before)) {
+      if (length >= limit) return { messages, hasMore: true };
+      messages.push(message);
+      length += message[0].length + message[1].length;
+    }
+    return { messages, hasMore: false };
+  }
+
+  /** The names of the records in a list, in its order. */
+  names(list: string): string[] {
+    return inOrder(this.#rows.children(list)).map(([name]) => name);
   }
 
   /** Whole histories from behind a cursor, until they reach so many characters. `next` is the cursor for what remains. */
