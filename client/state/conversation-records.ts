@@ -101,6 +101,22 @@ export async function loadHistory(conversation: Conversation): Promise<ChatMessa
   return conversation.messages;
 }
 
+/**
+ * The last messages of a conversation, as many as `isEnough` wants: earlier ones are loaded until it says so, or until
+ * all are here. Without a server, resolves with what the page has.
+ */
+export async function loadHistoryUntil(
+  conversation: Conversation,
+  isEnough: (messages: readonly ChatMessage[]) => boolean,
+): Promise<readonly ChatMessage[]> {
+  if (!isEnough(messagesHere(conversation))) await loadHistory(conversation);
+  return messagesHere(conversation);
+}
+
+/** Whether a conversation has messages, here or on the server. */
+export const hasMessages = (conversation: Conversation): boolean =>
+  historyEnd(conversation, 1).length > 0 || parts.isCut(messagesPart(partOf(conversation)));
+
 /** Blocks the page until all messages are there, for plug-ins, which read `conversation.messages` without waiting. */
 export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));
 

@@ -49,6 +49,8 @@ export interface StoreSnapshot {
  *   before that message, the newest first: `cut` names the history if there are more.
  * - `?after=<cursor>&limit=<characters>`: whole histories, one after the other, '' being the first cursor.
  *   Without a limit all that are left.
+ *
+ * With `&pictures=apart`, the users' pictures stay on the server: messages bear their addresses instead.
  */
 export interface PartsSnapshot {
   ok: true;
@@ -57,6 +59,8 @@ export interface PartsSnapshot {
   whole?: true;
   /** The histories of which only the end was sent. */
   cut?: string[];
+  /** The histories of which the reply has messages without their pictures. */
+  bare?: string[];
   /** The cursor for the histories that are left. */
   next?: string;
   /** The revision that the snapshot shows. */

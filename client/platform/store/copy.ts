@@ -14,6 +14,8 @@ export class Copy {
   readonly parts = new Parts();
   /** The histories of which the page has only the end. */
   readonly cut = new Set<string>();
+  /** The histories whose messages may lack their pictures here. */
+  readonly bare = new Set<string>();
   /** The last write of which the page has heard, and with it of all before. */
   revision = 0;
   /** Whole values, as they were last written or put together. */
@@ -83,7 +85,7 @@ export class Copy {
   }
 
   /** Takes an answer of the server, and shows on top what was held back. */
-  takeSnapshot({ parts: tree, whole, cut, rev }: LoadedStore, heldBack: HeldBack): string[] {
+  takeSnapshot({ parts: tree, whole, cut, bare = [], rev }: LoadedStore, heldBack: HeldBack): string[] {
     // A later load has overtaken this one, and may have left histories cut.
     if (whole && rev < this.#snapshotRev) return [];
     // Before the first snapshot there is nothing to compare with, unless this page has written something.
@@ -95,6 +97,7 @@ export class Copy {
       : this.#takeTree(tree, whole, rev, heldBack);
     if (whole) this.cut.clear();
     for (const list of cut) this.cut.add(list);
+    for (const list of bare) this.bare.add(list);
     this.revision = Math.max(this.revision, rev);
     this.#snapshotRev = Math.max(this.#snapshotRev, rev);
     return changed;

@@ -78,6 +78,11 @@ export class SyncedParts {
     return this.copy.parts.below(part);
   }
 
+  /** Whether the server has earlier messages than this page. */
+  isCut(list: string): boolean {
+    return this.copy.cut.has(list);
+  }
+
   loadHistory(list: string): Promise<void> {
     return this.histories.load(list);
   }
