@@ -4,7 +4,7 @@ import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Entry = [part: string, text: string];
-type Child = [name: string, text: string];
+export type Child = [name: string, text: string];
 
 /** The place of a record in its list, and its name, which decides between records with the same place. */
 export type PlaceInList = readonly [place: number, name: string];
