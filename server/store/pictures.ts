@@ -10,7 +10,7 @@ import {
 } from '../../common/pictures-apart.ts';
 import type { StorePatch } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
-import type { MessageForm } from './values.ts';
+import type { MessageForm } from './rows.ts';
 
 /** The beginning of a picture, in which its size stands. */
 const HEADER_CHARACTERS = 4000;

@@ -13,7 +13,8 @@ import {
 import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
 import type { Live } from './live.ts';
 import { leavePictures, pictureFile } from './pictures.ts';
-import type { MessageForm, Values } from './values.ts';
+import type { MessageForm } from './rows.ts';
+import type { Values } from './values.ts';
 
 /** The longest value, in characters: 64 MB of plain text, three times that in Chinese. */
 const VALUE_LIMIT = 64 * 1024 * 1024;

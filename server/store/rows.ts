@@ -6,6 +6,9 @@ import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 type Entry = [part: string, text: string];
 export type Child = [name: string, text: string];
 
+/** Gives messages of a history as somebody wants to read them. */
+export type MessageForm = (history: string, messages: Child[]) => Child[];
+
 /** The place of a record in its list, and its name, which decides between records with the same place. */
 export type PlaceInList = readonly [place: number, name: string];
 

@@ -9,7 +9,7 @@ import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { withPictures } from './pictures.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { type Child, openRows, type PartRows, type PlaceInList } from './rows.ts';
+import { type Child, type MessageForm, openRows, type PartRows, type PlaceInList } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -32,9 +32,6 @@ export interface Written {
   /** The written parts in whose place something newer stands. */
   late: StorePatch;
 }
-
-/** Gives messages of a history as somebody wants to read them. */
-export type MessageForm = (history: string, messages: Child[]) => Child[];
 
 /** All stored values. Each write makes a revision. */
 export class Values {
