@@ -1,6 +1,15 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { changesToText, isWhole, joinPatches, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
+import {
+  changesToText,
+  isWhole,
+  joinPatches,
+  NEVER_THERE,
+  partAbove,
+  partKey,
+  Parts,
+  type PlaceInList,
+} from '../../common/parts.ts';
 import { isAmong } from '../../common/pictures-apart.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { MOD_STORAGE_KEY, OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
@@ -9,7 +18,7 @@ import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { withPictures } from './pictures.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { type Child, type MessageForm, openRows, type PartRows, type PlaceInList } from './rows.ts';
+import { type Child, type MessageForm, openRows, type PartRows } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -292,9 +301,9 @@ function outlineOf(rows: PartRows, form: MessageForm) {
   }
   function takeEnd(history: string, index: number) {
     const count = history === open ? OPEN_HISTORY_END : index < SHOWN_HISTORIES ? HISTORY_END : 0;
-    const end = count > 0 ? rows.end(history, count) : [];
-    if (end.length === count) cut.push(history);
-    if (end.length > 0) parts[history] = Object.fromEntries(form(history, end));
+    const end = rows.end(history, count + 1);
+    if (end.length > count) cut.push(history);
+    if (end.length > 0 && count > 0) parts[history] = Object.fromEntries(form(history, end.slice(0, count)));
   }
   take('', rows.children(''));
   return { parts, cut };
