@@ -171,7 +171,7 @@ export class Histories {
    * Puts loaded messages into the copy. Screens hear of them in the same task: a save in between would delete what they
    * don't have.
    */
-  #take(loaded: Pick<LoadedStore, 'parts' | 'cut'>, isWhole: boolean) {
+  #take(loaded: Pick<LoadedStore, 'parts' | 'cut' | 'bare'>, isWhole: boolean) {
     const arrived = this.#copy.takeHistories(loaded, isWhole);
     if (arrived.size > 0) this.arrived.call(arrived);
   }

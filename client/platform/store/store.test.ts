@@ -288,6 +288,39 @@ test('a message whose delivery is repeated does not undo its deletion by another
   expect(JSON.parse(fake.server.data[TALKS]!)).toEqual([talk('new', 'kept')]);
 });
 
+test('pictures stay on the server until a plug-in reads them, and no save of a page without them deletes one', async () => {
+  const PICTURE = `data:image/jpeg;base64,${'A'.repeat(2000)}`;
+  const stored = (text: string) => [{ id: 'a', messages: [{ id: 'm', text, imageDataUrl: PICTURE }] }];
+  const fake = fakeServer({ [TALKS]: JSON.stringify(stored('first')) });
+  const storage = browser();
+  const part = `${TALKS}/a/messages/m`;
+  let page = await openPage(fake, storage);
+  const say = (text: string) => page.parts.write(part, { ...JSON.parse(page.parts.read(part)!), text });
+  const isHere = () => page.parts.read(part)!.includes(PICTURE);
+  expect(isHere()).toBe(false);
+  say('second');
+  await settle();
+  expect(JSON.parse(fake.server.data[TALKS]!)).toEqual(stored('second'));
+
+  // What a browser has kept back for days goes by the words that its page has known.
+  fake.server.up = false;
+  say('third');
+  page.close();
+  await settle();
+  fake.server.up = true;
+  page = await openPage(fake, storage);
+  await settle();
+  expect([JSON.parse(fake.server.data[TALKS]!), isHere()]).toEqual([stored('third'), false]);
+
+  const read = JSON.parse(page.store.getItem(TALKS)!);
+  expect(read).toEqual(stored('third'));
+  page.parts.copy.forgetRevisions();
+  page.changes.length = 0;
+  page.catchUp();
+  await settle();
+  expect([isHere(), page.changes]).toEqual([true, []]);
+});
+
 test('only messages come late: other lists of a conversation are whole from the start', async () => {
   const scenes = NINE.map((id) => ({ id }));
   const fake = fakeServer({ [TALKS]: JSON.stringify([{ ...talk('long', ...NINE), scenes }]) });
