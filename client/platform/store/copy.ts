@@ -217,7 +217,7 @@ export class Copy {
     const arrived = new Map<string, Arrived>();
     for (const [list, texts] of Object.entries(tree)) {
       const start = this.cut.get(list);
-      const isBare = isWhole && this.bare.delete(list);
+      const isBare = isWhole && !bare.includes(list) && this.bare.delete(list);
       const next = firstPlace(texts);
       if (!cut.includes(list)) this.cut.delete(list);
       // A blocking load may have overtaken this one.

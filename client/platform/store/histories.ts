@@ -64,7 +64,7 @@ export class Histories {
       if (!page) break;
       for (const slice of slicesOf(page.parts)) {
         await nextTask();
-        if (snapshots === this.#copy.snapshots) this.#take({ parts: slice, cut: [] }, true);
+        if (snapshots === this.#copy.snapshots) this.#take({ parts: slice, cut: [], bare: page.bare }, true);
       }
       this.#cursor = (snapshots === this.#copy.snapshots && page.next) || '';
       // A history that is still missing has lost its messages meanwhile.
