@@ -47,7 +47,8 @@ async function answer(turn: Turn, conversation: Conversation) {
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
-    const options = turnOptions(turn, conversation, japanese);
+    const pictures = await unlessStopped(turn.signal, () => pictureToSend(message, conversation));
+    const options = turnOptions(turn, conversation, pictures, japanese);
     const text = await runAttempts(turn, options);
     // If the conversation was deleted, the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
@@ -88,14 +89,19 @@ interface TurnOptions extends RoleplayCallOptions {
 }
 
 /** The options that all attempts of a turn share. */
-function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
+function turnOptions(
+  turn: Turn,
+  conversation: Conversation,
+  imageDataUrls: readonly string[],
+  includeVoiceJp: boolean,
+): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
     conversation,
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrls: pictureToSend(message, conversation),
+    imageDataUrls,
     seesEarlierPictures: true,
     unfinished: null,
     onNotice(text, unfinished) {
