@@ -2,7 +2,7 @@
 import { isPictureAddress } from '../../../common/pictures-apart.ts';
 import { toBase64 } from '../../base/base64.ts';
 import { fetchFromServer } from '../../platform/server/ask.ts';
-import { findConversation } from '../../state/app-state.ts';
+import { messagesIn } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { forgetSentPictures, keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { isAgentResult, lastSaid } from './agent-results.ts';
@@ -51,6 +51,6 @@ export const keepPicturesForAnswer = (conversationId: string) => void waiting.ad
  * can have her go on.
  */
 function isDone(conversationId: string): boolean {
-  const last = lastSaid(findConversation(conversationId)?.messages ?? []);
+  const last = lastSaid(messagesIn(conversationId));
   return !last || (last.role === 'ai' && !isAgentResult(last));
 }

@@ -1,7 +1,8 @@
 /** What plug-ins add to the head line of every message. */
 import { safeAttrId } from '../../../base/html.ts';
 import { messageAround, messageRowShown } from '../../../conversation/history/message-list.ts';
-import { getCurrentConversation, state } from '../../../state/app-state.ts';
+import { state } from '../../../state/app-state.ts';
+import { messagesIn } from '../../../state/conversation-records.ts';
 import type { ChatMessage } from '../../../state/records.ts';
 import { boxesIn, removeBox } from './shared-places.ts';
 import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
@@ -47,5 +48,5 @@ function fill(place: Element, only?: SlotSpec) {
 function messageOf(place: Element): ChatMessage | null {
   const { messageId } = (place as HTMLElement).dataset;
   const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;
-  return messageAround(place) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
+  return messageAround(place) ?? messagesIn(state.currentConversationId).find(isThis) ?? null;
 }
