@@ -20,7 +20,8 @@ export async function pictureToSend(
   if (sent || !imageDataUrl) return sent?.dataUrls ?? [];
   // A plug-in has sent it, or another device, or it is from long ago.
   const picture = isPictureAddress(imageDataUrl) ? await fetchPicture(imageDataUrl) : imageDataUrl;
-  const dataUrls = picture ? [picture] : [];
+  if (!picture) return [];
+  const dataUrls = [picture];
   keepSentPicture(id, { conversationId: conversation.id, dataUrls });
   return dataUrls;
 }
