@@ -140,7 +140,7 @@ async function start(config: Config): Promise<RunningServer> {
   }
   app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
-  app.route('/', memoryRoutes({ memory: data.memory, damage: values.damage, live, log }));
+  app.route('/', memoryRoutes({ memory: data.memory, values, live, log }));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));

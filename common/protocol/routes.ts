@@ -36,6 +36,7 @@ export const ROUTES = {
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',
   memoryIndex: '/api/memory/index',
+  hotCounts: '/api/memory/hot-counts',
   claimSummary: '/api/memory/claim-summary',
   plugins: '/api/plugins',
   installPlugin: '/api/plugins/install',
