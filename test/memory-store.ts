@@ -60,7 +60,6 @@ export const Store = {
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
   below: (part: string) => held.below(part),
-  isCut: (list: string) => earlier.has(list),
   get isComplete() {
     return earlier.size === 0;
   },
