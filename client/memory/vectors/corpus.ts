@@ -15,7 +15,7 @@ import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { changes } from '../../state/changes.ts';
-import { hasEarlier, historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
+import { hasEarlier, historyEnd, loadHistoryEnd, messageCount } from '../../state/conversation-records.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { sortedByDay } from '../days.ts';
@@ -82,8 +82,8 @@ interface Reading {
   until: number;
 }
 
-/** How many messages a conversation may have, for a guess at how many conversations to read together. */
-const USUAL_LENGTH = 100;
+/** How much further a conversation is read each time. Most are shorter. */
+const STEP = 300;
 
 /**
  * The newest messages of all conversations, newest first. Reads no more histories than it takes. `isWhole` is false when
@@ -103,8 +103,8 @@ export async function newestMessageItems(count: number): Promise<{ items: Corpus
       return { items: await itemsOf(newest), isWhole };
     }
     const missing = count - newest.length;
-    const together = missing > 0 ? Math.ceil(missing / USUAL_LENGTH) : next.length;
-    await Promise.all(next.slice(0, together).map(readOn));
+    const together = missing > 0 ? Math.ceil(missing / STEP) : next.length;
+    await Promise.all(next.slice(0, together).map((reading) => readOn(reading, count)));
   }
 }
 
@@ -114,9 +114,10 @@ function unread(conversation: Conversation): Reading {
   return { conversation, count: 0, said: [], until };
 }
 
-async function readOn(reading: Reading) {
+/** Reads a conversation further, at once up to `most` messages if they are here. */
+async function readOn(reading: Reading, most: number) {
   const { conversation } = reading;
-  const count = Math.max(USUAL_LENGTH, 2 * reading.count);
+  const count = Math.max(reading.count + STEP, Math.min(most, messageCount(conversation)));
   const messages = await loadHistoryEnd(conversation, count);
   const all = messages.map((message) => ({ message, conversation, time: timeOfMessage(message) }));
   const until = messages.length < count ? -1 : (all.find(({ time }) => time > 0)?.time ?? 0);
