@@ -32,6 +32,7 @@ export const ROUTES = {
   mcpStop: '/api/mcp/stop',
   skills: '/api/skills',
   installSkill: '/api/skills/install',
+  searchTalks: '/api/talks/search',
   claimTask: '/api/tasks/claim',
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',

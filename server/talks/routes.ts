@@ -1,0 +1,35 @@
+import { Hono } from 'hono';
+import * as v from 'valibot';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { TalksFound } from '../../common/protocol/talks.ts';
+import { findQuotes } from '../../common/quotes.ts';
+import { longJson, readJson } from '../http.ts';
+import type { Values } from '../store/values.ts';
+import { historiesIn } from './histories.ts';
+
+const BODY_LIMIT = 16 * 1024 * 1024;
+
+const texts = v.array(v.string());
+const span = v.tuple([v.number(), v.number()]);
+const place = v.object({ conversationId: v.string(), messageId: v.string() });
+const quoteSearch = v.object({
+  conversations: texts,
+  words: texts,
+  wordsIn: v.array(v.object({ conversationId: v.string(), words: texts })),
+  recalled: v.array(place),
+  time: v.nullable(v.array(span)),
+  inParts: v.boolean(),
+  beginnings: v.nullable(v.array(v.object({ conversationId: v.string(), time: span }))),
+  question: v.nullable(place),
+});
+
+/** What goes through all of the user's conversations. */
+export function talkRoutes(values: Values) {
+  const routes = new Hono();
+  routes.post(ROUTES.searchTalks, async (c) => {
+    const search = await readJson(c, quoteSearch, BODY_LIMIT);
+    const quotes = await findQuotes(search, historiesIn(values, search.question, c.req.raw.signal));
+    return longJson(c, { ok: true, quotes } satisfies TalksFound);
+  });
+  return routes;
+}
