@@ -60,11 +60,6 @@ export interface Quote<Message = SaidMessage> {
 /** Whether the text of a message, as it is stored, may be worth decoding. */
 type Look = (stored: string, messageId: string) => boolean;
 
-/** A message with its place among those that fit by their meaning; the others come behind these. */
-interface RankedPlace extends MessagePlace {
-  rank: number;
-}
-
 /** Where messages are read. Only those count that the user could read before the question. */
 export interface Histories<Message> {
   /** The messages of a conversation, newest first. One that only counts comes as null: its stored text doesn't pass `look`. */
@@ -89,22 +84,18 @@ export async function findQuotes<Message extends SaidMessage>(
 }
 
 async function worthQuoting(search: QuoteSearch, histories: Histories<SaidMessage>): Promise<Found[]> {
-  const whole = await withWords(search, histories, (text, word) => text.includes(word), clueTo);
-  if (whole.length > 0) return whole;
-  const inParts = search.inParts ? await withWords(search, histories, hasInParts, (word) => clueTo(word[0]!)) : [];
-  if (inParts.length > 0) return inParts;
+  const found = await withWords(search, histories);
+  if (found.length > 0) return found;
   return search.beginnings ? firstWords(search.beginnings, histories) : lastWords(search, histories);
 }
 
-/** Finds the messages with the words. `clue` gives the pattern of those that `has` has to look at. */
+/** Finds the messages that have words whole or, if there are none, in parts. */
 async function withWords(
-  { conversations, words, wordsIn, recalled, time }: QuoteSearch,
+  { conversations, words, wordsIn, recalled, time, inParts }: QuoteSearch,
   histories: Histories<SaidMessage>,
-  has: (text: string, word: string) => boolean,
-  clue: (word: string) => string,
 ): Promise<Found[]> {
-  const then: Match<RankedPlace>[] = [];
-  const otherwise: Match<RankedPlace>[] = [];
+  let [then, otherwise] = [new Finds(), new Finds()];
+  let acceptsParts = inParts;
   let searched = 0;
   for (const conversationId of conversations) {
     const wanted = words.length > 0 ? words : wordsIn.find((each) => each.conversationId === conversationId)?.words;
@@ -112,29 +103,63 @@ async function withWords(
     const ranks = new Map(
       recalled.flatMap((place, rank) => (place.conversationId === conversationId ? [[place.messageId, rank]] : [])),
     );
-    const clues = new RegExp(wanted.map(clue).join('|'), 'i');
-    const look: Look = (stored, id) => clues.test(stored) || ranks.has(id);
+    const clues = new RegExp(wanted.map(clueTo).join('|'), 'i');
+    const partClues = new RegExp(wanted.map(clueToParts).join('|'), 'i');
+    const look: Look = (stored, id) => clues.test(stored) || ranks.has(id) || (acceptsParts && partClues.test(stored));
     for await (const message of histories.backwards(conversationId, look)) {
       searched += 1;
       if (!message) continue;
       const text = searchable(message.text);
-      const found = wanted.filter((word) => has(text, word));
-      const rank = ranks.get(message.id) ?? Infinity;
-      if (found.length === 0 && rank === Infinity) continue;
+      const rank = ranks.get(message.id);
+      let found = wanted.filter((word) => text.includes(word));
+      if (found.length === 0 && rank === undefined) {
+        found = acceptsParts ? wanted.filter((word) => hasInParts(text, word)) : [];
+        if (found.length === 0) continue;
+      } else if (acceptsParts) {
+        acceptsParts = false;
+        [then, otherwise] = [new Finds(), new Finds()];
+      }
       const saidAt = timeOfMessage(message);
-      const matches = time && saidAt && !isIn(time, saidAt) ? otherwise : then;
-      matches.push({ item: { conversationId, messageId: message.id, rank }, words: found });
+      const finds = time && saidAt && !isIn(time, saidAt) ? otherwise : then;
+      finds.add({ conversationId, messageId: message.id }, found, rank);
     }
   }
-  return [then, otherwise]
-    .flatMap((matches) => {
-      matches.sort(({ item: one }, { item: other }) => (one.rank === other.rank ? 0 : one.rank - other.rank));
-      const best = bestMatches(matches, searched);
-      const known = new Set(best.map(({ item }) => item));
-      return [...best, ...matches.filter(({ item }) => item.rank < Infinity && !known.has(item))];
-    })
-    .slice(0, MAX_FOUND)
-    .map(({ item: { conversationId, messageId }, words: [word] }) => ({ conversationId, messageId, word }));
+  return [...then.best(searched), ...otherwise.best(searched)].slice(0, MAX_FOUND);
+}
+
+/** The messages found at a time. Of those that have the same words, only so many are kept as can be quoted. */
+class Finds {
+  readonly #recalled: (Match<MessagePlace> & { rank: number })[] = [];
+  readonly #others: Match<MessagePlace>[] = [];
+  readonly #counts = new Map<string, number>();
+  /** How many have the same words. */
+  readonly #equal = new Map<string, number>();
+
+  /** `rank` is the message's place among those that fit by their meaning. */
+  add(item: MessagePlace, words: readonly string[], rank?: number) {
+    count(words, this.#counts);
+    if (rank !== undefined) return void this.#recalled.push({ item, words, rank });
+    const key = words.join('\n');
+    count([key], this.#equal);
+    if (this.#equal.get(key)! <= MAX_FOUND) this.#others.push({ item, words });
+  }
+
+  /** Those that say most of the words, and behind them those that only fit by their meaning. */
+  best(searched: number): Found[] {
+    const recalled = this.#recalled.toSorted((one, other) => one.rank - other.rank);
+    const best = bestMatches([...recalled, ...this.#others], searched, this.#counts);
+    const known = new Set(best.map(({ item }) => item));
+    return [...best, ...recalled.filter(({ item }) => !known.has(item))].map(({ item, words: [word] }) => ({
+      ...item,
+      word,
+    }));
+  }
+}
+
+/** Adds to the numbers of all words. */
+function count(words: readonly string[], counts = new Map<string, number>()): Map<string, number> {
+  for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
+  return counts;
 }
 
 /** How each of the conversations ended, altogether or at a time. */
@@ -188,6 +213,9 @@ function hasInParts(text: string, word: string): boolean {
   return false;
 }
 
+/** The clue to a word whose first characters may stand apart. Where JSON writes one with a backslash, there are more between. */
+const clueToParts = (word: string) => `${clueTo(word[0]!)}[^]{0,${3 * BETWEEN}}${clueTo(word[1] ?? '')}`;
+
 interface Match<T> {
   item: T;
   /** The words that the text has. */
@@ -196,20 +224,21 @@ interface Match<T> {
 
 /**
  * The matches that say most of the words, best first, each with its rarest word in front. `texts` is the number of all
- * texts that were searched.
+ * texts that were searched, and `counts` says how many of them have each word.
  */
-export function bestMatches<T>(matches: readonly Match<T>[], texts: number): Match<T>[] {
-  const counts = new Map<string, number>();
-  for (const { words } of matches) for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1);
+export function bestMatches<T>(
+  matches: readonly Match<T>[],
+  texts: number,
+  counts: ReadonlyMap<string, number> = count(matches.flatMap(({ words }) => words)),
+): Match<T>[] {
   // The rarer a word, the more it tells.
-  const weights = new Map([...counts].map(([word, count]) => [word, Math.log(1 + texts / count)]));
-  const scores = new Map(
-    matches.map((match) => [match, match.words.reduce((score, word) => score + weights.get(word)!, 0)]),
-  );
-  let highest = 0;
-  for (const score of scores.values()) highest = Math.max(highest, score);
-  return matches
-    .filter((match) => scores.get(match)! > 0 && scores.get(match)! >= highest * LEAST_OF_BEST)
-    .sort((one, other) => scores.get(other)! - scores.get(one)!)
-    .map(({ item, words }) => ({ item, words: words.toSorted((one, other) => counts.get(one)! - counts.get(other)!) }));
+  const weightOf = (word: string) => Math.log(1 + texts / counts.get(word)!);
+  const scored = matches
+    .map(({ item, words }) => ({
+      item,
+      words: words.toSorted((one, other) => counts.get(one)! - counts.get(other)!),
+      score: words.reduce((score, word) => score + weightOf(word), 0),
+    }))
+    .sort((one, other) => other.score - one.score);
+  return scored.filter(({ score }) => score > 0 && score >= scored[0]!.score * LEAST_OF_BEST);
 }
