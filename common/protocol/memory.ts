@@ -94,9 +94,3 @@ export interface MemoryIndexWrite {
   /** The vectors to write, with `/upsert`. */
   items?: (VectorRecord & { id: string })[];
 }
-
-/** GET /api/memory/hot-counts?tokens=<size>: how many messages of each conversation, by its id, a hot tier of that size has. */
-export interface HotCounts {
-  ok: true;
-  counts: Record<string, number>;
-}

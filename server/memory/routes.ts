@@ -4,7 +4,6 @@ import * as v from 'valibot';
 import { isRecord } from '../../common/json.ts';
 import { MEMORY_KINDS, type MemoryCore, TEXT_KINDS } from '../../common/memory.ts';
 import type {
-  HotCounts,
   MemoryCoreReply,
   MemoryIndexReply,
   MemorySearchReply,
@@ -12,12 +11,10 @@ import type {
 } from '../../common/protocol/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { Claims } from '../claims.ts';
-import { jsonBody, QueryLimit, QueryNumber, readJson, readQuery } from '../http.ts';
+import { jsonBody, QueryLimit, readJson, readQuery } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
-import type { Values } from '../store/values.ts';
 import { type CoreStore, openCore } from './core.ts';
-import { countHot } from './hot-counts.ts';
 import { openSearch } from './search.ts';
 import { openVectors, type VectorStore } from './vectors.ts';
 
@@ -49,7 +46,6 @@ const summaryClaim = v.object({ page: v.string(), conversationId: v.string(), su
 
 const asked = v.optional(v.string());
 const searchQuery = v.object({ q: asked, limit: QueryLimit, kind: asked });
-const hotQuery = v.object({ tokens: QueryNumber });
 const indexQuery = v.object({ fingerprint: asked, after: asked, limit: QueryLimit });
 
 const text = v.pipe(v.string(), v.minLength(1));
@@ -75,7 +71,8 @@ export const openMemory = (database: DatabaseSync): Memory => ({
 
 interface Parts {
   memory: Memory;
-  values: Values;
+  /** How often the database was damaged and rescued. */
+  damage: number;
   live: Live;
   log: Log;
 }
@@ -92,11 +89,6 @@ export function memoryRoutes(parts: Parts) {
     return c.json({ ok: true, items } satisfies MemorySearchReply);
   });
   routes.route(ROUTES.memoryIndex, indexRoutes(vectors));
-  routes.get(ROUTES.hotCounts, async (c) => {
-    const { tokens = 0 } = readQuery(c, hotQuery);
-    const counts = await countHot(parts.values, tokens, c.req.raw.signal);
-    return c.json({ ok: true, counts } satisfies HotCounts);
-  });
   const summaries = new Claims(SUMMARY_MS);
   routes.post(ROUTES.claimSummary, async (c) => {
     const { page, conversationId, summarisedTo } = await readJson(c, summaryClaim, 10_000);
@@ -106,7 +98,7 @@ export function memoryRoutes(parts: Parts) {
   return routes;
 }
 
-function coreRoutes(core: CoreStore, { values: { damage }, live, log }: Parts) {
+function coreRoutes(core: CoreStore, { damage, live, log }: Parts) {
   const routes = new Hono();
 
   const reply = (c: Context, isKnown = false, save = '') => {

@@ -1,6 +1,6 @@
 /** The hot tier: of each conversation the last messages, word for word, as many as have room. */
 import { hotTier, messageTokens } from '../../../common/memory-tiers.ts';
-import type { HotCounts } from '../../../common/protocol/memory.ts';
+import type { HotCounts } from '../../../common/protocol/talks.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { askServer } from '../../platform/server/ask.ts';

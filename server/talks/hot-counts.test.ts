@@ -17,6 +17,6 @@ test('the server counts the messages that have room in the hot tier, as the page
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ data: { ostrel_open_conversations: JSON.stringify(conversations) } }),
   });
-  const reply = await fetch(`${server.url}/api/memory/hot-counts?tokens=7`);
+  const reply = await fetch(`${server.url}/api/talks/hot-counts?tokens=7`);
   expect(await reply.json()).toEqual({ ok: true, counts: { '雾/港': 2, task: 1, pasted: 1, empty: 0 } });
 });

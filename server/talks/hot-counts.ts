@@ -3,7 +3,7 @@ import { hotTier, messageTokens } from '../../common/memory-tiers.ts';
 import { nameOf } from '../../common/parts.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import type { Values } from '../store/values.ts';
-import { saidIn } from '../talks/said.ts';
+import { saidIn } from './said.ts';
 
 /** The number of messages of each conversation that have room, by its id. Ends early once nobody waits for it. */
 export async function countHot(values: Values, capacity: number, gone: AbortSignal): Promise<Record<string, number>> {
