@@ -4,7 +4,7 @@ import type { HotCounts } from '../../../common/protocol/talks.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { askServer } from '../../platform/server/ask.ts';
-import { hasEarlier, loadHistoryUntil, messagesHere } from '../../state/conversation-records.ts';
+import { hasEarlier, historyEnd, loadHistoryUntil } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import type { MemoryTierSlice } from './memory-tiers.ts';
 
@@ -47,6 +47,6 @@ export async function countHot(
   }
   const counts: Record<string, number> = {};
   for await (const conversation of inSlices(conversations))
-    counts[conversation.id] = windowOf(messagesHere(conversation), capacity).items.length;
+    counts[conversation.id] = windowOf(historyEnd(conversation, Infinity), capacity).items.length;
   return counts;
 }
