@@ -95,6 +95,25 @@ export function inParts(data: StorePatch = {}): PartTree {
 /** The place of a record in its list. It is kept finite: once written as "Infinity", it wouldn't be read as a place. */
 const placeOf = (text: string) => Math.min(Number.MAX_VALUE, Math.max(-Number.MAX_VALUE, Number.parseFloat(text)));
 
+/** The place of a record in its list, and its name, which decides between records with the same place. */
+export type PlaceInList = readonly [place: number, name: string];
+
+export const isBefore = ([place, name]: PlaceInList, [other, otherName]: PlaceInList) =>
+  place < other || (place === other && name < otherName);
+
+/** The place of the first of these records; behind all records when there is none. */
+export function firstPlace(records: Readonly<Record<string, string | null>> = {}): PlaceInList {
+  let first: PlaceInList = [Infinity, ''];
+  for (const [name, text] of Object.entries(records)) {
+    const place = placeInList(name, text!);
+    if (isBefore(place, first)) first = place;
+  }
+  return first;
+}
+
+/** Like SQLite, takes a damaged text without a place for one at 0. */
+export const placeInList = (name: string, text: string): PlaceInList => [placeOf(text) || 0, name];
+
 /** A part's text without its place. In JSON itself, no leading number is followed by a space. */
 export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
@@ -144,6 +163,23 @@ export class Parts {
     this.#keepOrder(part, above, text, known);
     this.#below.set(above, siblings.set(name, text));
     return true;
+  }
+
+  /**
+   * Adds records, in their order, to a list that begins behind them. This costs as much as the new ones, however long the
+   * list is.
+   */
+  putBefore(list: string, records: readonly (readonly [name: string, text: string])[]) {
+    const order = this.#inOrder.get(list);
+    const siblings = this.#below.get(list) ?? new Map<string, string>();
+    const known = siblings.size;
+    const first = this.get(order?.[0] ?? '');
+    const last = records.at(-1);
+    for (const [name, text] of records) siblings.set(name, text);
+    this.#below.set(list, siblings);
+    const areBefore = last && first && siblings.size === known + records.length && placeOf(last[1]) < placeOf(first);
+    if (areBefore) this.#inOrder.set(list, [...records.map(([name]) => `${list}/${name}`), ...order!]);
+    else this.#inOrder.delete(list);
   }
 
   /** Keeps the cached order of a list when a record is appended or keeps its place, else drops it. */

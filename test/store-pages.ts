@@ -62,6 +62,13 @@ export function fakeServer(data: Record<string, string> = {}) {
     if (!server.up) return null;
     const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
     if ('history' in question) return { ...rest, parts: values.history(question.history) };
+    if ('before' in question) {
+      const ends = Object.entries(question.before).map(
+        ([list, place]) => [list, values.earlier(list, place, question.limit)] as const,
+      );
+      const parts = Object.fromEntries(ends.map(([list, { messages }]) => [list, Object.fromEntries(messages)]));
+      return { ...rest, parts, cut: ends.filter(([, { hasMore }]) => hasMore).map(([list]) => list) };
+    }
     if ('after' in question) {
       server.historyLoads++;
       return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity) };

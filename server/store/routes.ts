@@ -2,11 +2,12 @@ import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { valueKeyOf } from '../../common/parts.ts';
+import { valueKeyOf, type PlaceInList } from '../../common/parts.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import {
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
+  type PartTree,
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol/store.ts';
@@ -67,7 +68,7 @@ export function storeRoutes(values: Values, live: Live) {
       history !== undefined
         ? before === undefined
           ? { parts: values.history(history) }
-          : endBefore(values, history, before, limit)
+          : endsBefore(values, c.req.queries('history')!, c.req.queries('before')!, limit)
         : after !== undefined
           ? values.historiesAfter(after, limit ?? Infinity)
           : changesSince(values, parts ?? 0);
@@ -97,12 +98,19 @@ export function storeRoutes(values: Values, live: Live) {
   return routes;
 }
 
-/** Answers with the messages before one that is named by its place, a blank, and its name. */
-function endBefore(values: Values, history: string, before: string, limit = Infinity) {
-  const place = [Number.parseFloat(before), before.slice(before.indexOf(' ') + 1)] as const;
-  const { messages, hasMore } = values.earlier(history, place, limit);
-  return { parts: { [history]: Object.fromEntries(messages) }, cut: hasMore ? [history] : [] };
+/** Answers with the last messages of each history before one that is named by its place, a blank, and its name. */
+function endsBefore(values: Values, histories: readonly string[], before: readonly string[], limit = Infinity) {
+  const parts: PartTree = {};
+  const cut: string[] = [];
+  for (const [at, history] of histories.entries()) {
+    const { messages, hasMore } = values.earlier(history, placeFrom(before[at] ?? ''), limit);
+    parts[history] = Object.fromEntries(messages);
+    if (hasMore) cut.push(history);
+  }
+  return { parts, cut };
 }
+
+const placeFrom = (text: string): PlaceInList => [Number.parseFloat(text), text.slice(text.indexOf(' ') + 1)];
 
 function changesSince(values: Values, rev: number) {
   const parts = rev > 0 ? values.since(rev) : null;

@@ -1,13 +1,10 @@
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
-import { splitPart } from '../../common/parts.ts';
+import { splitPart, type PlaceInList } from '../../common/parts.ts';
 import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Entry = [part: string, text: string];
 type Child = [name: string, text: string];
-
-/** The place of a record in its list, and its name, which decides between records with the same place. */
-export type PlaceInList = readonly [place: number, name: string];
 
 export type PartRows = ReturnType<typeof openRows>;
 
@@ -25,14 +22,13 @@ export function openRows(database: DatabaseSync) {
   }
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
-  // The index only serves the comparison of places alone.
   const earlier = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) <= ?2
-    AND (CAST(value AS REAL), name) < (?2, ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
   const later = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) >= ?2
-    AND (CAST(value AS REAL), name) >= (?2, ?3) ORDER BY CAST(value AS REAL), name`);
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) >= ?2 AND (CAST(value AS REAL) > ?2 OR name >= ?3) ORDER BY CAST(value AS REAL), name`);
   later.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
@@ -62,7 +58,7 @@ export function openRows(database: DatabaseSync) {
     /** The last records of a list, by name. */
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
-      ORDER BY CAST(value AS REAL) DESC LIMIT ?`),
+      ORDER BY CAST(value AS REAL) DESC, name DESC LIMIT ?`),
     /** The records of a list before a place in it, from the last to the first. */
     *before(list: string, [place, name]: PlaceInList): Generator<Child> {
       const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;

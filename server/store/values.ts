@@ -1,14 +1,23 @@
 import type { DatabaseSync } from 'node:sqlite';
 import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { changesToText, isWhole, joinPatches, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
+import {
+  changesToText,
+  isWhole,
+  joinPatches,
+  NEVER_THERE,
+  partAbove,
+  partKey,
+  Parts,
+  type PlaceInList,
+} from '../../common/parts.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { MOD_STORAGE_KEY, OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { openRows, type PartRows, type PlaceInList } from './rows.ts';
+import { openRows, type PartRows } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -290,9 +299,9 @@ function outlineOf(rows: PartRows) {
   }
   function takeEnd(history: string, index: number) {
     const count = history === open ? OPEN_HISTORY_END : index < SHOWN_HISTORIES ? HISTORY_END : 0;
-    const end = count > 0 ? rows.end(history, count) : [];
-    if (end.length === count) cut.push(history);
-    if (end.length > 0) parts[history] = Object.fromEntries(end);
+    const end = rows.end(history, count + 1);
+    if (end.length > count) cut.push(history);
+    if (end.length > 0 && count > 0) parts[history] = Object.fromEntries(end.slice(0, count));
   }
   take('', rows.children(''));
   return { parts, cut };

@@ -241,7 +241,7 @@ test('earlier messages come when a screen waits for them, at once for a plug-in,
   const page = await openPage(fake, browser());
   const here = (id: string) => page.parts.below(`${TALKS}/${id}/messages`).length;
   const arrived: string[][] = [];
-  page.parts.historiesArrived.add((lists) => void arrived.push(lists));
+  page.parts.historiesArrived.add((news) => void arrived.push([...news.keys()]));
   expect(['a', 'b', 'c'].map(here)).toEqual([2, 2, 2]);
   for (let caller = 0; caller < 3; caller++) void page.parts.loadHistory(`${TALKS}/b/messages`);
   await settle();

@@ -16,7 +16,7 @@ import { fetchFromServer } from '../server/ask.ts';
 import { atWork } from '../server/at-work.ts';
 import { admission, signOfLife } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
-import type { LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { EarlierQuestion, LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { LiveStream, SHOWN } from './live-worker.ts';
 
 /**
@@ -117,8 +117,14 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
   };
 }
 
-const address = (question: Question) =>
-  `${ROUTES.store}?${new URLSearchParams(question as unknown as Record<string, string>)}`;
+function address(question: Question): string {
+  const { before = {}, ...plain } = question as Partial<EarlierQuestion>;
+  const ends = Object.entries(before).flatMap(([history, [place, name]]) => [
+    ['history', history],
+    ['before', `${place} ${name}`],
+  ]);
+  return `${ROUTES.store}?${new URLSearchParams([...ends, ...Object.entries(plain).map(([name, value]) => [name, `${value}`])])}`;
+}
 
 function fitsKeepalive(body: string): boolean {
   return body.length <= KEEPALIVE_BYTES && new TextEncoder().encode(body).length <= KEEPALIVE_BYTES;
