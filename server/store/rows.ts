@@ -25,14 +25,13 @@ export function openRows(database: DatabaseSync) {
   }
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
-  // The index only serves the comparison of places alone.
   const earlier = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) <= ?2
-    AND (CAST(value AS REAL), name) < (?2, ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
   const later = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) >= ?2
-    AND (CAST(value AS REAL), name) >= (?2, ?3) ORDER BY CAST(value AS REAL), name`);
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) >= ?2 AND (CAST(value AS REAL) > ?2 OR name >= ?3) ORDER BY CAST(value AS REAL), name`);
   later.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');

@@ -1,7 +1,7 @@
 /** Reads what was said in the user's conversations, for whoever goes through all of it. */
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { jsonOf, nameOf, partAbove, partKey, splitPart, type PlaceInList } from '../../common/parts.ts';
+import { jsonOf, nameOf, partAbove, partKey, placeInList, type PlaceInList, splitPart } from '../../common/parts.ts';
 import { withPictureNotes } from '../../common/pictures-in-text.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import type { Values } from '../store/values.ts';
@@ -42,27 +42,31 @@ export async function* undecodedIn(
     const { messages, hasMore } = values.earlier(history, place, PIECE);
     yield messages.map(undecoded);
     const first = messages.at(-1);
-    place = hasMore && first ? [Number.parseFloat(first[1]), first[0]] : null;
+    place = hasMore && first ? placeInList(...first) : null;
     await nextTask();
   }
 }
 
 /** A message of a conversation and all behind it. */
 export function* saidFrom(values: Values, conversationId: string, messageId: string): Generator<StoredMessage> {
-  const history = historyOf(conversationId);
-  const place = placeOf(values, history, messageId);
-  const whole = wholeHistory(values, history);
-  const found = place ? values.from(history, place) : whole.slice(whole.findIndex(([id]) => id === messageId));
-  for (const each of found) {
-    const message = decoded(place ? undecoded(each) : each);
+  for (const each of undecodedFrom(values, historyOf(conversationId), messageId)) {
+    const message = decoded(each);
     if (message) yield message;
   }
+}
+
+function* undecodedFrom(values: Values, history: string, messageId: string): Generator<Undecoded> {
+  const place = placeOf(values, history, messageId);
+  if (place) for (const row of values.from(history, place)) yield undecoded(row);
+  const whole = wholeHistory(values, history);
+  const start = whole.findIndex(([id]) => id === messageId);
+  if (start >= 0) yield* whole.slice(start);
 }
 
 function placeOf(values: Values, history: string, messageId: string): PlaceInList | null {
   const part = partKey(history, messageId);
   const text = values.part(part);
-  return text === null ? null : [Number.parseFloat(text), splitPart(part)[1]];
+  return text === null ? null : placeInList(splitPart(part)[1], text);
 }
 
 const undecoded = ([name, text]: readonly [name: string, text: string]): Undecoded => [nameOf(name), jsonOf(text)];
