@@ -145,9 +145,12 @@ export async function loadHistoryUntil(
   return messagesHere(conversation);
 }
 
+/** Whether the server has earlier messages of a conversation than this page. */
+export const hasEarlier = (conversation: Conversation): boolean => parts.isCut(messagesPart(partOf(conversation)));
+
 /** Whether a conversation has messages, here or on the server. */
 export const hasMessages = (conversation: Conversation): boolean =>
-  historyEnd(conversation, 1).length > 0 || parts.isCut(messagesPart(partOf(conversation)));
+  historyEnd(conversation, 1).length > 0 || hasEarlier(conversation);
 
 /** Blocks the page until all messages are there, for plug-ins, which read `conversation.messages` without waiting. */
 export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));

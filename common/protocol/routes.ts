@@ -33,6 +33,8 @@ export const ROUTES = {
   mcpStop: '/api/mcp/stop',
   skills: '/api/skills',
   installSkill: '/api/skills/install',
+  searchTalks: '/api/talks/search',
+  hotCounts: '/api/talks/hot-counts',
   claimTask: '/api/tasks/claim',
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',

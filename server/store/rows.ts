@@ -29,6 +29,10 @@ export function openRows(database: DatabaseSync) {
     SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
     AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
+  const later = database.prepare(`
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) >= ?2 AND (CAST(value AS REAL) > ?2 OR name >= ?3) ORDER BY CAST(value AS REAL), name`);
+  later.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
   const news = query<[rev: number], [above: string, name: string, text: string | null]>(
@@ -61,6 +65,11 @@ export function openRows(database: DatabaseSync) {
     /** The records of a list before a place in it, from the last to the first. */
     *before(list: string, [place, name]: PlaceInList): Generator<Child> {
       const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;
+      yield* rows;
+    },
+    /** The records of a list from a place in it on. */
+    *from(list: string, [place, name]: PlaceInList): Generator<Child> {
+      const rows = later.iterate(list, place, name) as unknown as Iterable<Child>;
       yield* rows;
     },
     /** The first history behind another one. Only parts in a record of a list have two names above them. */

@@ -127,6 +127,11 @@ export class Values {
     return { messages, hasMore: false };
   }
 
+  /** The messages of one conversation from a place on, to be read in one task. */
+  from(history: string, place: PlaceInList): Iterable<[name: string, text: string]> {
+    return this.#rows.from(history, place);
+  }
+
   /** The names of the records in a list, in its order. */
   names(list: string): string[] {
     return inOrder(this.#rows.children(list)).map(([name]) => name);
