@@ -10,6 +10,7 @@ import { asText, isRecord, parseJson } from '../base/json.ts';
 import { withPictureNotes } from '../base/pictures-in-text.ts';
 import type { Arrived } from '../platform/store/copy.ts';
 import { parts } from '../platform/store/index.ts';
+import { findConversation } from './app-state.ts';
 import type { ChatMessage, Conversation, TaskUnderWay } from './records.ts';
 
 /** The number of messages that a page decodes in some 10 ms. */
@@ -226,6 +227,12 @@ export function lastMessage(
   isShown: (message: ChatMessage) => boolean,
 ): ChatMessage | undefined {
   return historyEnd(conversation, 2).findLast(isShown) ?? messagesHere(conversation).findLast(isShown);
+}
+
+/** The same of the conversation with this id; none if it was deleted. */
+export function messagesIn(conversationId: string | null): readonly ChatMessage[] {
+  const conversation = findConversation(conversationId);
+  return conversation ? messagesHere(conversation) : [];
 }
 
 export const conversationTitle = (conversation: Conversation | null): string => conversation?.title || '未命名对话';

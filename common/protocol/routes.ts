@@ -8,6 +8,7 @@
 export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
+  picture: '/api/store/picture',
   relay: '/api/relay',
   atWork: '/api/relay/at-work',
   serverInfo: '/api/server-info',

@@ -4,7 +4,10 @@ import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Entry = [part: string, text: string];
-type Child = [name: string, text: string];
+export type Child = [name: string, text: string];
+
+/** Gives messages of a history as somebody wants to read them. */
+export type MessageForm = (history: string, messages: Child[]) => Child[];
 
 export type PartRows = ReturnType<typeof openRows>;
 
