@@ -234,7 +234,7 @@ export function lastMessage(
   return historyEnd(conversation, 2).findLast(isShown) ?? messagesHere(conversation).findLast(isShown);
 }
 
-/** The same of the conversation with this id; none if it was deleted. */
+/** The messages that this page has of the conversation with this id; none if that was deleted. */
 export function messagesIn(conversationId: string | null): readonly ChatMessage[] {
   const conversation = findConversation(conversationId);
   return conversation ? messagesHere(conversation) : [];
