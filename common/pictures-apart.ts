@@ -57,6 +57,25 @@ export const replacePictures = (text: string, replace: (picture: string) => stri
 export const replaceAddresses = (text: string, replace: (address: string) => string): string =>
   eachPicture(text, (value) => (isPictureAddress(value) ? replace(value) : value));
 
+/** The pictures in a part's text, by their fingerprints. */
+export function picturesIn(text: string | null | undefined): ReadonlyMap<string, string> {
+  const pictures = new Map<string, string>();
+  replacePictures(text ?? '', (picture) => {
+    pictures.set(fingerprint(picture), picture);
+    return picture;
+  });
+  return pictures;
+}
+
+export const lacksPictures = (text: string): boolean => text.includes(`${MEMBER}${ROUTES.picture}?`);
+
+/** A part's text with those of the pictures that it lacks which another text has. */
+export function withPicturesOf(other: string | null | undefined, text: string): string {
+  if (!other || !lacksPictures(text)) return text;
+  const pictures = picturesIn(other);
+  return replaceAddresses(text, (address) => pictures.get(pictureNamed(address).print) ?? address);
+}
+
 /** Fingerprints a part's text, the same with pictures and with their addresses. */
 export const partPrint = (text: string | null): string =>
   fingerprint(text && replaceAddresses(replacePictures(text, fingerprint), (address) => pictureNamed(address).print));

@@ -73,16 +73,10 @@ export function messagesHere(conversation: Conversation): ChatMessage[] {
   return messages;
 }
 
-/** Sets the messages that this page has. */
-function setMessagesHere(conversation: Conversation, messages: ChatMessage[]) {
-  if (isLazy(conversation)) decoded.set(conversation, messages);
-  else conversation.messages = messages;
-}
-
 /** The conversations as the store takes them: what was never decoded hasn't changed, and stays behind its getter. */
 export const toStore = (conversations: readonly Conversation[]): Conversation[] =>
   conversations.map((conversation) => {
-    const messages = isLazy(conversation) && decoded.get(conversation);
+    const messages = decoded.get(conversation);
     if (!messages) return conversation;
     const members = Object.getOwnPropertyDescriptors(conversation);
     return Object.defineProperties({} as Conversation, {
@@ -173,7 +167,7 @@ async function decodeInSlices(conversation: Conversation, list: string) {
     const known = read.get(part);
     return known && known.text === parts.read(part) ? known.message : readMessage(part);
   });
-  setMessagesHere(conversation, messages);
+  decoded.set(conversation, messages);
 }
 
 /**
@@ -187,9 +181,10 @@ export function addEarlierMessages(
 ): boolean {
   let hasAdded = false;
   for (const conversation of conversations) {
+    if (!hasDecodedMessages(conversation)) continue;
     const list = messagesPart(partOf(conversation));
     const news = arrived.get(list);
-    if (!news || !hasDecodedMessages(conversation)) continue;
+    if (!news) continue;
     hasAdded = true;
     const messages = messagesHere(conversation);
     takePictures(messages, list, news.completed);
@@ -286,10 +281,13 @@ export function readConversations(known: readonly Conversation[], changed?: read
     replaceMembers(conversation, membersOf(part), 'messages');
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
-    const messages = updateList(messagesHere(conversation), list, isTouched, readMessage, (message, at) =>
+    const messages = messagesHere(conversation);
+    const updated = updateList(messages, list, isTouched, readMessage, (message, at) =>
       replaceMembers(message, readMessage(at)),
     );
-    setMessagesHere(conversation, messages);
+    // The list stays the same: others hold it while they wait.
+    messages.length = 0;
+    for (const message of updated) messages.push(message);
   });
 }
 
@@ -321,9 +319,14 @@ function updateList<T extends { id: string }>(
   read: (part: string) => T,
   update: (record: T, part: string) => void,
 ): T[] {
-  const known = byPart(list, records);
-  return parts.below(list).map((part) => {
-    const record = known.get(part);
+  const stored = parts.below(list);
+  // Long lists mostly change at their end, and putting names together takes a while.
+  const isSame = (part: string, { id }: T) => part.length === list.length + 1 + id?.length && part.endsWith(id);
+  const changed = records.findIndex((record, at) => !stored[at] || !isSame(stored[at], record));
+  const kept = changed < 0 ? records.length : changed;
+  const known = byPart(list, records.slice(kept));
+  return stored.map((part, at) => {
+    const record = at < kept ? records[at] : known.get(part);
     if (record && isTouched(part)) update(record, part);
     return record ?? read(part);
   });

@@ -1,7 +1,8 @@
 /** The pictures in messages: pages leave them here until somebody looks at them, and name their addresses meanwhile. */
-import { fingerprint } from '../../common/fingerprint.ts';
 import { valueKeyOf } from '../../common/parts.ts';
 import {
+  lacksPictures,
+  picturesIn,
   pictureAddress,
   pictureNamed,
   type PictureSize,
@@ -25,16 +26,6 @@ export function leavePictures(bare: Set<string>): MessageForm {
         return pictureAddress(`${history}/${name}`, picture, sizeOf(picture));
       }),
     ]);
-}
-
-/** The pictures in the text of a part, by their fingerprints. */
-function picturesIn(text: string | null): Map<string, string> {
-  const pictures = new Map<string, string>();
-  replacePictures(text ?? '', (picture) => {
-    pictures.set(fingerprint(picture), picture);
-    return picture;
-  });
-  return pictures;
 }
 
 /** The picture with this fingerprint in a message's text, as browsers want it. */
@@ -62,7 +53,7 @@ export function withPictures(patch: StorePatch, standing: (part: string) => stri
   return Object.fromEntries(
     Object.entries(patch).map(([part, text]) => [
       part,
-      text && valueKeyOf(part) === CONVERSATIONS_KEY ? complete(part, text) : text,
+      text && valueKeyOf(part) === CONVERSATIONS_KEY && lacksPictures(text) ? complete(part, text) : text,
     ]),
   );
 }
