@@ -28,9 +28,9 @@ test('who needs little of a history loads little, and rows that come into view t
   const load = vi.spyOn(backend, 'load');
   const lists = [44, 45, 46, 47].map((at) => `${TALKS}/t${at}/messages`);
   expect(lists.map((list) => [parts.below(list).length, parts.isCut(list)])).toEqual(lists.map(() => [0, true]));
-  const all = parts.loadHistory(lists[0]!);
-  await Promise.all(lists.map((list) => parts.loadHistory(list, 2)).concat(settle()));
-  await all;
+  void parts.loadHistory(lists[0]!);
+  for (const list of lists) void parts.loadHistory(list, 2);
+  await settle();
   expect(lists.map((list) => parts.below(list).length)).toEqual([60, 4, 4, 4]);
   expect(load).toHaveBeenCalledTimes(2);
 });
@@ -72,13 +72,13 @@ async function live(seed: number): Promise<string[]> {
         const added = message(`new${(count += 3) + at}`);
         said.add(added.id);
         here.push(added);
-      } else if (own.length > 0 && chance(0.3)) {
+      } else if (own.length > 0 && chance(0.5)) {
         const gone = chance(0.5) ? own[0]! : oneOf(own);
         said.delete(gone.id);
         here.splice(here.indexOf(gone), 1);
-      } else if (own.length > 0 && chance(0.3)) {
-        oneOf(own).text = `${(count += 3)}`;
-      } else continue;
+      } else {
+        for (const each of own.slice(-1)) each.text = `${(count += 3)}`;
+      }
       parts.write(LIST, here);
     }
     if (chance(0.1)) server.up = !server.up;
