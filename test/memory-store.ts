@@ -59,6 +59,7 @@ export const Store = {
 
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
+  readRecord: (part: string) => held.readRecord(part),
   below: (part: string) => held.below(part),
   get isComplete() {
     return earlier.size === 0;

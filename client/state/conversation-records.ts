@@ -293,7 +293,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
 
 /** Reads a stored message. A damaged one shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
-  const stored = readPart(part);
+  const stored = parts.readRecord(part);
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
   message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);
