@@ -68,6 +68,7 @@ export const parts = {
   refresh: async () => true,
   loadHistory: async (list: string) => bringHistory(list),
   historiesArrived: port<[lists: string[]]>(''),
+  outbox: { unconfirmed: (): StorePatch => ({}) },
 };
 
 const earlier = new Map<string, StorePatch>();
