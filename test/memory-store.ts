@@ -73,6 +73,7 @@ export const parts = {
   loadHistory: async (list: string, count?: number) => bringHistory(list, count),
   loadHistoryNow: (list: string) => bringHistory(list),
   historiesArrived: port<[ReadonlyMap<string, Arrived>]>(''),
+  outbox: { unconfirmed: (): StorePatch => ({}) },
 };
 
 const earlier = new Map<string, StorePatch>();

@@ -221,6 +221,12 @@ function takePictures(messages: readonly ChatMessage[], list: string, completed:
   }
 }
 
+/** The messages that the server hasn't saved yet, or not as they are now. */
+export const unsavedMessages = (): ChatMessage[] =>
+  Object.entries(parts.outbox.unconfirmed()).flatMap(([part, text]) =>
+    text !== null && part.startsWith(`${CONVERSATIONS_KEY}/`) && part.split('/').length === 4 ? readMessage(part) : [],
+  );
+
 /** The last message that is shown, among those on this page. */
 export function lastMessage(
   conversation: Conversation,
