@@ -142,7 +142,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ memory: data.memory, damage: values.damage, live, log }));
-  app.route('/', talkRoutes(values));
+  app.route('/', talkRoutes(data));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));

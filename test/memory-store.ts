@@ -59,6 +59,7 @@ export const Store = {
 
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
+  readRecord: (part: string) => held.readRecord(part),
   below: (part: string) => held.below(part),
   get isComplete() {
     return earlier.size === 0;
@@ -72,6 +73,7 @@ export const parts = {
   loadHistory: async (list: string, count?: number) => bringHistory(list, count),
   loadHistoryNow: (list: string) => bringHistory(list),
   historiesArrived: port<[ReadonlyMap<string, Arrived>]>(''),
+  outbox: { unconfirmed: (): StorePatch => ({}) },
 };
 
 const earlier = new Map<string, StorePatch>();

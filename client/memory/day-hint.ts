@@ -59,9 +59,12 @@ function spansOf({ first, last, hasYear, hasDay }: NamedDate): Span[] {
   if (hasYear) return [spanOf(first, last)];
   const [month, day] = [first.getMonth(), first.getDate()];
   const years = Array.from({ length: new Date().getFullYear() + 2 - FIRST_YEAR }, (_, at) => FIRST_YEAR + at);
-  return years
-    .map((year) => [new Date(year, month, day), hasDay ? new Date(year, month, day) : new Date(year, month + 1, 0)])
-    .flatMap(([from, to]) => (from!.getMonth() === month ? [spanOf(from!, to!)] : []));
+  return years.flatMap((year) => {
+    const from = new Date(year, month, day);
+    const to = hasDay ? from : new Date(year, month + 1, 0);
+    // Most years have no 29 February.
+    return from.getMonth() === month ? [spanOf(from, to)] : [];
+  });
 }
 
 const spanOf = (first: Date, last: Date): Span => [first.getTime(), midnight(last, 1).getTime()];

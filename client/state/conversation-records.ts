@@ -224,6 +224,12 @@ function takePictures(messages: readonly ChatMessage[], list: string, completed:
   }
 }
 
+/** The messages that the server hasn't saved yet, or not as they are now. */
+export const unsavedMessages = (): ChatMessage[] =>
+  Object.entries(parts.outbox.unconfirmed()).flatMap(([part, text]) =>
+    text !== null && part.startsWith(`${CONVERSATIONS_KEY}/`) && part.split('/').length === 4 ? readMessage(part) : [],
+  );
+
 /** The last message that is shown, among those on this page. */
 export function lastMessage(
   conversation: Conversation,
@@ -232,7 +238,7 @@ export function lastMessage(
   return historyEnd(conversation, 2).findLast(isShown) ?? messagesHere(conversation).findLast(isShown);
 }
 
-/** The same of the conversation with this id; none if it was deleted. */
+/** The messages that this page has of the conversation with this id; none if that was deleted. */
 export function messagesIn(conversationId: string | null): readonly ChatMessage[] {
   const conversation = findConversation(conversationId);
   return conversation ? messagesHere(conversation) : [];
@@ -296,7 +302,7 @@ export function readConversations(known: readonly Conversation[], changed?: read
 
 /** Reads a stored message. A damaged one shows its raw text: left out, it would be deleted with the next save. */
 function readMessage(part: string): ChatMessage {
-  const stored = readPart(part);
+  const stored = parts.readRecord(part);
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
   message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);

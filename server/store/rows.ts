@@ -58,6 +58,16 @@ export function openRows(database: DatabaseSync) {
     below: query<[part: string], Entry>(`${entries} AND ${isBelow}`),
     /** The parts right below a part, by name; below '' lie the values. */
     children: query<[part: string], Child>('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL'),
+    size: query<[part: string], [count: number]>(
+      'SELECT count(*) FROM store_parts WHERE above = ? AND value IS NOT NULL',
+    ),
+    /** The records of a list in whose text these words stand, in small or capital letters. */
+    holding: query<[list: string, words: string], Child>(`
+      SELECT name, value FROM store_parts WHERE above = ? AND value LIKE '%' || ? || '%'`),
+    /** All that the records of a list have as this member, each value once. */
+    members: query<[list: string, path: string], [value: unknown]>(`
+      SELECT DISTINCT json_extract(json, ?2) FROM
+      (SELECT substr(value, instr(value, ' ') + 1) AS json FROM store_parts WHERE above = ?1) WHERE json_valid(json)`),
     /** The last records of a list, by name. */
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL

@@ -88,7 +88,17 @@ export class Values {
   count(key: string): number {
     const text = this.part(key) ?? '';
     // Without ids, the list is one text.
-    return text === '[]' ? this.#rows.children(key).length : (parseJson(text)?.length ?? 0);
+    return text === '[]' ? this.#rows.size(key)[0]![0] : (parseJson(text)?.length ?? 0);
+  }
+
+  /** The records of a list in whose JSON these words stand, in small or capital letters. */
+  recordsWith(list: string, words: string): PartTree {
+    return { [list]: Object.fromEntries(this.#rows.holding(list, words)) };
+  }
+
+  /** All that the records of a list have as this member, each value once. */
+  members(list: string, member: string): unknown[] {
+    return this.#rows.members(list, `$.${member}`).map(([value]) => value);
   }
 
   /** The number of the last write; 0 before the first. */

@@ -1,10 +1,12 @@
 /** Reads what was said in the user's conversations, for whoever goes through all of it. */
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { jsonOf, nameOf, partAbove, partKey, placeInList, type PlaceInList, splitPart } from '../../common/parts.ts';
+import { jsonOf, nameOf, partKey, placeInList, type PlaceInList } from '../../common/parts.ts';
 import { withPictureNotes } from '../../common/pictures-in-text.ts';
+import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import type { Values } from '../store/values.ts';
+import { openPauses } from './pauses.ts';
 
 /** The number of characters that are read in one task, so that the server answers others in between. */
 const PIECE = 300_000;
@@ -12,77 +14,65 @@ const PIECE = 300_000;
 /** A message as it is stored, of any version. */
 export type StoredMessage = Record<string, any> & { id: string; text: string };
 
-/** The id of a message, and its JSON. */
-type Undecoded = readonly [id: string, json: string];
+/** The part with a conversation's messages. */
+export const historyOf = (conversationId: string) => partKey(partKey(CONVERSATIONS_KEY, conversationId), 'messages');
 
-const historyOf = (conversationId: string) => partKey(partKey(CONVERSATIONS_KEY, conversationId), 'messages');
+/** The ids of all conversations. Whoever looks into each of them with a query leaves others time in between. */
+export async function* conversationIds(values: Values): AsyncGenerator<string> {
+  const pause = openPauses();
+  for (const name of values.names(CONVERSATIONS_KEY)) {
+    yield nameOf(name);
+    await pause();
+  }
+}
 
 /** The messages of a conversation, the newest first, without damaged ones. */
 export async function* saidIn(values: Values, conversationId: string): AsyncGenerator<StoredMessage> {
-  for await (const piece of undecodedIn(values, conversationId))
-    for (const each of piece) {
-      const message = decoded(each);
-      if (message) yield message;
-    }
+  yield* saidInOneText(values, conversationId).toReversed();
+  for await (const messages of storedIn(values, conversationId))
+    yield* messages.flatMap(([name, text]) => messageOf(name, text) ?? []);
 }
 
 /**
- * The same messages in pieces, to be `decoded` where that is worth it: most time goes into that. With `before`, only those
- * in front of the message with this id.
+ * The messages of a conversation before a place, the newest first, as they are stored: most time goes into decoding them
+ * with `messageOf`. They come in pieces, each in a task of its own.
  */
-export async function* undecodedIn(
+export async function* storedIn(
   values: Values,
   conversationId: string,
-  before = '',
-): AsyncGenerator<readonly Undecoded[]> {
+  before: PlaceInList = [Infinity, ''],
+): AsyncGenerator<readonly [name: string, text: string][]> {
   const history = historyOf(conversationId);
-  yield wholeHistory(values, history).toReversed();
-  let place: PlaceInList | null = (before && placeOf(values, history, before)) || [Infinity, ''];
-  while (place) {
+  for (let place: PlaceInList | null = before; place;) {
     const { messages, hasMore } = values.earlier(history, place, PIECE);
-    yield messages.map(undecoded);
+    yield messages;
     const first = messages.at(-1);
     place = hasMore && first ? placeInList(...first) : null;
     await nextTask();
   }
 }
 
-/** A message of a conversation and all behind it. */
-export function* saidFrom(values: Values, conversationId: string, messageId: string): Generator<StoredMessage> {
-  for (const each of undecodedFrom(values, historyOf(conversationId), messageId)) {
-    const message = decoded(each);
-    if (message) yield message;
+/** The messages of a conversation that is stored as one text, since they had no ids. */
+export function saidInOneText(values: Values, conversationId: string): StoredMessage[] {
+  const whole = values.part(historyOf(conversationId));
+  return whole === '[]' ? [] : messagesFrom(parseJson(whole ?? ''), conversationId);
+}
+
+/** The messages among changed parts, without deleted and damaged ones. */
+export function* messagesAmong(parts: PartTree): Generator<StoredMessage> {
+  for (const [above, texts] of Object.entries(parts)) {
+    const [key, conversation, list] = above.split('/');
+    if (key !== CONVERSATIONS_KEY || !conversation) continue;
+    if (list) yield* Object.entries(texts).flatMap(([name, text]) => messageOf(name, text) ?? []);
+    else if (texts.messages) yield* messagesFrom(parseJson(texts.messages), nameOf(above));
   }
 }
 
-function* undecodedFrom(values: Values, history: string, messageId: string): Generator<Undecoded> {
-  const place = placeOf(values, history, messageId);
-  if (place) for (const row of values.from(history, place)) yield undecoded(row);
-  const whole = wholeHistory(values, history);
-  const start = whole.findIndex(([id]) => id === messageId);
-  if (start >= 0) yield* whole.slice(start);
-}
-
-function placeOf(values: Values, history: string, messageId: string): PlaceInList | null {
-  const part = partKey(history, messageId);
-  const text = values.part(part);
-  return text === null ? null : placeInList(splitPart(part)[1], text);
-}
-
-const undecoded = ([name, text]: readonly [name: string, text: string]): Undecoded => [nameOf(name), jsonOf(text)];
-
-/** Gives a message the form in which a page reads it; null for a damaged one. */
-export function decoded([id, json]: Undecoded): StoredMessage | null {
-  const stored: unknown = parseJson(json);
+/** A message as a page reads it; null for a damaged one. */
+export function messageOf(name: string, text: string | null): StoredMessage | null {
+  const stored: unknown = parseJson(jsonOf(text ?? ''));
   if (!isRecord(stored)) return null;
-  const message: StoredMessage = withText({ ...stored, id });
+  const message: StoredMessage = withText({ ...stored, id: nameOf(name) });
   if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
   return message;
-}
-
-/** The messages of a history that is one text, since they lack ids; else none. */
-function wholeHistory(values: Values, history: string): Undecoded[] {
-  const text = values.part(history) ?? '[]';
-  if (text === '[]') return [];
-  return messagesFrom(parseJson(text), nameOf(partAbove(history))).map((each) => [each.id, JSON.stringify(each)]);
 }

@@ -41,6 +41,7 @@ async function answer(turn: Turn, conversation: Conversation) {
     saveConversations();
     // The page's first message may come before what gives her memory, hands and voice.
     await unlessStopped(turn.signal, wholePage);
+    // The agent looks there for a task that was cut off.
     await unlessStopped(turn.signal, () => loadNeededHistory(conversation));
     guarded(() => agent.current?.maybeAutoExpression(message.text));
     guarded(() => agent.current?.resetAgentContinueBudget(turn));

@@ -5,7 +5,7 @@ import { emptyMemoryCore } from '../../../common/memory.ts';
 import { findQuotes, type QuoteSearch } from '../../../common/quotes.ts';
 import { migrate } from '../../../server/database.ts';
 import { Values } from '../../../server/store/values.ts';
-import { historiesIn } from '../../../server/talks/histories.ts';
+import { historiesIn } from '../../../server/talks/search.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { askServer } from '../../platform/server/ask.ts';

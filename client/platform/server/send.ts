@@ -1,6 +1,6 @@
 /**
- * The page's way to its own server. Only the store's blocking read and its live stream, which `fetch` can't do, have ways
- * of their own.
+ * The page's way to its own server. Only blocking requests (`ask.ts`) and the store's live stream, which `fetch` can't do,
+ * have ways of their own.
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';

@@ -231,6 +231,11 @@ export class Outbox {
     return this.#changes.size + this.#staging.saves().size + Object.keys(this.blind()).length > 0;
   }
 
+  /** The texts that the server hasn't confirmed, by their parts; null for deleted ones. */
+  unconfirmed(): StorePatch {
+    return Object.fromEntries(Array.from(this.#changes, ([part, { text }]) => [part, text]));
+  }
+
   /** Gives a function that tells whether a part is dirty: written here or taken over, and not confirmed. */
   dirty(): (part: string) => boolean {
     const blind = this.isOpen ? {} : this.blind();

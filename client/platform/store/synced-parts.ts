@@ -73,6 +73,11 @@ export class SyncedParts {
     return this.copy.parts.read(part, leaveOut);
   }
 
+  /** See `Parts.readRecord`. */
+  readRecord(part: string): unknown {
+    return this.copy.parts.readRecord(part);
+  }
+
   /** The parts right below this one, in order; of a long history maybe only the last. */
   below(part: string): readonly string[] {
     return this.copy.parts.below(part);

@@ -13,7 +13,7 @@ import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
-import { fetchFromServer } from '../server/ask.ts';
+import { askServerNow, fetchFromServer } from '../server/ask.ts';
 import { atWork } from '../server/at-work.ts';
 import { admission, signOfLife } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
@@ -72,16 +72,8 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
   return {
     loadNow(question) {
-      // Nobody could end this request, and the page would stand still.
-      if (admission() === 'unreachable') return null;
-      const request = new XMLHttpRequest();
-      try {
-        request.open('GET', address(question), false);
-        request.send();
-      } catch {
-        return null;
-      }
-      return read(request.status, request.responseText);
+      const answer = askServerNow(address(question));
+      return answer && read(answer.status, answer.text);
     },
 
     async load(question) {
