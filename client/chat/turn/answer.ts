@@ -9,6 +9,7 @@ import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/model
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { loadNeededHistory } from '../needed-history.ts';
@@ -30,7 +31,9 @@ export async function handleUserInput(
   conversation: Conversation | null = getCurrentConversation(),
 ): Promise<void> {
   if (!conversation) return;
-  const turn = new Turn(message, conversation.id);
+  // A screen that has read only the end of a long conversation has a copy.
+  const record = messagesHere(conversation).findLast(({ id }) => id === message.id) ?? message;
+  const turn = new Turn(record, conversation.id);
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
   await whileBusy(conversation.id, () => answer(turn, conversation));
 }

@@ -12,7 +12,7 @@ import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { provideAgent } from '../../../test/services.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
-import { messagesHere } from '../../state/conversation-records.ts';
+import { historyEnd, messagesHere } from '../../state/conversation-records.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
@@ -193,6 +193,16 @@ test.each([0, 1])('in the third person, too, whichever stage lacked room: %i', a
   await say();
   expect(conversation.messages[1]!.cutOff).toBe(true);
   expect(provider.requests).toHaveLength(3);
+});
+
+test('a message that is sent again right after the start reaches the model once', async () => {
+  const messages = [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }];
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages }] });
+  state.conversations = [];
+  loadConversations();
+  provider.answer(speaks({ text: '在。' }));
+  await handleUserInput(historyEnd(state.conversations[0]!, 1)[0]!);
+  expect(JSON.stringify(provider.requests[0]!.json.messages).split('在吗')).toHaveLength(2);
 });
 
 test('a message that is being answered is not answered twice', async () => {
