@@ -290,7 +290,8 @@ export function readConversations(known: readonly Conversation[], changed?: read
 function readMessage(part: string): ChatMessage {
   const stored = parts.readRecord(part);
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
-  message.id = nameOf(part);
+  // Most have it already, and the same text is compared fastest.
+  if (message.id !== nameOf(part)) message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);
 }
 
