@@ -79,7 +79,8 @@ const earlier = new Map<string, StorePatch>();
 
 /** Leaves the page with the end of a history, as it is after a start. The rest comes with `loadHistory`. */
 export function cutHistory(list: string, kept = 2) {
-  const gone = held.below(list).slice(0, -kept);
+  const all = held.below(list);
+  const gone = all.slice(0, Math.max(0, all.length - kept));
   earlier.set(list, Object.fromEntries(gone.map((part) => [part, held.get(part)!])));
   for (const part of gone) held.put(part, null);
 }

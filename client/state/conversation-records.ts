@@ -10,6 +10,7 @@ import { asText, isRecord, parseJson } from '../base/json.ts';
 import { withPictureNotes } from '../base/pictures-in-text.ts';
 import type { Arrived } from '../platform/store/copy.ts';
 import { parts } from '../platform/store/index.ts';
+import { findConversation } from './app-state.ts';
 import type { ChatMessage, Conversation, TaskUnderWay } from './records.ts';
 
 /** The number of messages that a page decodes in some 10 ms. */
@@ -72,16 +73,10 @@ export function messagesHere(conversation: Conversation): ChatMessage[] {
   return messages;
 }
 
-/** Sets the messages that this page has. */
-function setMessagesHere(conversation: Conversation, messages: ChatMessage[]) {
-  if (isLazy(conversation)) decoded.set(conversation, messages);
-  else conversation.messages = messages;
-}
-
 /** The conversations as the store takes them: what was never decoded hasn't changed, and stays behind its getter. */
 export const toStore = (conversations: readonly Conversation[]): Conversation[] =>
   conversations.map((conversation) => {
-    const messages = isLazy(conversation) && decoded.get(conversation);
+    const messages = decoded.get(conversation);
     if (!messages) return conversation;
     const members = Object.getOwnPropertyDescriptors(conversation);
     return Object.defineProperties({} as Conversation, {
@@ -150,9 +145,12 @@ export async function loadHistoryUntil(
   return messagesHere(conversation);
 }
 
+/** Whether the server has earlier messages of a conversation than this page. */
+export const hasEarlier = (conversation: Conversation): boolean => parts.isCut(messagesPart(partOf(conversation)));
+
 /** Whether a conversation has messages, here or on the server. */
 export const hasMessages = (conversation: Conversation): boolean =>
-  historyEnd(conversation, 1).length > 0 || parts.isCut(messagesPart(partOf(conversation)));
+  historyEnd(conversation, 1).length > 0 || hasEarlier(conversation);
 
 /** Blocks the page until all messages are there, for plug-ins, which read `conversation.messages` without waiting. */
 export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));
@@ -172,7 +170,7 @@ async function decodeInSlices(conversation: Conversation, list: string) {
     const known = read.get(part);
     return known && known.text === parts.read(part) ? known.message : readMessage(part);
   });
-  setMessagesHere(conversation, messages);
+  decoded.set(conversation, messages);
 }
 
 /**
@@ -186,9 +184,10 @@ export function addEarlierMessages(
 ): boolean {
   let hasAdded = false;
   for (const conversation of conversations) {
+    if (!hasDecodedMessages(conversation)) continue;
     const list = messagesPart(partOf(conversation));
     const news = arrived.get(list);
-    if (!news || !hasDecodedMessages(conversation)) continue;
+    if (!news) continue;
     hasAdded = true;
     const messages = messagesHere(conversation);
     takePictures(messages, list, news.completed);
@@ -231,6 +230,12 @@ export function lastMessage(
   isShown: (message: ChatMessage) => boolean,
 ): ChatMessage | undefined {
   return historyEnd(conversation, 2).findLast(isShown) ?? messagesHere(conversation).findLast(isShown);
+}
+
+/** The same of the conversation with this id; none if it was deleted. */
+export function messagesIn(conversationId: string | null): readonly ChatMessage[] {
+  const conversation = findConversation(conversationId);
+  return conversation ? messagesHere(conversation) : [];
 }
 
 export const conversationTitle = (conversation: Conversation | null): string => conversation?.title || '未命名对话';
@@ -279,10 +284,13 @@ export function readConversations(known: readonly Conversation[], changed?: read
     replaceMembers(conversation, membersOf(part), 'messages');
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
-    const messages = updateList(messagesHere(conversation), list, isTouched, readMessage, (message, at) =>
+    const messages = messagesHere(conversation);
+    const updated = updateList(messages, list, isTouched, readMessage, (message, at) =>
       replaceMembers(message, readMessage(at)),
     );
-    setMessagesHere(conversation, messages);
+    // The list stays the same: others hold it while they wait.
+    messages.length = 0;
+    for (const message of updated) messages.push(message);
   });
 }
 
@@ -315,9 +323,14 @@ function updateList<T extends { id: string }>(
   read: (part: string) => T,
   update: (record: T, part: string) => void,
 ): T[] {
-  const known = byPart(list, records);
-  return parts.below(list).map((part) => {
-    const record = known.get(part);
+  const stored = parts.below(list);
+  // Long lists mostly change at their end, and putting names together takes a while.
+  const isSame = (part: string, { id }: T) => part.length === list.length + 1 + id?.length && part.endsWith(id);
+  const changed = records.findIndex((record, at) => !stored[at] || !isSame(stored[at], record));
+  const kept = changed < 0 ? records.length : changed;
+  const known = byPart(list, records.slice(kept));
+  return stored.map((part, at) => {
+    const record = at < kept ? records[at] : known.get(part);
     if (record && isTouched(part)) update(record, part);
     return record ?? read(part);
   });

@@ -8,6 +8,7 @@
 export const ROUTES = {
   store: '/api/store',
   storeStream: '/api/store/stream',
+  picture: '/api/store/picture',
   relay: '/api/relay',
   atWork: '/api/relay/at-work',
   serverInfo: '/api/server-info',
@@ -32,6 +33,8 @@ export const ROUTES = {
   mcpStop: '/api/mcp/stop',
   skills: '/api/skills',
   installSkill: '/api/skills/install',
+  searchTalks: '/api/talks/search',
+  hotCounts: '/api/talks/hot-counts',
   claimTask: '/api/tasks/claim',
   memoryCore: '/api/memory/core',
   memorySearch: '/api/memory/search',

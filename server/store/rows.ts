@@ -4,7 +4,10 @@ import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Entry = [part: string, text: string];
-type Child = [name: string, text: string];
+export type Child = [name: string, text: string];
+
+/** Gives messages of a history as somebody wants to read them. */
+export type MessageForm = (history: string, messages: Child[]) => Child[];
 
 export type PartRows = ReturnType<typeof openRows>;
 
@@ -22,10 +25,15 @@ export function openRows(database: DatabaseSync) {
   }
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
+  // The index only serves the comparison of places alone.
   const earlier = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
-    AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) <= ?2
+    AND (CAST(value AS REAL), name) < (?2, ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
+  const later = database.prepare(`
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) >= ?2
+    AND (CAST(value AS REAL), name) >= (?2, ?3) ORDER BY CAST(value AS REAL), name`);
+  later.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
   const news = query<[rev: number], [above: string, name: string, text: string | null]>(
@@ -58,6 +66,11 @@ export function openRows(database: DatabaseSync) {
     /** The records of a list before a place in it, from the last to the first. */
     *before(list: string, [place, name]: PlaceInList): Generator<Child> {
       const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;
+      yield* rows;
+    },
+    /** The records of a list from a place in it on. */
+    *from(list: string, [place, name]: PlaceInList): Generator<Child> {
+      const rows = later.iterate(list, place, name) as unknown as Iterable<Child>;
       yield* rows;
     },
     /** The first history behind another one. Only parts in a record of a list have two names above them. */

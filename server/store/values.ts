@@ -1,5 +1,4 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
 import {
   changesToText,
@@ -11,13 +10,15 @@ import {
   Parts,
   type PlaceInList,
 } from '../../common/parts.ts';
+import { isAmong } from '../../common/pictures-apart.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { MOD_STORAGE_KEY, OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
+import { withPictures } from './pictures.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { openRows, type PartRows } from './rows.ts';
+import { type Child, type MessageForm, openRows, type PartRows } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -96,13 +97,13 @@ export class Values {
   }
 
   /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
-  outline(): { parts: PartTree; cut: string[] } {
-    return outlineOf(this.#rows);
+  outline(form = asStored): { parts: PartTree; cut: string[] } {
+    return outlineOf(this.#rows, form);
   }
 
   /** All messages of one conversation. */
-  history(part: string): PartTree {
-    return { [part]: Object.fromEntries(this.#rows.children(part)) };
+  history(part: string, form = asStored): PartTree {
+    return { [part]: Object.fromEntries(form(part, this.#rows.children(part))) };
   }
 
   /**
@@ -113,15 +114,22 @@ export class Values {
     history: string,
     before: PlaceInList,
     limit: number,
+    form = asStored,
   ): { messages: [name: string, text: string][]; hasMore: boolean } {
     const messages: [string, string][] = [];
     let length = 0;
     for (const message of this.#rows.before(history, before)) {
       if (length >= limit) return { messages, hasMore: true };
-      messages.push(message);
-      length += message[0].length + message[1].length;
+      const [[name, text]] = form(history, [message]) as [Child];
+      messages.push([name, text]);
+      length += name.length + text.length;
     }
     return { messages, hasMore: false };
+  }
+
+  /** The messages of one conversation from a place on, to be read in one task. */
+  from(history: string, place: PlaceInList): Iterable<[name: string, text: string]> {
+    return this.#rows.from(history, place);
   }
 
   /** The names of the records in a list, in its order. */
@@ -130,7 +138,7 @@ export class Values {
   }
 
   /** Whole histories from behind a cursor, until they reach so many characters. `next` is the cursor for what remains. */
-  historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string } {
+  historiesAfter(cursor: string, limit: number, form = asStored): { parts: PartTree; next?: string } {
     const parts: PartTree = {};
     let length = 0;
     let last = cursor;
@@ -138,7 +146,7 @@ export class Values {
       const [next] = this.#rows.nextHistory(last);
       if (!next) return { parts };
       [last] = next;
-      const messages = this.#rows.children(last);
+      const messages = form(last, this.#rows.children(last));
       parts[last] = Object.fromEntries(messages);
       for (const [name, text] of messages) length += name.length + text.length;
     }
@@ -168,7 +176,11 @@ export class Values {
         if (text === null && isWhole(above, data[above] ?? null)) return {};
         return isWhole(key, text) ? this.#keptBack(key, text!) : { [key]: text };
       });
-      return this.#apply(joinPatches(changes), save, bases);
+      return this.#apply(
+        withPictures(joinPatches(changes), (part) => this.part(part)),
+        save,
+        bases,
+      );
     });
     for (const name of [...after, save]) if (name && written.rev > 0) this.#noteArrival(name, written.rev);
     // An import may yet be taken back. It tells of its end with `restored`.
@@ -207,9 +219,7 @@ export class Values {
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
         (known && known.rev >= overtaken) ||
-        (replaceable &&
-          !replaceable.includes(fingerprint(standing)) &&
-          (known || !replaceable.includes(NEVER_THERE))) ||
+        (replaceable && !isAmong(replaceable, standing) && (known || !replaceable.includes(NEVER_THERE))) ||
         // What is added to a deleted record is deleted with it.
         (above && typeof this.#rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -272,7 +282,9 @@ function withIds(key: string, text: string): string {
   return list && Array.isArray(stored) ? JSON.stringify(list.read(stored.filter(isRecord))) : text;
 }
 
-function outlineOf(rows: PartRows) {
+const asStored: MessageForm = (_history, messages) => messages;
+
+function outlineOf(rows: PartRows, form: MessageForm) {
   const parts: PartTree = {};
   const cut: string[] = [];
   const open = partKey(partKey(CONVERSATIONS_KEY, rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
@@ -296,7 +308,7 @@ function outlineOf(rows: PartRows) {
     const count = history === open ? OPEN_HISTORY_END : index < SHOWN_HISTORIES ? HISTORY_END : 0;
     const end = rows.end(history, count + 1);
     if (end.length > count) cut.push(history);
-    if (end.length > 0 && count > 0) parts[history] = Object.fromEntries(end.slice(0, count));
+    if (end.length > 0 && count > 0) parts[history] = Object.fromEntries(form(history, end.slice(0, count)));
   }
   take('', rows.children(''));
   return { parts, cut };

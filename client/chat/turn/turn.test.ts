@@ -7,11 +7,13 @@ import {
   type Answer,
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
-import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
+import { changeElsewhere, cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { provideAgent } from '../../../test/services.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
+import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -115,6 +117,24 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
   expect(stoppableAtEnd).toBe(0);
   expect(streamed()).toBe('在呀。');
   expect(state).toMatchObject({ voiceState: 'idle', thinkingMessageId: null });
+});
+
+test('right after the start, she is told of a task that was cut off, and asked with what was said before it', async () => {
+  const task = Array.from({ length: 60 }, (_, at) => ({ id: `t${at}`, role: 'tool', text: '好', hidden: true }));
+  const messages = [{ id: 'first', role: 'user', text: '我住在雾港' }, ...task];
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages }] });
+  cutHistory('ostrel_open_conversations/c/messages');
+  state.conversations = [];
+  loadConversations();
+  [conversation] = state.conversations as [Conversation];
+  let before: unknown;
+  provideAgent({ resetAgentContinueBudget: () => void (before = messagesHere(conversation)[0]?.text) });
+  provider.answer(speaks({ text: '在。' }));
+  const sent: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '' };
+  messagesHere(conversation).push(sent);
+  await handleUserInput(sent);
+  expect(before).toBe('我住在雾港');
+  expect(JSON.stringify(provider.requests[0]!.json.messages)).toContain('我住在雾港');
 });
 
 test('who waits long for a model on their own computer reads why, until it has read', async () => {

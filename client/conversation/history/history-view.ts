@@ -8,7 +8,7 @@ import { turnEvents } from '../../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { historyEnd, loadHistory, messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
@@ -83,7 +83,7 @@ function drawFrame() {
   let arrived: readonly ChatMessage[] = [];
   if (areMessagesStale) {
     areMessagesStale = false;
-    messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
+    messages = hasEarlier ? messagesHere(conversation) : historyEnd(conversation, FIRST_MESSAGES);
     // New messages are animated, except for a reply that takes the place of its preview.
     arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
     if (!isOpening) announce(arrived);

@@ -6,7 +6,7 @@ import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 
 /** The routes of the user's data, which only the server has. */
-const DATA = /^\/api\/(store|data|memory)\b/;
+const DATA = /^\/api\/(store|data|memory|talks)\b/;
 
 /**
  * In the phone app, `phone/interception.ts` decides who answers a route. Those of the user's data go to the server itself;

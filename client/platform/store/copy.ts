@@ -1,4 +1,3 @@
-import { fingerprint } from '../../../common/fingerprint.ts';
 import {
   firstPlace,
   isBefore,
@@ -11,6 +10,7 @@ import {
   valueKeyOf,
   type PlaceInList,
 } from '../../../common/parts.ts';
+import { lacksPictures, partPrint, withPicturesOf } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
@@ -67,7 +67,7 @@ export class Copy {
     for (const part of Object.keys(patch)) {
       // Of what an earlier page has staged, this one knows no base yet.
       if (isDirty(part) && this.#bases.has(part)) continue;
-      const known = this.#isNewRecord(part, patch) ? NEVER_THERE : fingerprint(this.parts.get(part) ?? null);
+      const known = this.#isNewRecord(part, patch) ? NEVER_THERE : partPrint(this.parts.get(part) ?? null);
       this.#bases.set(part, [known]);
     }
     this.#put(new Map(Object.entries(patch)), true);
@@ -81,7 +81,7 @@ export class Copy {
 
   #textsOf(heldBack: HeldBack): Map<string, string | null> {
     // What this page writes there may replace the same, and the text itself.
-    for (const [part, { text, bases }] of heldBack) this.#bases.set(part, joinBases(bases, [fingerprint(text)]));
+    for (const [part, { text, bases }] of heldBack) this.#bases.set(part, joinBases(bases, [partPrint(text)]));
     return new Map([...heldBack].map(([part, { text }]) => [part, text]));
   }
 
@@ -94,7 +94,7 @@ export class Copy {
     for (const [part, text] of Object.entries(accepted)) {
       const known = this.#bases.get(part) ?? [];
       // The page's later texts build on this one, and on those that were sent since.
-      this.#bases.set(part, known.slice(Math.max(0, known.lastIndexOf(fingerprint(text)))));
+      this.#bases.set(part, known.slice(Math.max(0, known.lastIndexOf(partPrint(text)))));
     }
     return this.takeWrite(accepted, rev);
   }
@@ -175,7 +175,10 @@ export class Copy {
     const belongs = (above: string): boolean =>
       !above || this.parts.get(above) !== undefined || (Boolean(incoming.get(above)) && belongs(partAbove(above)));
     const changed: string[] = [];
-    for (const [part, text] of incoming) {
+    for (const [part, given] of incoming) {
+      // What the page has of the pictures stays here.
+      const text = given === null || isOwn ? given : withPicturesOf(this.parts.get(part), given);
+      if (text !== null && lacksPictures(text)) this.bare.add(partAbove(part));
       this.#early.delete(part);
       // Of a message that this page never had, its deletion is all that it hears.
       if (text === null && this.cut.has(partAbove(part)) && !this.#bases.has(part) && !this.parts.get(part)) {
@@ -206,12 +209,15 @@ export class Copy {
    * Takes earlier messages, up to those that were here; returns by history what has come. `isWhole`: these are whole
    * histories, pictures included.
    */
-  takeHistories({ parts: tree, cut }: Pick<LoadedStore, 'parts' | 'cut'>, isWhole: boolean): Map<string, Arrived> {
+  takeHistories(
+    { parts: tree, cut, bare = [] }: Pick<LoadedStore, 'parts' | 'cut' | 'bare'>,
+    isWhole: boolean,
+  ): Map<string, Arrived> {
     const isDirty = this.#dirty();
     const arrived = new Map<string, Arrived>();
     for (const [list, texts] of Object.entries(tree)) {
       const start = this.cut.get(list);
-      const isBare = isWhole && this.bare.delete(list);
+      const isBare = isWhole && !bare.includes(list) && this.bare.delete(list);
       const next = firstPlace(texts);
       if (!cut.includes(list)) this.cut.delete(list);
       // A blocking load may have overtaken this one.
@@ -222,8 +228,9 @@ export class Copy {
       const completed: string[] = [];
       for (const [name, text] of Object.entries(texts as Record<string, string>)) {
         const part = `${list}/${name}`;
-        if (this.parts.get(part) !== undefined) {
-          if (isBare && !isDirty(part) && this.parts.put(part, text)) completed.push(part);
+        const known = this.parts.get(part);
+        if (known !== undefined) {
+          if (isBare && this.parts.put(part, withPicturesOf(text, known))) completed.push(part);
           // A part with a revision was written after the history had been asked for, or may have been.
         } else if (start && isBefore(placeInList(name, text), start) && !this.#revs.has(part) && !isDirty(part)) {
           earlier.push([name, text]);
@@ -234,6 +241,7 @@ export class Copy {
         earlier.push([splitPart(part)[1], text]);
         this.#early.delete(part);
       }
+      if (bare.includes(list)) this.bare.add(list);
       earlier.sort((one, other) => (isBefore(placeInList(...one), placeInList(...other)) ? -1 : 1));
       this.parts.putBefore(list, earlier);
       this.#texts.delete(valueKeyOf(list));
@@ -266,7 +274,7 @@ export class Copy {
    * already.
    */
   basesOf(part: string, text: string | null): string[] {
-    const known = joinBases(this.#bases.get(part) ?? [fingerprint(null)], [fingerprint(text)]);
+    const known = joinBases(this.#bases.get(part) ?? [partPrint(null)], [partPrint(text)]);
     this.#bases.set(part, known);
     return known;
   }

@@ -64,7 +64,7 @@ export class Histories {
       if (!page) break;
       for (const slice of slicesOf(page.parts)) {
         await nextTask();
-        if (snapshots === this.#copy.snapshots) this.#take({ parts: slice, cut: [] }, true);
+        if (snapshots === this.#copy.snapshots) this.#take({ parts: slice, cut: [], bare: page.bare }, true);
       }
       this.#cursor = (snapshots === this.#copy.snapshots && page.next) || '';
       // A history that is still missing has lost its messages meanwhile.
@@ -171,7 +171,7 @@ export class Histories {
    * Puts loaded messages into the copy. Screens hear of them in the same task: a save in between would delete what they
    * don't have.
    */
-  #take(loaded: Pick<LoadedStore, 'parts' | 'cut'>, isWhole: boolean) {
+  #take(loaded: Pick<LoadedStore, 'parts' | 'cut' | 'bare'>, isWhole: boolean) {
     const arrived = this.#copy.takeHistories(loaded, isWhole);
     if (arrived.size > 0) this.arrived.call(arrived);
   }

@@ -1,5 +1,5 @@
-import { fingerprint } from '../../../common/fingerprint.ts';
 import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
+import { isAmong } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { changesBeside } from './blind.ts';
@@ -280,7 +280,7 @@ export class Outbox {
   #judge(part: string, change: Change, standing: Standing): Change {
     if (this.#backend.isAlone || !change.bases || !isShown(part, change)) return change;
     const text = standing(part);
-    const isLate = typeof text === 'string' && !change.bases.includes(fingerprint(text));
+    const isLate = typeof text === 'string' && !isAmong(change.bases, text);
     return isLate ? { ...change, time: 0, isLate } : change;
   }
 

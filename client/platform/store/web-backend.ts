@@ -12,6 +12,7 @@ import {
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { fetchFromServer } from '../server/ask.ts';
 import { atWork } from '../server/at-work.ts';
 import { admission, signOfLife } from '../server/contact.ts';
@@ -41,8 +42,8 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     const reply: Partial<PartsSnapshot & StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
     if (!isRecord(reply)) return null;
     takesParts = isRecord(reply.parts);
-    const { parts = inParts(reply.data), whole = !takesParts, cut = [], next, rev = 0, damage = 0 } = reply;
-    return { parts, whole, cut, next, rev, damage };
+    const { parts = inParts(reply.data), whole = !takesParts, cut = [], bare, next, rev = 0, damage = 0 } = reply;
+    return { parts, whole, cut, bare, next, rev, damage };
   }
 
   function bodyOf({ id, patch, bases, after }: Save, client?: string): string {
@@ -85,7 +86,11 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
     async load(question) {
       try {
-        const response = await fetchFromServer(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
+        // In the phone app, the page has to do without its server.
+        const pictures = HAS_EMBEDDED_SERVER ? '' : '&pictures=apart';
+        const response = await fetchFromServer(address(question) + pictures, {
+          signal: AbortSignal.timeout(TIMEOUT_MS),
+        });
         return read(response.status, await response.text());
       } catch {
         return null;
