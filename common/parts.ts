@@ -134,11 +134,15 @@ function isSame(value: unknown, json: unknown): boolean {
   if (value === json) return true;
   if (typeof value !== 'object' || typeof json !== 'object' || !value || !json) return false;
   if (value.constructor !== json.constructor) return false;
+  const names = Object.keys(value);
+  const known = Object.keys(json);
   // Much faster here than looking up each member by its name.
-  const [members, known] = [Object.values(value), Object.values(json)];
-  if (members.length !== known.length || !members.every((member, at) => isSame(member, known[at]))) return false;
-  const names = Object.keys(json);
-  return Array.isArray(json) || Object.keys(value).every((name, at) => name === names[at]);
+  const members = Object.values(value);
+  const knownMembers = Object.values(json);
+  if (names.length !== known.length) return false;
+  for (let at = 0; at < names.length; at++)
+    if (names[at] !== known[at] || !isSame(members[at], knownMembers[at])) return false;
+  return true;
 }
 
 const NONE: readonly string[] = [];

@@ -51,7 +51,7 @@ function withLazyMessages(conversation: Conversation, list: string): Conversatio
 function decodeMessages(list: string, conversationId: string): ChatMessage[] {
   const apart = parts.below(list);
   // A list whose messages lack ids is kept whole.
-  if (apart.length > 0) return apart.map(readMessage);
+  if (apart.length > 0) return apart.map(takeMessage);
   return (messagesFrom(readPart(list), conversationId) as ChatMessage[]).map(withReadableWords);
 }
 
@@ -161,14 +161,14 @@ async function decodeInSlices(conversation: Conversation, list: string) {
   const all = parts.below(list);
   for (let start = 0; start + SLICE < all.length; start += SLICE) {
     for (const part of all.slice(start, start + SLICE))
-      read.set(part, { text: parts.read(part), message: readMessage(part) });
+      read.set(part, { text: parts.read(part), message: takeMessage(part) });
     await nextTask();
     // Other code has read the messages meanwhile, and perhaps changed them.
     if (hasDecodedMessages(conversation)) return;
   }
   const messages = parts.below(list).map((part) => {
     const known = read.get(part);
-    return known && known.text === parts.read(part) ? known.message : readMessage(part);
+    return known && known.text === parts.read(part) ? known.message : takeMessage(part);
   });
   decoded.set(conversation, messages);
 }
@@ -201,14 +201,14 @@ function addEarlier(messages: ChatMessage[], list: string, earlier: readonly str
   const known = messages.splice(0);
   const areFirst = all[0] === earlier[0] && all[earlier.length - 1] === earlier.at(-1);
   if (areFirst) {
-    for (const part of earlier) messages.push(readMessage(part));
+    for (const part of earlier) messages.push(takeMessage(part));
     for (const message of known) messages.push(message);
     return;
   }
   // A plug-in has put something before all that the page had.
   const others = byPart(list, known);
   for (const part of all) {
-    messages.push(others.get(part) ?? readMessage(part));
+    messages.push(others.get(part) ?? takeMessage(part));
     others.delete(part);
   }
   // The remaining messages aren't saved yet.
@@ -291,8 +291,8 @@ export function readConversations(known: readonly Conversation[], changed?: read
     if (!hasDecodedMessages(conversation)) return;
     const list = messagesPart(part);
     const messages = messagesHere(conversation);
-    const updated = updateList(messages, list, isTouched, readMessage, (message, at) =>
-      replaceMembers(message, readMessage(at)),
+    const updated = updateList(messages, list, isTouched, takeMessage, (message, at) =>
+      replaceMembers(message, takeMessage(at)),
     );
     // The list stays the same: others hold it while they wait.
     messages.length = 0;
@@ -300,11 +300,17 @@ export function readConversations(known: readonly Conversation[], changed?: read
   });
 }
 
-/** Reads a stored message. A damaged one shows its raw text: left out, it would be deleted with the next save. */
-function readMessage(part: string): ChatMessage {
-  const stored = parts.readRecord(part);
+/** Reads a stored message. */
+const readMessage = (part: string): ChatMessage => messageFrom(readPart(part), part);
+
+/** Reads a stored message that the page keeps, and saves again with the others. */
+const takeMessage = (part: string): ChatMessage => messageFrom(parts.readRecord(part), part);
+
+/** A damaged message shows its raw text: left out, it would be deleted with the next save. */
+function messageFrom(stored: unknown, part: string): ChatMessage {
   const message: Record<string, any> = isRecord(stored) ? stored : { role: 'ai', text: parts.read(part) };
-  message.id = nameOf(part);
+  // Most have it already, and the same text is compared fastest.
+  if (message.id !== nameOf(part)) message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);
 }
 
