@@ -61,9 +61,6 @@ export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
   readRecord: (part: string) => held.readRecord(part),
   below: (part: string) => held.below(part),
-  get isComplete() {
-    return earlier.size === 0;
-  },
   write(part: string, value: unknown) {
     if (put(changesTo(held, part, value)).length > 0) written.push(valueKeyOf(part));
   },

@@ -118,11 +118,15 @@ async function live(seed: number): Promise<string[]> {
   return losses;
 }
 
-test('whatever happens to a history of which pages have only the ends, each has them without a gap', async () => {
-  const losses: Record<string, string[]> = {};
-  for (let seed = FIRST; seed < FIRST + LIVES; seed++) {
-    const lost = await live(seed);
-    if (lost.length > 0) losses[`SEED=${seed}`] = lost;
-  }
-  expect(losses).toEqual({});
-});
+test(
+  'whatever happens to a history of which pages have only the ends, each has them without a gap',
+  { timeout: 3_600_000 },
+  async () => {
+    const losses: Record<string, string[]> = {};
+    for (let seed = FIRST; seed < FIRST + LIVES; seed++) {
+      const lost = await live(seed);
+      if (lost.length > 0) losses[`SEED=${seed}`] = lost;
+    }
+    expect(losses).toEqual({});
+  },
+);

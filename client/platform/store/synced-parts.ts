@@ -63,11 +63,6 @@ export class SyncedParts {
     this.histories = new Histories(backend, this.copy);
   }
 
-  /** Whether all values are here, down to the first message. What the page lacks before that may still be there. */
-  get isComplete(): boolean {
-    return this.outbox.isOpen && this.copy.cut.size === 0;
-  }
-
   /** The JSON of a part, except what `leaveOut` names; null when there is none. */
   read(part: string, leaveOut?: string): string | null {
     return this.copy.parts.read(part, leaveOut);
