@@ -85,10 +85,6 @@ export const toStore = (conversations: readonly Conversation[]): Conversation[] 
     });
   });
 
-/** Completes when the page has all messages of a conversation, or can't have them. */
-export const historyArrived = (conversation: Conversation): Promise<void> =>
-  parts.loadHistory(messagesPart(partOf(conversation)));
-
 /** The number of a conversation's messages on this page. Counting doesn't decode them. */
 export const messageCount = (conversation: Conversation): number =>
   hasDecodedMessages(conversation)
