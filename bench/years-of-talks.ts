@@ -38,7 +38,8 @@ export async function fillWithYears(server: ServerProcess, browser: Browser, day
 
   function* messages(count: number, start: number, pauseMs: number) {
     for (let at = 0; at < count;) {
-      for (const message of turn(random).slice(0, count - at)) {
+      // Each conversation ends with the persona's reply.
+      for (const message of turn(random).slice(at - count)) {
         const time = start + at * pauseMs;
         at += 1;
         said += 1;
@@ -132,11 +133,11 @@ function turn(random: () => number) {
 function shares(total: number, weights: readonly number[]): number[] {
   const sum = weights.reduce((one, other) => one + other);
   let [weight, given] = [0, 0];
-  return weights.map((each, at) => {
+  return weights.map((each) => {
     weight += each;
     const share = Math.max(1, Math.round((total * weight) / sum) - given);
     given += share;
-    return at === weights.length - 1 ? Math.max(1, total - given + share) : share;
+    return share;
   });
 }
 
