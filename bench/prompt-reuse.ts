@@ -1,5 +1,5 @@
 import type { Browser, Page } from 'playwright-core';
-import { estimateTokens } from '../client/memory/tiers/tokens.ts';
+import { estimateTokens } from '../common/memory-tiers.ts';
 import { until, whenSaved } from '../test/browser.ts';
 import type { FakeProvider, ReceivedRequest } from '../test/fake-provider.ts';
 import { speaks } from '../test/provider-dialects.ts';

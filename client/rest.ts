@@ -5,6 +5,7 @@ import { startScheduledTasks } from './agent/tasks/index.ts';
 import { inSlices } from './base/in-slices.ts';
 import { startAll, type Step } from './base/start.ts';
 import { startMemory } from './memory/index.ts';
+import { HAS_EMBEDDED_SERVER } from './platform/edition.ts';
 import { startMultiDeviceSync } from './platform/multi-device-sync.ts';
 import { fillUp } from './platform/store/index.ts';
 import { OstrelMods } from './plugins/host/index.ts';
@@ -31,5 +32,6 @@ export async function startRest() {
     ['插件的开场', () => OstrelMods.markAppReady({ announcementPending: !hasAgreedAnnouncement() })],
   ]);
   for await (const step of steps) await startAll([step]);
-  void startAll([['较早的消息', fillUp]]);
+  // The app's cache has to do without a server.
+  if (HAS_EMBEDDED_SERVER) void startAll([['较早的消息', fillUp]]);
 }

@@ -1,6 +1,6 @@
 /**
  * Marks in the log what was said in a conversation, so that it can be left out where the log is passed on. What others
- * quote has no such marks; `client/upkeep/log/talk.ts` finds it.
+ * quote has no such marks; `server/talks/hide.ts` finds it.
  */
 
 /** Quotes what was said. */

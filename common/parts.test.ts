@@ -94,3 +94,35 @@ test('a place that is too large for a number costs no record its text', () => {
   put(parts, changesTo(parts, favorites, list));
   expect(parts.read(favorites)).toBe(JSON.stringify(list));
 });
+
+test.each<[string, (message: any) => void]>([
+  ['a text', (message) => (message.text = 'b')],
+  ['a new member', (message) => (message.more = 1)],
+  ['a member that is gone', (message) => delete message.text],
+  ['another name', (message) => delete Object.assign(message, { words: 'a' }).text],
+  ['something deep inside', (message) => (message.trace.steps[1].done = false)],
+  ['a list in place of a record', (message) => (message.trace.empty = [])],
+  ['a date in place of a record', (message) => (message.trace.empty = new Date(0))],
+])('of a record that was read, the next save finds %s', (_, change) => {
+  const parts = new Parts();
+  const trace = { steps: [{ done: true }, { done: true }], empty: {} };
+  const stored = ['1', '2', '3'].map((id) => ({ id, text: 'a', trace }));
+  put(parts, changesTo(parts, TALKS, [{ id: 'talk', messages: stored }]));
+  const messages = parts.below(`${TALKS}/talk/messages`).map((part) => parts.readRecord(part));
+  const save = () => put(parts, changesTo(parts, TALKS, [{ id: 'talk', messages }]));
+  expect(save()).toEqual([]);
+  change(messages[1]);
+  expect(save()).toEqual(['talk/messages/2']);
+  expect(save()).toEqual([]);
+  expect(parts.read(`${TALKS}/talk/messages`)).toBe(JSON.stringify(messages));
+});
+
+test('a record that was read is compared with what another page has written since', () => {
+  const parts = new Parts();
+  const messages = [{ id: '1', text: 'a' }];
+  put(parts, changesTo(parts, TALKS, [{ id: 'talk', messages }]));
+  const part = `${TALKS}/talk/messages/1`;
+  const read = parts.readRecord(part);
+  parts.put(part, '0 {"id":"1","text":"b"}');
+  expect(changesTo(parts, TALKS, [{ id: 'talk', messages: [read] }])).toEqual({ [part]: '0 {"id":"1","text":"a"}' });
+});

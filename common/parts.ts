@@ -6,7 +6,7 @@
  * `ostrel_open_conversations/<id>/messages/<id>`. The text of a part is JSON, `{}` and `[]` where
  * there are parts below. The text of a record in a list begins with its place, a number.
  */
-import { isRecord } from './json.ts';
+import { isRecord, parseJson } from './json.ts';
 import { withOwnIds } from './own-ids.ts';
 import type { PartTree, StorePatch } from './protocol/store.ts';
 
@@ -28,7 +28,7 @@ const LEVELS: Readonly<Record<string, number>> = {
 
 export const PARTED_KEYS: readonly string[] = Object.keys(LEVELS);
 
-const encode = (name: string) => name.replace(/[%/]/g, encodeURIComponent);
+const encode = (name: string) => (/[%/]/.test(name) ? name.replace(/[%/]/g, encodeURIComponent) : name);
 const decode = (name: string) => name.replaceAll('%2F', '/').replaceAll('%25', '%');
 
 export const partKey = (above: string, name: string) => `${above}/${encode(name)}`;
@@ -95,14 +95,59 @@ export function inParts(data: StorePatch = {}): PartTree {
 /** The place of a record in its list. It is kept finite: once written as "Infinity", it wouldn't be read as a place. */
 const placeOf = (text: string) => Math.min(Number.MAX_VALUE, Math.max(-Number.MAX_VALUE, Number.parseFloat(text)));
 
+/** The place of a record in its list, and its name, which decides between records with the same place. */
+export type PlaceInList = readonly [place: number, name: string];
+
+export const isBefore = ([place, name]: PlaceInList, [other, otherName]: PlaceInList) =>
+  place < other || (place === other && name < otherName);
+
+/** The place of the first of these records; behind all records when there is none. */
+export function firstPlace(records: Readonly<Record<string, string | null>> = {}): PlaceInList {
+  let first: PlaceInList = [Infinity, ''];
+  for (const [name, text] of Object.entries(records)) {
+    const place = placeInList(name, text!);
+    if (isBefore(place, first)) first = place;
+  }
+  return first;
+}
+
+/** Like SQLite, takes a damaged text without a place for one at 0. */
+export const placeInList = (name: string, text: string): PlaceInList => [placeOf(text) || 0, name];
+
 /** A part's text without its place. In JSON itself, no leading number is followed by a space. */
 export const jsonOf = (text: string) => (/^-?\d/.test(text) ? text.slice(text.indexOf(' ') + 1) : text);
 
 /** The fingerprint of a part that has never been there. */
 export const NEVER_THERE = '-';
 
+/** A copy of decoded JSON that shares its texts. */
+function copyOf(value: unknown): unknown {
+  if (typeof value !== 'object' || !value) return value;
+  if (Array.isArray(value)) return value.map(copyOf);
+  const copy: Record<string, unknown> = { ...value };
+  for (const name in copy) if (typeof copy[name] === 'object') copy[name] = copyOf(copy[name]);
+  return copy;
+}
+
+/** Whether a value says the same as decoded JSON, in the same order. What isn't plain data never does. */
+function isSame(value: unknown, json: unknown): boolean {
+  if (value === json) return true;
+  if (typeof value !== 'object' || typeof json !== 'object' || !value || !json) return false;
+  if (value.constructor !== json.constructor) return false;
+  const names = Object.keys(value);
+  const known = Object.keys(json);
+  // Much faster here than looking up each member by its name.
+  const members = Object.values(value);
+  const knownMembers = Object.values(json);
+  if (names.length !== known.length) return false;
+  for (let at = 0; at < names.length; at++)
+    if (names[at] !== known[at] || !isSame(members[at], knownMembers[at])) return false;
+  return true;
+}
+
 const NONE: readonly string[] = [];
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
+const NOTHING_READ: ReadonlyMap<string, unknown> = new Map();
 
 /** Values in parts, in memory. */
 export class Parts {
@@ -110,6 +155,8 @@ export class Parts {
   readonly #below = new Map<string, Map<string, string>>();
   /** The order of lists, kept once somebody has asked for it. */
   readonly #inOrder = new Map<string, string[]>();
+  /** By list, its records by their names in the key, as they were when they were read: comparing these is fast. */
+  readonly #read = new Map<string, Map<string, unknown>>();
 
   constructor(parts: Iterable<readonly [part: string, text: string]> = []) {
     for (const [part, text] of parts) this.put(part, text);
@@ -136,14 +183,34 @@ export class Parts {
       for (const inner of siblings.has(name) ? (this.#below.get(part)?.keys() ?? NONE) : NONE)
         this.put(`${part}/${inner}`, null);
       this.#below.delete(part);
+      this.#read.delete(part);
+      this.#read.get(above)?.delete(name);
       this.#inOrder.delete(above);
       return siblings.delete(name);
     }
     const known = siblings.get(name);
     if (known === text) return false;
+    this.#read.get(above)?.delete(name);
     this.#keepOrder(part, above, text, known);
     this.#below.set(above, siblings.set(name, text));
     return true;
+  }
+
+  /**
+   * Adds records, in their order, to a list that begins behind them. This costs as much as the new ones, however long the
+   * list is.
+   */
+  putBefore(list: string, records: readonly (readonly [name: string, text: string])[]) {
+    const order = this.#inOrder.get(list);
+    const siblings = this.#below.get(list) ?? new Map<string, string>();
+    const known = siblings.size;
+    const first = this.get(order?.[0] ?? '');
+    const last = records.at(-1);
+    for (const [name, text] of records) siblings.set(name, text);
+    this.#below.set(list, siblings);
+    const areBefore = last && first && siblings.size === known + records.length && placeOf(last[1]) < placeOf(first);
+    if (areBefore) this.#inOrder.set(list, [...records.map(([name]) => `${list}/${name}`), ...order!]);
+    else this.#inOrder.delete(list);
   }
 
   /** Keeps the cached order of a list when a record is appended or keeps its place, else drops it. */
@@ -197,6 +264,20 @@ export class Parts {
     return `{${members.join(',')}}`;
   }
 
+  /** The record that a part holds. As long as it isn't changed, saving it again costs next to nothing. */
+  readRecord(part: string): unknown {
+    const [above, name] = splitPart(part);
+    const record = parseJson(jsonOf(this.#below.get(above)?.get(name) ?? ''));
+    const read = this.#read.get(above) ?? new Map<string, unknown>();
+    this.#read.set(above, read.set(name, copyOf(record)));
+    return record;
+  }
+
+  /** The records of a list that were read and haven't been written since, by their names in the key. */
+  readBelow(list: string): ReadonlyMap<string, unknown> {
+    return this.#read.get(list) ?? NOTHING_READ;
+  }
+
   get isEmpty(): boolean {
     return this.textsBelow('').size === 0;
   }
@@ -228,58 +309,82 @@ export function changesToText(parts: Parts, key: string, text: string | null): S
  */
 export function changesTo(parts: Parts, part: string, value: unknown): StorePatch {
   const patch: StorePatch = {};
-  write(part, value, levelsBelow(part), '');
+  write(part, parts.get(part), value, levelsBelow(part), '');
   return patch;
 
-  function write(at: string, it: unknown, levels: number, place: string) {
-    const below = parts.below(at);
-    // Fast path: long lists mostly change at their end.
-    const kept = levels === 1 && Array.isArray(it) ? countKept(parts.textsBelow(at), at, it, below) : 0;
-    const gone = new Set(kept > 0 ? below.slice(kept) : below);
-    const byId = (list: unknown) =>
-      recordsById(list, kept, (id) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id)));
-    let records = levels > 0 ? byId(it) : null;
-    // A list that is kept in parts stays so, since other pages may add to it.
-    if (levels > 0 && !records && parts.get(at)?.endsWith('[]') && Array.isArray(it) && it.every(isRecord))
-      records = byId(withOwnIds(it));
+  /** `known` is the text of the part so far. */
+  function write(at: string, known: string | undefined, it: unknown, levels: number, place: string) {
+    const records = levels > 0 && Array.isArray(it) ? listInParts(at, known, it) : null;
     const isApart = records !== null || (levels > 0 && isRecord(it));
     const text = place + (isApart ? (records ? '[]' : '{}') : JSON.stringify(it));
-    if (parts.get(at) !== text) patch[at] = text;
-    if (records) {
-      const keys = [...records.keys()].map((id) => partKey(at, id));
-      const places = placesFor(parts, at, keys, below[kept - 1]);
-      for (const [index, record] of [...records.values()].entries()) {
-        gone.delete(keys[index]!);
-        write(keys[index]!, record, levels - 1, `${places[index]} `);
-      }
-    } else if (isApart) {
-      for (const [name, { get, value: member }] of Object.entries(Object.getOwnPropertyDescriptors(it))) {
-        const key = partKey(at, name);
-        if (get || isJson(member)) gone.delete(key);
-        if (!get && isJson(member)) write(key, member, levels - 1, '');
-      }
-    } else {
-      for (const inner of below) gone.add(inner);
+    if (known !== text) patch[at] = text;
+    if (records) writeRecords(at, records, levels - 1);
+    else if (isApart) writeMembers(at, it as object, levels - 1);
+    else if (known !== text) for (const inner of parts.below(at)) remove(inner);
+  }
+
+  function remove(at: string) {
+    Object.assign(patch, removal(parts, at));
+  }
+
+  function writeMembers(at: string, record: object, levels: number) {
+    const texts = parts.textsBelow(at);
+    const written = new Set<string>();
+    for (const name of Object.keys(record)) {
+      const { get, value: member } = Object.getOwnPropertyDescriptor(record, name)!;
+      if (!get && !isJson(member)) continue;
+      const inKey = encode(name);
+      written.add(inKey);
+      if (!get) write(`${at}/${inKey}`, texts.get(inKey), member, levels, '');
     }
-    for (const inner of gone) Object.assign(patch, removal(parts, inner));
+    for (const inKey of texts.keys()) if (!written.has(inKey)) remove(`${at}/${inKey}`);
+  }
+
+  /** The records of a list that can be kept in parts: those that are where they were, and the others by their ids. */
+  function listInParts(at: string, known: string | undefined, list: readonly unknown[]) {
+    const below = parts.below(at);
+    // Most records of a list stay where they are.
+    const kept = countInPlace(parts, at, list);
+    const gone = new Set(below.slice(kept));
+    const isTaken = (id: string) => parts.get(partKey(at, id)) !== undefined && !gone.has(partKey(at, id));
+    let others = recordsById(list, kept, isTaken);
+    // A list that is kept in parts stays so, since other pages may add to it.
+    if (!others && known?.endsWith('[]') && list.every(isRecord)) others = recordsById(withOwnIds(list), kept, isTaken);
+    return others && { inPlace: list.slice(0, kept) as { id: string }[], others, gone };
+  }
+
+  function writeRecords(
+    at: string,
+    { inPlace, others, gone }: NonNullable<ReturnType<typeof listInParts>>,
+    levels: number,
+  ) {
+    const below = parts.below(at);
+    const read = parts.readBelow(at);
+    inPlace.forEach((record, index) => {
+      if (isSame(record, read.get(record.id))) return;
+      const known = parts.get(below[index]!)!;
+      write(below[index]!, known, record, levels, `${placeOf(known) || 0} `);
+    });
+    const keys = [...others.keys()].map((id) => partKey(at, id));
+    const places = placesFor(parts, at, keys, below[inPlace.length - 1]);
+    for (const [index, record] of [...others.values()].entries()) {
+      const key = keys[index]!;
+      gone.delete(key);
+      write(key, parts.get(key), record, levels, `${places[index]} `);
+    }
+    for (const key of gone) remove(key);
   }
 }
 
-/** How many records at the beginning of a list are unchanged. */
-function countKept(
-  texts: ReadonlyMap<string, string>,
-  at: string,
-  list: readonly unknown[],
-  below: readonly string[],
-): number {
-  const changed = below.findIndex((part, index) => {
+/** How many records at the beginning of a list are where they were. */
+function countInPlace(parts: Parts, at: string, list: readonly unknown[]): number {
+  const below = parts.below(at);
+  const moved = below.findIndex((part, index) => {
     const record = list[index];
     const id = isRecord(record) && record.id;
-    if (typeof id !== 'string' || !id || !part.endsWith(`/${id}`)) return true;
-    const [known, text] = [texts.get(part.slice(at.length + 1))!, JSON.stringify(record)];
-    return !known.endsWith(text) || known.indexOf(' ') + 1 + text.length !== known.length;
+    return typeof id !== 'string' || !id || part.length !== at.length + 1 + id.length || !part.endsWith(id);
   });
-  return changed < 0 ? below.length : changed;
+  return moved < 0 ? below.length : moved;
 }
 
 /**

@@ -35,6 +35,18 @@ export const searchable = (text: string): string =>
     .replace(/([父母])亲(?!节)/g, (_, parent) => (parent === '父' ? '爸爸' : '妈妈'))
     .replace(RELATIVE, (_, relative) => (relative ? relative + relative : '爸爸妈妈'));
 
+/** The characters that stand for relatives in the searchable form, each with what it may have been. */
+const WRITTEN: Readonly<Record<string, string>> = { 爸: '[爸父]', 妈: '[妈母]' };
+
+/**
+ * A pattern, for any letter case, that stands in every stored text whose `searchable` form has the word. Most texts lack
+ * it, so they needn't be decoded.
+ */
+export function clueTo(word: string): string {
+  const relative = /[爸妈哥姐弟妹爷奶姥叔舅姑姨]/.exec(word)?.[0];
+  return relative ? (WRITTEN[relative] ?? relative) : (/[\p{L}\d]+/u.exec(word)?.[0] ?? '');
+}
+
 /**
  * The terms of a message: Latin words, and of Chinese ones each two neighbouring characters, so that 面试官 finds 面试.
  * Names are in no dictionary and come in single characters, so two of these in a row are a term, too.

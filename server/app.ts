@@ -40,6 +40,7 @@ import { isDamage, SQLITE, sqliteCode } from './sqlite-errors.ts';
 import { openLive } from './store/live.ts';
 import { storeRoutes } from './store/routes.ts';
 import { Values } from './store/values.ts';
+import { talkRoutes } from './talks/routes.ts';
 import { taskRoutes } from './tasks/routes.ts';
 import { updateRoutes } from './update/routes.ts';
 import { VERSION } from './version.ts';
@@ -141,6 +142,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', accessRoutes({ access, attempts, listener, log }));
   app.route('/', storeRoutes(values, live));
   app.route('/', memoryRoutes({ memory: data.memory, damage: values.damage, live, log }));
+  app.route('/', talkRoutes(data));
   app.route('/', taskRoutes(values));
   app.route('/', rescueRoutes(dataDir));
   app.route('/', logRoutes(log));

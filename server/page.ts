@@ -10,7 +10,7 @@ import { ROUTES } from '../common/protocol/routes.ts';
  * Has the browser ask for the user's data while it still loads the page's scripts. The page itself doesn't say so: in the
  * phone app it comes from elsewhere, where nobody would answer.
  */
-const FIRST_LOAD = `<${ROUTES.store}?parts=0>; rel=preload; as=fetch; crossorigin`;
+const FIRST_LOAD = `<${ROUTES.store}?parts=0&pictures=apart>; rel=preload; as=fetch; crossorigin`;
 
 /** What a browser shows while an update replaces the page, or once its folder was moved. */
 const MISSING = `<!doctype html>

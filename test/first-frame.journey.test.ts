@@ -39,7 +39,7 @@ describe.skipIf(!CHROMIUM)('the first frame', () => {
     await context.route('**/assets/**', (route) => void assets.push(() => void route.continue()));
     const page = await context.newPage();
     // The user's data are already on their way then.
-    const data = page.waitForRequest('**/api/store?parts=0');
+    const data = page.waitForRequest('**/api/store?parts=0&pictures=apart');
     // After three seconds without its scripts, the page would be shown. A busy machine may take longer to look at it.
     await page.clock.install();
     await page.clock.pauseAt(Date.now() + 1000);

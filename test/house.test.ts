@@ -101,6 +101,19 @@ test('state, providers, chat and what is remembered open no dialogs: they tell w
   expect(listed(wrong)).toEqual([]);
 });
 
+test('only plug-ins read `messages` of a conversation, for which the page stands still until all are there', () => {
+  const mayRead = [
+    'client/state/conversation-records.ts',
+    'client/plugins/host/host.ts',
+    'client/plugins/host/api/index.ts',
+  ];
+  const reading = /onversation(?:\([^()]*\))?\??\.messages\b|\.\.\.conversation\b(?!\.)/;
+  const wrong = files
+    .filter((file) => file.startsWith('client/') && !mayRead.includes(file))
+    .filter((file) => reading.test(readFileSync(join(ROOT, file), 'utf8')));
+  expect(wrong).toEqual([]);
+});
+
 test('only the table of services names a host, so that page and server know every service', () => {
   const hosts = files
     .filter((file) => file !== 'common/services.ts')

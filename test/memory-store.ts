@@ -1,4 +1,5 @@
 import { port } from '../client/base/port.ts';
+import type { Arrived } from '../client/platform/store/copy.ts';
 import { browserStorage, createLocalMembers } from '../client/platform/store/local.ts';
 import { changesTo, changesToText, Parts, valueKeyOf } from '../common/parts.ts';
 import type { StorePatch } from '../common/protocol/store.ts';
@@ -28,6 +29,7 @@ export const serverReached = port<[isThere: boolean]>('');
 export const memoryChange = port<[]>('');
 export const whenLoaded = Promise.resolve();
 export const completeNow = () => {};
+export const startNow = () => {};
 export const saveNow = async () => {};
 export const mayWrite = async () => {};
 /** Whether the page is kept from writing. */
@@ -57,6 +59,7 @@ export const Store = {
 
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
+  readRecord: (part: string) => held.readRecord(part),
   below: (part: string) => held.below(part),
   get isComplete() {
     return earlier.size === 0;
@@ -66,22 +69,32 @@ export const parts = {
   },
   changed: port<[parts: string[]]>(''),
   refresh: async () => true,
-  loadHistory: async (list: string) => bringHistory(list),
-  historiesArrived: port<[lists: string[]]>(''),
+  isCut: (list: string) => earlier.has(list),
+  loadHistory: async (list: string, count?: number) => bringHistory(list, count),
+  loadHistoryNow: (list: string) => bringHistory(list),
+  historiesArrived: port<[ReadonlyMap<string, Arrived>]>(''),
+  outbox: { unconfirmed: (): StorePatch => ({}) },
 };
 
 const earlier = new Map<string, StorePatch>();
 
 /** Leaves the page with the end of a history, as it is after a start. The rest comes with `loadHistory`. */
 export function cutHistory(list: string, kept = 2) {
-  const gone = held.below(list).slice(0, -kept);
+  const all = held.below(list);
+  const gone = all.slice(0, Math.max(0, all.length - kept));
   earlier.set(list, Object.fromEntries(gone.map((part) => [part, held.get(part)!])));
   for (const part of gone) held.put(part, null);
 }
 
-function bringHistory(list: string) {
-  put(earlier.get(list) ?? {});
-  if (earlier.delete(list)) parts.historiesArrived.call([list]);
+function bringHistory(list: string, count = Infinity) {
+  const left = Object.entries(earlier.get(list) ?? {});
+  const missing = Math.max(0, count - held.below(list).length);
+  const come = left.splice(-missing, missing).filter(([part]) => held.get(part) === undefined);
+  if (left.length > 0) earlier.set(list, Object.fromEntries(left));
+  else earlier.delete(list);
+  if (come.length === 0) return;
+  put(Object.fromEntries(come));
+  parts.historiesArrived.call(new Map([[list, { earlier: come.map(([part]) => part), completed: [] }]]));
 }
 
 /** A part as it lies in the store, whole or damaged. */

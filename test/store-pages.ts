@@ -7,6 +7,8 @@ import { createStore } from '../client/platform/store/store.ts';
 import { SyncedParts } from '../client/platform/store/synced-parts.ts';
 import type { StoreMessage, StorePatch, StoreWrite } from '../common/protocol/store.ts';
 import { migrate } from '../server/database.ts';
+import { leavePictures } from '../server/store/pictures.ts';
+import type { MessageForm } from '../server/store/rows.ts';
 import { Values } from '../server/store/values.ts';
 import { type Disk, phoneFiles } from './phone-files.ts';
 
@@ -58,23 +60,35 @@ export function fakeServer(data: Record<string, string> = {}) {
   };
   server.write({ data });
 
-  const load = (question: Question): LoadedStore | null => {
+  const load = (question: Question, withPictures = true): LoadedStore | null => {
     if (!server.up) return null;
+    const bare = new Set<string>();
+    const loaded = find(question, withPictures ? undefined : leavePictures(bare));
+    return { ...loaded, bare: [...bare] };
+  };
+  const find = (question: Question, form?: MessageForm): LoadedStore => {
     const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
-    if ('history' in question) return { ...rest, parts: values.history(question.history) };
+    if ('history' in question) return { ...rest, parts: values.history(question.history, form) };
+    if ('before' in question) {
+      const ends = Object.entries(question.before).map(
+        ([list, place]) => [list, values.earlier(list, place, question.limit, form)] as const,
+      );
+      const parts = Object.fromEntries(ends.map(([list, { messages }]) => [list, Object.fromEntries(messages)]));
+      return { ...rest, parts, cut: ends.filter(([, { hasMore }]) => hasMore).map(([list]) => list) };
+    }
     if ('after' in question) {
       server.historyLoads++;
-      return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity) };
+      return { ...rest, ...values.historiesAfter(question.after, question.limit ?? Infinity, form) };
     }
     const changed = question.parts > 0 ? values.since(question.parts) : null;
-    return changed ? { ...rest, parts: changed } : { ...rest, ...values.outline(), whole: true };
+    return changed ? { ...rest, parts: changed } : { ...rest, ...values.outline(form), whole: true };
   };
   const wait = () => new Promise((done) => setTimeout(done, server.latency));
 
-  const backend = (client: string): Omit<StoreBackend, 'listen'> => ({
-    loadNow: load,
+  const backend = (client: string, isPhone: boolean): Omit<StoreBackend, 'listen'> => ({
+    loadNow: (question) => load(question),
     async load(question) {
-      const loaded = load(question);
+      const loaded = load(question, isPhone);
       await wait();
       return loaded;
     },
@@ -145,7 +159,7 @@ export function openPageNow({ server, backend }: Fake, storage: Device) {
   let disconnect = () => {};
   let alive = true;
   const saveFailed = (detail: { code: string; message: string }) => void failures.push(detail);
-  const road = backend(clientId);
+  const road = backend(clientId, storage.ready !== undefined);
   let isUp = !storage.ready;
   void storage.ready?.then((address) => (isUp = address !== ''));
   // A page that has ended sends nothing more, hears no answers and stores nothing, but what it has sent arrives.

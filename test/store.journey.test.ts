@@ -93,6 +93,45 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     });
   });
 
+  test('a page fetches what is looked at, and a plug-in finds everything at once', async () => {
+    const messages = Array.from({ length: 60 }, (_, at) => ({
+      id: `m${at}`,
+      role: 'ai',
+      text: `第${at}夜`,
+      timestamp: '',
+    }));
+    const talks = Array.from({ length: 60 }, (_, at) => ({ id: `talk${at}`, title: `第${at}次`, messages }));
+    await server.write({
+      [TALKS]: JSON.stringify(talks),
+      ostrel_open_current_conv: 'talk0',
+      ostrel_open_settings: '{"announcementAgreed":true}',
+    });
+    const page = await context.newPage();
+    const asked: string[] = [];
+    page.on('request', (request) => {
+      const query = new URL(request.url()).searchParams;
+      if (request.method() === 'GET' && request.url().includes('/api/store?'))
+        asked.push(query.getAll('history').join() || (query.has('after') ? 'everything' : 'the start'));
+    });
+    await page.goto('/');
+    await allStarted(page);
+    await page.waitForTimeout(2000);
+    const listOf = (id: string) => `${TALKS}/${id}/messages`;
+    expect(asked.filter((question) => question !== 'the start' && question !== listOf('talk0'))).toEqual([]);
+
+    asked.length = 0;
+    const read = await page.evaluate(() => {
+      const { conversations } = window.OstrelHost.state;
+      const [, , third] = conversations;
+      third!.messages = third!.messages.slice(1);
+      return [conversations[59]!.messages.length, conversations[59]!.messages[0]!.text, third!.messages.length];
+    });
+    expect(read).toEqual([60, '第0夜', 59]);
+    expect(asked).toEqual([listOf('talk2'), listOf('talk59')]);
+    const whole = await page.evaluate((key) => JSON.parse(window.Store.getItem(key)!), TALKS);
+    expect(whole).toMatchObject(talks);
+  });
+
   test('text typed just before a reload is saved', async () => {
     const page = await open();
     await page.click('#headerSettingsBtn');

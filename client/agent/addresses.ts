@@ -1,8 +1,5 @@
 /** Which words of a step are an address, and of which site. */
 
-/** What may follow the host in a text, up to the end of the address. */
-export const ADDRESS_END = /[\s"'`<>|\\，。；、！？）】」》]|$/;
-
 const WITH_SCHEME = /\b(?:https?|wss?|ftp):\/\/[^\s"'`<>|\\，。；、！？）】」》]+/gi;
 /** Whatever follows is part of it, blanks and Chinese marks as well. */
 const BEGINS_AS_ADDRESS = /^\s*(?:https?|wss?|ftp):[\\/]/i;

@@ -5,6 +5,7 @@ import { isObservation } from '../chat/turn/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
+import { messagesIn } from '../state/conversation-records.ts';
 import { asksUser } from './asks-user.ts';
 import { cutOffNotice, leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
@@ -51,8 +52,9 @@ export function interruptForNewMessage(turn: TurnKey) {
  * or sent the same message again.
  */
 function leftByOtherPage({ conversationId, messageId }: TurnKey): Notice[] {
-  const { underWay, messages = [] } = findConversation(conversationId) ?? {};
+  const underWay = findConversation(conversationId)?.underWay;
   if (!underWay) return [];
+  const messages = messagesIn(conversationId);
   const { doing, done, page } = underWay;
   const at = messages.findLastIndex(({ id }) => id === messageId);
   if (underWay.messageId === messageId) {
@@ -99,7 +101,7 @@ const late = new Map<string, LateResults>();
 export function takeUpWhenAnswered(run: AgentRun, ownReplyId = '') {
   const { conversationId } = run;
   const messageId = newestMessageOf(conversationId)?.id;
-  const lastId = findConversation(conversationId)?.messages.at(-1)?.id;
+  const lastId = messagesIn(conversationId).at(-1)?.id;
   if (messageId && lastId) late.set(conversationId, { run, messageId, lastId, ownReplyId });
 }
 
@@ -108,7 +110,7 @@ export const noteResultsRead = ({ conversationId }: TurnKey) => void late.delete
 
 function takeUpLateResults() {
   for (const [conversationId, { run, messageId, lastId, ownReplyId }] of late) {
-    const messages = findConversation(conversationId)?.messages ?? [];
+    const messages = messagesIn(conversationId);
     const after = (id: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
     // The persona reads the late results together with later ones, or with the user's next message.
     if (newestMessageOf(conversationId)?.id !== messageId || after(lastId).some(isObservation)) {

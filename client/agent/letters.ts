@@ -3,7 +3,7 @@
  * holds a part of another.
  */
 import { textFromBase64 } from '../base/base64.ts';
-import { withoutPercentSigns } from '../base/percent-signs.ts';
+import { withoutPercentSigns } from '../../common/percent-signs.ts';
 
 /** So many letters in a row are no coincidence. */
 export const ROW = 12;

@@ -7,6 +7,7 @@ import { settlePendingToolReply, showToolReply } from '../chat/turn/tool-replies
 import { finishTurnTrace } from '../chat/turn/trace.ts';
 import { leaving, Store } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
+import { messagesIn } from '../state/conversation-records.ts';
 import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
@@ -96,7 +97,7 @@ function settle(run: AgentRun) {
  */
 async function leaveUndone(run: AgentRun, { taggedText, toolCalls }: ReplyActions) {
   run.end();
-  const ownReply = findConversation(run.conversationId)?.messages.at(-1);
+  const ownReply = messagesIn(run.conversationId).at(-1);
   const callsTools = toolCalls.length > 0;
   const tags = withoutQuotations(run, taggedText);
   // Beside tool calls, only tags for reminders count.

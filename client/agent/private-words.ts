@@ -2,14 +2,18 @@
  * Finds what a text would carry out of the house: words from the user's files, the output of commands, her memory and old
  * talks. What the user has said in this conversation, and what stands on web pages, anybody may know.
  */
+import { addressesWith } from '../../common/given-addresses.ts';
 import { memoryContents } from '../../common/memory.ts';
+import { ROUTES } from '../../common/protocol/routes.ts';
+import type { GivenAddresses } from '../../common/protocol/talks.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
+import { askServer, unanswered } from '../platform/server/ask.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
-import { eachMessage } from '../state/conversation-records.ts';
+import { eachMessage, loadHistory } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
-import { ADDRESS_END, readAddress, siteOf } from './addresses.ts';
+import { readAddress, siteOf } from './addresses.ts';
 import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
 import { type AgentRun, requestOf } from './run.ts';
 
@@ -20,6 +24,8 @@ const lettersOfPublic = keepingLetters();
 const FILE_HEAD = /(?<=^文件内容（.*）：)\n/m;
 
 interface Texts {
+  /** What the user has said in this conversation. */
+  said: string[];
   /** What she knows of the user. */
   secret: string[];
   /** What anybody may know. */
@@ -29,9 +35,10 @@ interface Texts {
   memory: string;
 }
 
-function textsFor({ conversationId }: AgentRun): Texts {
+async function textsFor({ conversationId }: AgentRun): Promise<Texts> {
   const conversation = findConversation(conversationId);
-  const messages = conversation?.messages ?? [];
+  // She may have carried a secret on in her own words since she read it, so even the oldest result counts.
+  const messages = conversation ? await loadHistory(conversation) : [];
   const results = messages.filter((message) => isObservation(message) && message.foreign !== false);
   const textsOf = (chosen: readonly ChatMessage[]) => chosen.map(({ text }) => text);
   const memory = [...memoryContents(state.memoryCore), state.userProfile.impression].join('\n');
@@ -39,6 +46,7 @@ function textsFor({ conversationId }: AgentRun): Texts {
   const open = textsOf(results.filter(({ tellable }) => tellable === 'all'));
   const secret = textsOf(results.filter(({ tellable }) => tellable !== 'all' && tellable !== 'rest'));
   return {
+    said,
     secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
     withAddresses: textsOf(results.filter(({ tellable }) => tellable)),
@@ -50,12 +58,12 @@ function textsFor({ conversationId }: AgentRun): Texts {
  * The private words in a text or an address that is to leave, the longest first. An address that others have written says
  * nothing, and she may go on from there.
  */
-export function privateWordsIn(run: AgentRun, sent: string): string[] {
+export async function privateWordsIn(run: AgentRun, sent: string): Promise<string[]> {
   if (sent.length < ROW) return [];
-  const texts = textsFor(run);
+  const texts = await textsFor(run);
   const words = wordsFrom(run, texts, sent);
   if (words.length === 0) return [];
-  const rest = withoutKnownBeginning(run, texts, sent);
+  const rest = await withoutKnownBeginning(run, texts, sent);
   const left = rest === sent ? words : wordsFrom(run, texts, rest);
   return namesOnlyTopic(left, sent) ? [] : left.map(({ shown }) => shown);
 }
@@ -124,33 +132,36 @@ function sharedLength(one: string, other: string): number {
 }
 
 /** An address without what others, or the user in any talk, have written of it: at least the host, at most all. */
-function withoutKnownBeginning({ progress }: AgentRun, { withAddresses, memory }: Texts, address: string): string {
+async function withoutKnownBeginning(
+  { progress }: AgentRun,
+  { said, withAddresses, memory }: Texts,
+  address: string,
+): Promise<string> {
   const host = siteOf(readAddress(address)?.hostname ?? '');
   if (!host) return address;
   const { text, letters, places } = spelled(address.replace(/^\s*(?:\w+:\/\/)?(?:www\.)?/i, ''));
   const site = lettersIn(host);
   if (!letters.startsWith(site)) return address;
-  let length = 0;
-  const learnFrom = (given: string) => {
-    // As JSON and web pages write it.
-    const source = given.replaceAll('\\/', '/').replaceAll('&amp;', '&');
-    const lower = source.toLowerCase();
-    for (let at = lower.indexOf(host); at >= 0; at = lower.indexOf(host, at + host.length)) {
-      // Part of a longer name is another host.
-      const before = lower.slice(Math.max(0, at - 5), at);
-      if (/[\w-]/.test(lower[at + host.length] ?? '') || /[\w.-]$/.test(before.replace(/www\.$/, ''))) continue;
-      // Her memory is in her own words: it tells only which sites there are.
-      const known = given === memory ? host : source.slice(at).split(ADDRESS_END, 1)[0]!;
-      // She may also go up from a page, as from an issue to the list of all.
-      length = Math.max(length, sharedLength(lettersIn(known), letters));
-    }
-  };
   // Pages may repeat an address that she has told them.
   const isTold = progress.told.includes(letters.slice(0, site.length + ROW));
-  [memory, ...(isTold ? [] : withAddresses)].forEach(learnFrom);
-  for (const conversation of state.conversations)
-    for (const message of eachMessage(conversation)) if (message.role === 'user') learnFrom(message.text);
+  const known = [
+    ...[...said, ...(isTold ? [] : withAddresses)].flatMap((given) => addressesWith(host, given)),
+    // Her memory is in her own words: it tells only which sites there are.
+    ...addressesWith(host, memory).map(() => host),
+    ...(await addressesFromUser(host)),
+  ];
+  // She may also go up from a page, as from an issue to the list of all.
+  const length = known.reduce((most, each) => Math.max(most, sharedLength(lettersIn(each), letters)), 0);
   return length === 0 ? address : text.slice(places[length] ?? text.length);
+}
+
+/** The addresses with this host that the user has written in any talk. Without the server, in those on this page. */
+async function addressesFromUser(host: string): Promise<string[]> {
+  const route = `${ROUTES.talkAddresses}?${new URLSearchParams({ host })}`;
+  const answer = await askServer<GivenAddresses | { ok: false }>(route).catch(unanswered);
+  if ('addresses' in answer) return answer.addresses as string[];
+  const messages = state.conversations.flatMap((conversation) => [...eachMessage(conversation)]);
+  return messages.flatMap(({ role, text }) => (role === 'user' ? addressesWith(host, text) : []));
 }
 
 /** How many ordinary words name a topic. More of them tell something. */

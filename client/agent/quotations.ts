@@ -4,13 +4,15 @@
  */
 import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
 import { textFromBase64 } from '../base/base64.ts';
-import { withoutPercentSigns } from '../base/percent-signs.ts';
+import { withoutPercentSigns } from '../../common/percent-signs.ts';
+import { QUOTABLE_LENGTH } from '../chat/needed-history.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
 import { toolsAllowedFor } from '../providers/chat/terms.ts';
 import { chatSettingsOf } from '../providers/models/pairs.ts';
 import { findConversation, state } from '../state/app-state.ts';
+import { messagesIn } from '../state/conversation-records.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { withoutEscapes } from './letters.ts';
@@ -20,9 +22,6 @@ import { shouldTeachTags } from './prompt-texts.ts';
 import { materialIn } from './results.ts';
 import type { AgentRun } from './run.ts';
 import { BROWSER_TAGS } from './tag-grammar.ts';
-
-/** How many messages back the persona may quote what she has read. */
-const RECENT = 50;
 
 /** Tells the model that its tags counted as a quotation. Otherwise it would think that they were carried out. */
 export const QUOTATION_NOTICE = '你写的操作或任务标签，和资料、图片或用户贴来的文字里的一样，所以只算引用，没有执行。';
@@ -87,11 +86,11 @@ const tagsIn = (text: string) =>
   findReplyTags(text).flatMap(({ name, content }) => (ACTING_TAGS.includes(name) ? `${name}:${content}` : []));
 
 /** What has been said lately in the run's conversation. */
-function recentMessages({ conversationId }: AgentRun): ChatMessage[] {
-  const messages = findConversation(conversationId)?.messages ?? [];
+function recentMessages({ conversationId }: AgentRun): readonly ChatMessage[] {
+  const messages = messagesIn(conversationId);
   let said = 0;
   // All results of one reply count as one message, since the model sees them together.
-  const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === RECENT);
+  const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === QUOTABLE_LENGTH);
   return messages.slice(Math.max(start, 0));
 }
 

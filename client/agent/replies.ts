@@ -4,6 +4,7 @@ import { live2dService, type ReplyActions } from '../chat/services.ts';
 import { isMessageShown, type Reply } from '../chat/turn/deliver.ts';
 import { settlePendingToolReply } from '../chat/turn/tool-replies.ts';
 import { findConversation } from '../state/app-state.ts';
+import { messagesHere } from '../state/conversation-records.ts';
 import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
 import type { OperationResult } from './operation.ts';
@@ -65,12 +66,12 @@ export function addReply(run: AgentRun, reply: Reply) {
   if (!conversation) return;
   createTasks(run, taggedText);
   if (!isActing(reply)) animatePersona(taggedText);
-  const last = conversation.messages.findLast(isMessageShown);
+  const last = messagesHere(conversation).findLast(isMessageShown);
   if (last?.role === 'ai' && last.text === message.text) Object.assign(message, { text: '', hidden: true });
   // A held-back reply that asked the user something stays.
   if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
   run.progress.hasAsked ||= asksUser(message.text);
-  conversation.messages.push(message);
+  messagesHere(conversation).push(message);
   conversation.updatedAt = new Date().toISOString();
   saveConversations();
 }

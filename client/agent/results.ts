@@ -2,6 +2,7 @@
 import { generateId, newId } from '../base/ids.ts';
 import { AGENT_RESULT_HEADING } from '../chat/turn/agent-results.ts';
 import { findConversation } from '../state/app-state.ts';
+import { messagesHere } from '../state/conversation-records.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
 import type { OperationResult } from './operation.ts';
@@ -67,6 +68,6 @@ function addResultMessages(
   const conversation = findConversation(conversationId);
   if (!conversation) return;
   const timestamp = new Date().toLocaleTimeString();
-  for (const message of messages) conversation.messages.push({ id: generateId(), timestamp, ...message });
+  for (const message of messages) messagesHere(conversation).push({ id: generateId(), timestamp, ...message });
   saveConversations();
 }

@@ -7,23 +7,24 @@ import type { TurnKey } from '../chat/services.ts';
 import { atWork } from '../platform/server/at-work.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
+import { messagesIn } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { Progress } from './progress.ts';
 
 /** The message of the user that began a run. */
 export const messageOf = ({ conversationId, messageId }: TurnKey): ChatMessage | undefined =>
-  findConversation(conversationId)?.messages.findLast(({ id }) => id === messageId);
+  messagesIn(conversationId).findLast(({ id }) => id === messageId);
 
 /** What the user wanted with that message; empty for what the persona begins by herself. */
 export const requestOf = (turn: TurnKey): string => messageOf(turn)?.text ?? '';
 
 /** The user's newest message in a conversation. */
 export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
-  findConversation(conversationId)?.messages.findLast(({ role }) => role === 'user');
+  messagesIn(conversationId).findLast(({ role }) => role === 'user');
 
 /** What the user has written since a run took them into account, a line each. */
 function wordsSince({ conversationId, latestMessageId }: AgentRun): string {
-  const messages = findConversation(conversationId)?.messages ?? [];
+  const messages = messagesIn(conversationId);
   const newer = messages.slice(messages.findLastIndex(({ id }) => id === latestMessageId) + 1);
   return newer.flatMap(({ role, text }) => (role === 'user' ? text : [])).join('\n');
 }

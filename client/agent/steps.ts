@@ -132,7 +132,9 @@ async function runOperation(run: AgentRun, name: string, args: Record<string, un
     if (!withdrawn && !outcome.isAlone) run.progress.refusals.push(args);
     return withdrawn ?? outcome;
   });
-  const result = attempted.refused ? attempted : { ...attempted, tellable: tellableOf(run, name, args, attempted) };
+  const result = attempted.refused
+    ? attempted
+    : { ...attempted, tellable: await tellableOf(run, name, args, attempted) };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
   const line = isLeft ? '' : recalled(name, args);

@@ -12,18 +12,18 @@ import type { AgentRun } from './run.ts';
  * What she may tell of a step's result without asking: see `ChatMessage.tellable`. Notes in the run what later results
  * may hold of her own words.
  */
-export function tellableOf(
+export async function tellableOf(
   run: AgentRun,
   name: string,
   args: Record<string, unknown>,
   { foreign, tellable = 'all' }: OperationResult,
-): ChatMessage['tellable'] {
+): Promise<ChatMessage['tellable']> {
   const { progress } = run;
   const operation = OstrelOps.resolve(name);
   if (operation?.isPublic?.(args)) {
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
-    if (privateWordsIn(run, told).length > 0) progress.told += lettersIn(told);
+    if ((await privateWordsIn(run, told)).length > 0) progress.told += lettersIn(told);
     return progress.told && tellable === 'all' ? 'rest' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);

@@ -1,13 +1,8 @@
 /** Days and times as models read them, and as stored texts name them. */
+export { parseIsoTime } from '../../common/message-time.ts';
 
 /** Writes a day as 2026年8月8日. */
 export const fullDate = (time: Date): string => `${time.getFullYear()}年${time.getMonth() + 1}月${time.getDate()}日`;
 
 /** A day with its weekday, as 2026年8月8日星期六. A model that knows both rightly understands "下周三". */
 export const dayWithWeekday = (time: Date): string => `${fullDate(time)}星期${'日一二三四五六'[time.getDay()]}`;
-
-/**
- * The time in a text such as 2026-08-11T12:00:00Z; 0 for any other text. Browsers would also read a time into the name
- * of a day.
- */
-export const parseIsoTime = (text: string): number => (/^\d{4}-\d\d-\d\dT/.test(text) && Date.parse(text)) || 0;

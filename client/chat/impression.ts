@@ -7,7 +7,7 @@ import { activeChatSettings } from '../providers/models/pairs.ts';
 import type { RequestMessage } from '../providers/types.ts';
 import { state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
-import { loadHistory } from '../state/conversation-records.ts';
+import { loadHistoryUntil } from '../state/conversation-records.ts';
 import { lastOpenConversation } from '../state/conversations.ts';
 import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
@@ -40,10 +40,11 @@ async function writeImpression(): Promise<ImpressionResult> {
   const conversation = lastOpenConversation();
   // Her memory starts after the first frame.
   await wholePage();
-  const messages = conversation ? await loadHistory(conversation) : [];
+  const seen = (messages: readonly ChatMessage[]) => messages.filter(({ hidden }) => !hidden);
+  const isEnough = (messages: readonly ChatMessage[]) => seen(messages).length >= DIALOGUE_MESSAGES;
+  const messages = conversation ? await loadHistoryUntil(conversation, isEnough) : [];
   const model = activeChatSettings();
-  const dialogue = messages
-    .filter((message) => !message.hidden)
+  const dialogue = seen(messages)
     .slice(-DIALOGUE_MESSAGES)
     .filter((message) => !refusalOf(message, serviceOf(model)));
   const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';

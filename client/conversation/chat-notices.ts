@@ -8,6 +8,7 @@ import { handleUserInput } from '../chat/turn/answer.ts';
 import { turnEvents } from '../chat/turn/turn.ts';
 import { tickModel } from '../providers/models/successor.ts';
 import { findConversation } from '../state/app-state.ts';
+import { messagesHere } from '../state/conversation-records.ts';
 import { lastOpenConversation } from '../state/conversations.ts';
 import type { Conversation } from '../state/records.ts';
 import { persistSettings } from '../state/settings/index.ts';
@@ -53,7 +54,7 @@ function offerSuccessor(failure: ClientApiError, { conversationId, messageId }: 
 
 /** The message at the end of a conversation, if it waits for a reply that nobody is about to give. */
 function waitingMessage(conversation: Conversation | null) {
-  const last = conversation?.messages.at(-1);
+  const last = conversation && messagesHere(conversation).at(-1);
   return last?.role === 'user' && isUnanswered(last.id) && !isAnsweredElsewhere(last.id) ? last : null;
 }
 

@@ -2,7 +2,7 @@
 import { IS_MOBILE_DEVICE } from '../platform/edition.ts';
 import { getCurrentConversation, state } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
-import { historyEnd } from '../state/conversation-records.ts';
+import { hasMessages } from '../state/conversation-records.ts';
 import {
   conversationOpened,
   enterPage,
@@ -32,7 +32,7 @@ export function startMainArea() {
   // Phones start with the list of conversations.
   else if (IS_MOBILE_DEVICE) state.currentConversationId = null;
   const lastOpen = getCurrentConversation();
-  if (lastOpen && historyEnd(lastOpen, 1).length > 0) switchConversation(lastOpen.id);
+  if (lastOpen && hasMessages(lastOpen)) switchConversation(lastOpen.id);
   else showInitialState();
   if (leftOff?.page) enterPage(leftOff.page);
   rememberPlace();

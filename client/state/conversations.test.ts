@@ -3,7 +3,7 @@ import { changeElsewhere, cutHistory, emptyStore, parts, putPart, values, writte
 import { generateId } from '../base/ids.ts';
 import { PICTURE_NOTE } from '../base/pictures-in-text.ts';
 import { state } from './app-state.ts';
-import { historyEnd, lastMessage, loadHistory } from './conversation-records.ts';
+import { historyEnd, lastMessage, loadHistory, messagesHere } from './conversation-records.ts';
 import { lastOpenConversation, loadConversations, loadFavorites, saveConversations } from './conversations.ts';
 import type { ChatMessage, Conversation } from './records.ts';
 import { keepUnsent, unsentIn } from './unsent.ts';
@@ -93,7 +93,7 @@ test('earlier messages come in front of those that were read, and no save before
   loadConversations();
   const [long] = state.conversations as [Conversation];
   expect(historyEnd(long, 3)).toEqual([message('c'), message('d')]);
-  const { messages } = long;
+  const messages = messagesHere(long);
   const [, last] = messages;
   messages.shift();
   messages.push(message('new'));
@@ -115,7 +115,7 @@ test('an early message that another page changes keeps its place when those arou
   state.conversations = [];
   loadConversations();
   const [long] = state.conversations as [Conversation];
-  expect(long.messages).toHaveLength(2);
+  expect(messagesHere(long)).toHaveLength(2);
   putPart(`${list}/a`, `0 ${stored}`);
   parts.changed.call([`${list}/a`]);
   expect(await loadHistory(long)).toEqual(['a', 'b', 'c', 'd'].map(message));

@@ -8,7 +8,7 @@ import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { addEarlierMessages, historyEnd, withValidTypes, readConversations } from './conversation-records.ts';
+import { addEarlierMessages, hasMessages, readConversations, toStore, withValidTypes } from './conversation-records.ts';
 import type { Conversation, Favorite } from './records.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { readStored, writeStored } from './stored.ts';
@@ -18,7 +18,7 @@ import { forgetUnsent } from './unsent.ts';
 const BEGUN_ELSEWHERE_MS = 60_000;
 
 export function saveConversations() {
-  parts.write(CONVERSATIONS_KEY, state.conversations);
+  parts.write(CONVERSATIONS_KEY, toStore(state.conversations));
   changes.conversations.call();
 }
 
@@ -59,7 +59,7 @@ export const lastOpenConversation = (): Conversation | null =>
 
 /** The conversation that was used last, if possible one with messages. */
 export function newestConversation(): Conversation | null {
-  const used = state.conversations.filter((conversation) => historyEnd(conversation, 1).length > 0);
+  const used = state.conversations.filter(hasMessages);
   const timeOf = ({ updatedAt = '' }: Conversation) => updatedAt;
   const candidates = used.length > 0 ? used : state.conversations;
   return candidates.toSorted((one, other) => (timeOf(one) < timeOf(other) ? 1 : -1))[0] ?? null;
@@ -117,8 +117,8 @@ parts.changed.add((changed) => {
   if (before.size > 0) forgetInBrowser((id) => before.has(id));
   changes.conversations.call();
 });
-parts.historiesArrived.add((lists) => {
-  if (addEarlierMessages(state.conversations, lists)) changes.conversations.call();
+parts.historiesArrived.add((arrived) => {
+  if (addEarlierMessages(state.conversations, arrived)) changes.conversations.call();
 });
 whenChangedElsewhere([CATEGORIES_KEY], () => {
   readCategories();

@@ -2,10 +2,13 @@
  * Each message that is being sent stays in this browser until it is saved, since the page may end before that. The next
  * page gives it back to the composer, unless the server has it.
  */
+import { timeOfId } from '../base/ids.ts';
 import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
+import { loadHistoryUntil, messagesIn } from './conversation-records.ts';
+import { timeOfMessage } from './message-time.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 
@@ -59,7 +62,7 @@ export function startGivingBack() {
     if (!(await parts.refresh())) return;
     stop();
     const asked = new Set(left.filter(askAbout));
-    await pause(ANSWER_MS);
+    await Promise.all([pause(ANSWER_MS), ...left.map((key) => loadSince(readKept(key)))]);
     // Each goes in front of what is unsent, so the last is the first.
     for (const key of left.toReversed()) {
       const sending = readKept(key) as Partial<Sending>;
@@ -72,11 +75,25 @@ export function startGivingBack() {
   void ask();
 }
 
+/** Other devices write with their own clocks, which may be set to the wrong zone. */
+const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
+
+/** Waits until the page has all that has come since a message was sent, and with it the message, if it was saved. */
+async function loadSince({ conversationId, messageId = '' }: Partial<Sending>) {
+  const conversation = findConversation(conversationId ?? null);
+  if (!conversation) return;
+  const start = timeOfId(messageId) - CLOCKS_DIFFER_MS;
+  await loadHistoryUntil(conversation, (messages) => {
+    const oldest = messages[0] ? timeOfMessage(messages[0]) : 0;
+    return (oldest > 0 && oldest < start) || messages.some(({ id }) => id === messageId);
+  });
+}
+
 /** Returns false if the message has to wait for another page, because the composer holds only one picture. */
 function giveBack({ conversationId, messageId, text, ...kept }: Sending): boolean {
   const picture = readPicture(kept.picture);
   const conversation = findConversation(conversationId);
-  if (conversation?.messages.some(({ id }) => id === messageId)) return true;
+  if (messagesIn(conversationId).some(({ id }) => id === messageId)) return true;
   forgetSentPictures((_, id) => id === messageId);
   const unsent = unsentIn(conversation && conversationId);
   if (picture && unsent.picture && picture.dataUrls[0] !== unsent.picture.dataUrls[0]) return false;

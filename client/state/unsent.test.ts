@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { cutHistory, emptyStore } from '../../test/memory-store.ts';
 import { parts, serverReached } from '../platform/store/index.ts';
 import { browserStorage } from '../platform/store/local.ts';
 import { state } from './app-state.ts';
+import { loadConversations } from './conversations.ts';
 import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
 
@@ -87,6 +89,20 @@ test.each([
   keepWhileSending(message('o', '你好'), () => {});
   await vi.waitFor(() => expect(isSending()).toBe(false));
   expect(unsentIn(home).text).toBe(expected);
+});
+
+test('a message that was saved isn’t given back, though much has come since and only the server has it', async () => {
+  const since = Array.from({ length: 9 }, (_, at) => ({ id: `t${at}`, role: 'tool', text: '' }));
+  emptyStore({
+    ostrel_open_conversations: [{ id: 'a', messages: [{ id: 'm', role: 'user', text: '在吗' }, ...since] }],
+  });
+  cutHistory('ostrel_open_conversations/a/messages');
+  state.conversations = [];
+  loadConversations();
+  await endWhileSending(message('m', '在吗'));
+  startGivingBack();
+  await vi.waitFor(() => expect(isSending()).toBe(false));
+  expect(unsentIn('a').text).toBe('');
 });
 
 test('of messages with pictures, the composer is given one at a time', async () => {

@@ -1,7 +1,7 @@
-import { Hono } from 'hono';
+import { type Context, Hono } from 'hono';
 import * as v from 'valibot';
 import { LEVELS } from '../../common/log-lines.ts';
-import type { LogLevel } from '../../common/protocol/log.ts';
+import type { LogLevel, LogTailReply } from '../../common/protocol/log.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { QueryLimit, QueryNumber, readJson, readQuery } from '../http.ts';
 import type { Log } from './log.ts';
@@ -36,12 +36,15 @@ export function logRoutes(log: Log) {
     return c.json({ ok: true });
   });
 
-  routes.get(ROUTES.logTail, (c) => {
-    const { tags: tag, ...rest } = readQuery(c, Tail);
-    return c.json(log.tail({ ...rest, tag }));
-  });
+  routes.get(ROUTES.logTail, (c) => c.json(readTail(c, log)));
 
   return routes;
+}
+
+/** The lines for which an address asks. */
+export function readTail(c: Context, log: Log): LogTailReply {
+  const { tags: tag, ...rest } = readQuery(c, Tail);
+  return log.tail({ ...rest, tag });
 }
 
 /** Splits a line of the page, which starts with its module, `[Store] …`, or with a plug-in's name, `[Mod:name] …`. */

@@ -2,16 +2,19 @@ import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { valueKeyOf } from '../../common/parts.ts';
+import { valueKeyOf, type PlaceInList } from '../../common/parts.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import {
   STORE_CLIENT_HEADER,
   type PartsSnapshot,
+  type PartTree,
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol/store.ts';
 import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
 import type { Live } from './live.ts';
+import { leavePictures, pictureFile } from './pictures.ts';
+import type { MessageForm } from './rows.ts';
 import type { Values } from './values.ts';
 
 /** The longest value, in characters: 64 MB of plain text, three times that in Chinese. */
@@ -47,15 +50,18 @@ const storeQuery = v.object({
   before: text,
   after: text,
   limit: QueryLimit,
+  pictures: v.optional(v.literal('apart')),
   key: text,
 });
+
+const pictureQuery = v.object({ message: v.string(), is: v.string() });
 
 /** The store endpoint and its live stream. */
 export function storeRoutes(values: Values, live: Live) {
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
   routes.get(ROUTES.store, (c) => {
-    const { parts, history, before, after, limit, key } = readQuery(c, storeQuery);
+    const { parts, history, before, after, limit, pictures, key } = readQuery(c, storeQuery);
     const rev = values.revision();
     if ((parts ?? history ?? after) === undefined)
       return longJson(c, {
@@ -63,15 +69,30 @@ export function storeRoutes(values: Values, live: Live) {
         rev,
         data: values.texts(key === undefined ? undefined : [key]),
       } satisfies StoreSnapshot);
+    const bare = new Set<string>();
+    const form = pictures && leavePictures(bare);
     const found =
       history !== undefined
         ? before === undefined
-          ? { parts: values.history(history) }
-          : endBefore(values, history, before, limit)
+          ? { parts: values.history(history, form) }
+          : endsBefore(values, c.req.queries('history')!, c.req.queries('before')!, limit, form)
         : after !== undefined
-          ? values.historiesAfter(after, limit ?? Infinity)
-          : changesSince(values, parts ?? 0);
-    return longJson(c, { ok: true, rev, damage: values.damage, ...found } satisfies PartsSnapshot);
+          ? values.historiesAfter(after, limit ?? Infinity, form)
+          : changesSince(values, parts ?? 0, form);
+    return longJson(c, {
+      ok: true,
+      rev,
+      damage: values.damage,
+      ...found,
+      ...(pictures && { bare: [...bare] }),
+    } satisfies PartsSnapshot);
+  });
+
+  routes.get(ROUTES.picture, (c) => {
+    const { message, is } = readQuery(c, pictureQuery);
+    const picture = pictureFile(values.part(message), is);
+    if (!picture) throw new Refused(404, 'NO_PICTURE', '这张图片已经不在了。');
+    return c.body(picture.bytes, 200, { 'content-type': picture.type });
   });
 
   routes.post(ROUTES.store, async (c) => {
@@ -97,16 +118,29 @@ export function storeRoutes(values: Values, live: Live) {
   return routes;
 }
 
-/** Answers with the messages before one that is named by its place, a blank, and its name. */
-function endBefore(values: Values, history: string, before: string, limit = Infinity) {
-  const place = [Number.parseFloat(before), before.slice(before.indexOf(' ') + 1)] as const;
-  const { messages, hasMore } = values.earlier(history, place, limit);
-  return { parts: { [history]: Object.fromEntries(messages) }, cut: hasMore ? [history] : [] };
+/** Answers with the last messages of each history before one that is named by its place, a blank, and its name. */
+function endsBefore(
+  values: Values,
+  histories: readonly string[],
+  before: readonly string[],
+  limit = Infinity,
+  form?: MessageForm,
+) {
+  const parts: PartTree = {};
+  const cut: string[] = [];
+  for (const [at, history] of histories.entries()) {
+    const { messages, hasMore } = values.earlier(history, placeFrom(before[at] ?? ''), limit, form);
+    parts[history] = Object.fromEntries(messages);
+    if (hasMore) cut.push(history);
+  }
+  return { parts, cut };
 }
 
-function changesSince(values: Values, rev: number) {
+const placeFrom = (text: string): PlaceInList => [Number.parseFloat(text), text.slice(text.indexOf(' ') + 1)];
+
+function changesSince(values: Values, rev: number, form?: MessageForm) {
   const parts = rev > 0 ? values.since(rev) : null;
-  return parts ? { parts } : { whole: true as const, ...values.outline() };
+  return parts ? { parts } : { whole: true as const, ...values.outline(form) };
 }
 
 function tooLarge(length: number, key?: string) {

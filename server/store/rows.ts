@@ -1,13 +1,13 @@
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
-import { splitPart } from '../../common/parts.ts';
+import { splitPart, type PlaceInList } from '../../common/parts.ts';
 import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 
 type Entry = [part: string, text: string];
-type Child = [name: string, text: string];
+export type Child = [name: string, text: string];
 
-/** The place of a record in its list, and its name, which decides between records with the same place. */
-export type PlaceInList = readonly [place: number, name: string];
+/** Gives messages of a history as somebody wants to read them. */
+export type MessageForm = (history: string, messages: Child[]) => Child[];
 
 export type PartRows = ReturnType<typeof openRows>;
 
@@ -27,8 +27,12 @@ export function openRows(database: DatabaseSync) {
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
   const earlier = database.prepare(`
     SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
-    AND (CAST(value AS REAL), name) < (?2, ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+    AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
+  const later = database.prepare(`
+    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
+    AND CAST(value AS REAL) >= ?2 AND (CAST(value AS REAL) > ?2 OR name >= ?3) ORDER BY CAST(value AS REAL), name`);
+  later.setReturnArrays(true);
   const newest = database.prepare('SELECT max(rev) AS rev FROM store_parts');
   const one = database.prepare('SELECT value, save, rev FROM store_parts WHERE above = ? AND name = ?');
   const news = query<[rev: number], [above: string, name: string, text: string | null]>(
@@ -54,13 +58,28 @@ export function openRows(database: DatabaseSync) {
     below: query<[part: string], Entry>(`${entries} AND ${isBelow}`),
     /** The parts right below a part, by name; below '' lie the values. */
     children: query<[part: string], Child>('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL'),
+    size: query<[part: string], [count: number]>(
+      'SELECT count(*) FROM store_parts WHERE above = ? AND value IS NOT NULL',
+    ),
+    /** The records of a list in whose text these words stand, in small or capital letters. */
+    holding: query<[list: string, words: string], Child>(`
+      SELECT name, value FROM store_parts WHERE above = ? AND value LIKE '%' || ? || '%'`),
+    /** All that the records of a list have as this member, each value once. */
+    members: query<[list: string, path: string], [value: unknown]>(`
+      SELECT DISTINCT json_extract(json, ?2) FROM
+      (SELECT substr(value, instr(value, ' ') + 1) AS json FROM store_parts WHERE above = ?1) WHERE json_valid(json)`),
     /** The last records of a list, by name. */
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
-      ORDER BY CAST(value AS REAL) DESC LIMIT ?`),
+      ORDER BY CAST(value AS REAL) DESC, name DESC LIMIT ?`),
     /** The records of a list before a place in it, from the last to the first. */
     *before(list: string, [place, name]: PlaceInList): Generator<Child> {
       const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;
+      yield* rows;
+    },
+    /** The records of a list from a place in it on. */
+    *from(list: string, [place, name]: PlaceInList): Generator<Child> {
+      const rows = later.iterate(list, place, name) as unknown as Iterable<Child>;
       yield* rows;
     },
     /** The first history behind another one. Only parts in a record of a list have two names above them. */

@@ -1,14 +1,24 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { fingerprint } from '../../common/fingerprint.ts';
 import { isRecord, parseJson } from '../../common/json.ts';
-import { changesToText, isWhole, joinPatches, NEVER_THERE, partAbove, partKey, Parts } from '../../common/parts.ts';
+import {
+  changesToText,
+  isWhole,
+  joinPatches,
+  NEVER_THERE,
+  partAbove,
+  partKey,
+  Parts,
+  type PlaceInList,
+} from '../../common/parts.ts';
+import { isAmong } from '../../common/pictures-apart.ts';
 import type { ImportMode } from '../../common/protocol/backup.ts';
 import { MOD_STORAGE_KEY, OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { isEarlierSave, type PartTree, type StorePatch, type StoreWrite } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, recordListOf } from '../../common/record-lists.ts';
 import { transaction } from '../database.ts';
+import { withPictures } from './pictures.ts';
 import { type RestoredValues, restoreValues } from './restore.ts';
-import { openRows, type PartRows, type PlaceInList } from './rows.ts';
+import { type Child, type MessageForm, openRows, type PartRows } from './rows.ts';
 
 /** The number of revisions for which tombstones are kept. A page that was offline for longer gets a full snapshot. */
 const TOMBSTONE_REVISIONS = 100_000;
@@ -78,7 +88,17 @@ export class Values {
   count(key: string): number {
     const text = this.part(key) ?? '';
     // Without ids, the list is one text.
-    return text === '[]' ? this.#rows.children(key).length : (parseJson(text)?.length ?? 0);
+    return text === '[]' ? this.#rows.size(key)[0]![0] : (parseJson(text)?.length ?? 0);
+  }
+
+  /** The records of a list in whose JSON these words stand, in small or capital letters. */
+  recordsWith(list: string, words: string): PartTree {
+    return { [list]: Object.fromEntries(this.#rows.holding(list, words)) };
+  }
+
+  /** All that the records of a list have as this member, each value once. */
+  members(list: string, member: string): unknown[] {
+    return this.#rows.members(list, `$.${member}`).map(([value]) => value);
   }
 
   /** The number of the last write; 0 before the first. */
@@ -87,13 +107,13 @@ export class Values {
   }
 
   /** What a page needs at its start: all parts, but of histories only the end. `cut` names those that have more. */
-  outline(): { parts: PartTree; cut: string[] } {
-    return outlineOf(this.#rows);
+  outline(form = asStored): { parts: PartTree; cut: string[] } {
+    return outlineOf(this.#rows, form);
   }
 
   /** All messages of one conversation. */
-  history(part: string): PartTree {
-    return { [part]: Object.fromEntries(this.#rows.children(part)) };
+  history(part: string, form = asStored): PartTree {
+    return { [part]: Object.fromEntries(form(part, this.#rows.children(part))) };
   }
 
   /**
@@ -104,15 +124,22 @@ export class Values {
     history: string,
     before: PlaceInList,
     limit: number,
+    form = asStored,
   ): { messages: [name: string, text: string][]; hasMore: boolean } {
     const messages: [string, string][] = [];
     let length = 0;
     for (const message of this.#rows.before(history, before)) {
       if (length >= limit) return { messages, hasMore: true };
-      messages.push(message);
-      length += message[0].length + message[1].length;
+      const [[name, text]] = form(history, [message]) as [Child];
+      messages.push([name, text]);
+      length += name.length + text.length;
     }
     return { messages, hasMore: false };
+  }
+
+  /** The messages of one conversation from a place on, to be read in one task. */
+  from(history: string, place: PlaceInList): Iterable<[name: string, text: string]> {
+    return this.#rows.from(history, place);
   }
 
   /** The names of the records in a list, in its order. */
@@ -121,7 +148,7 @@ export class Values {
   }
 
   /** Whole histories from behind a cursor, until they reach so many characters. `next` is the cursor for what remains. */
-  historiesAfter(cursor: string, limit: number): { parts: PartTree; next?: string } {
+  historiesAfter(cursor: string, limit: number, form = asStored): { parts: PartTree; next?: string } {
     const parts: PartTree = {};
     let length = 0;
     let last = cursor;
@@ -129,7 +156,7 @@ export class Values {
       const [next] = this.#rows.nextHistory(last);
       if (!next) return { parts };
       [last] = next;
-      const messages = this.#rows.children(last);
+      const messages = form(last, this.#rows.children(last));
       parts[last] = Object.fromEntries(messages);
       for (const [name, text] of messages) length += name.length + text.length;
     }
@@ -159,7 +186,11 @@ export class Values {
         if (text === null && isWhole(above, data[above] ?? null)) return {};
         return isWhole(key, text) ? this.#keptBack(key, text!) : { [key]: text };
       });
-      return this.#apply(joinPatches(changes), save, bases);
+      return this.#apply(
+        withPictures(joinPatches(changes), (part) => this.part(part)),
+        save,
+        bases,
+      );
     });
     for (const name of [...after, save]) if (name && written.rev > 0) this.#noteArrival(name, written.rev);
     // An import may yet be taken back. It tells of its end with `restored`.
@@ -198,9 +229,7 @@ export class Values {
       const isLate =
         isEarlierSave(save, known?.save ?? '') ||
         (known && known.rev >= overtaken) ||
-        (replaceable &&
-          !replaceable.includes(fingerprint(standing)) &&
-          (known || !replaceable.includes(NEVER_THERE))) ||
+        (replaceable && !isAmong(replaceable, standing) && (known || !replaceable.includes(NEVER_THERE))) ||
         // What is added to a deleted record is deleted with it.
         (above && typeof this.#rows.find(above)?.value !== 'string');
       if (isLate) late[part] = standing;
@@ -263,7 +292,9 @@ function withIds(key: string, text: string): string {
   return list && Array.isArray(stored) ? JSON.stringify(list.read(stored.filter(isRecord))) : text;
 }
 
-function outlineOf(rows: PartRows) {
+const asStored: MessageForm = (_history, messages) => messages;
+
+function outlineOf(rows: PartRows, form: MessageForm) {
   const parts: PartTree = {};
   const cut: string[] = [];
   const open = partKey(partKey(CONVERSATIONS_KEY, rows.find(OPEN_CONVERSATION_KEY)?.value ?? ''), 'messages');
@@ -285,9 +316,9 @@ function outlineOf(rows: PartRows) {
   }
   function takeEnd(history: string, index: number) {
     const count = history === open ? OPEN_HISTORY_END : index < SHOWN_HISTORIES ? HISTORY_END : 0;
-    const end = count > 0 ? rows.end(history, count) : [];
-    if (end.length === count) cut.push(history);
-    if (end.length > 0) parts[history] = Object.fromEntries(end);
+    const end = rows.end(history, count + 1);
+    if (end.length > count) cut.push(history);
+    if (end.length > 0 && count > 0) parts[history] = Object.fromEntries(form(history, end.slice(0, count)));
   }
   take('', rows.children(''));
   return { parts, cut };

@@ -31,7 +31,11 @@ test('both concern the conversation of the run, not the one on the screen', asyn
 
   const given = { query: ' 猫 ', date: 1024, conversation: null };
   expect(await OstrelOps.invoke('recall_search', given, context)).toEqual({ ok: true, text: '原话' });
-  expect(runRecallSearch).toHaveBeenCalledWith({ query: '猫', date: '1024', conversation: '' }, asked);
+  expect(runRecallSearch).toHaveBeenCalledWith(
+    { query: '猫', date: '1024', conversation: '' },
+    asked,
+    expect.any(AbortSignal),
+  );
 });
 
 const COMMON = ['用户', '用户喜欢', '阿澈的', '他', '工作', '2026年12月', '上周三'];

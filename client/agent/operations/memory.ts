@@ -159,7 +159,7 @@ export const RECALL: OperationDefinition = {
       action: `回忆检索 ${query || date || conversation}`,
     };
   },
-  execute: (args, { run }) => runRecallSearch(wantedIn(args), findConversation(run.conversationId)),
+  execute: (args, { run }) => runRecallSearch(wantedIn(args), findConversation(run.conversationId), run.signal),
 };
 
 const wantedIn = ({ query, date, conversation }: Record<string, unknown>) => ({

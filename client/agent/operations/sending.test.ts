@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { emptyMemoryCore } from '../../../common/memory.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { state } from '../../state/app-state.ts';
 import type { ChatMessage, Conversation, ToolCall } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
@@ -39,13 +40,17 @@ beforeEach(() => {
   emptyStore();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   vi.stubGlobal('location', new URL('file:///index.html'));
-  vi.stubGlobal('fetch', async (route: string, { body }: RequestInit) =>
-    Response.json(sent(route, body ? JSON.parse(body as string) : null)),
-  );
+  vi.stubGlobal('fetch', async (route: string, { body }: RequestInit) => {
+    if (route === `${ROUTES.talkAddresses}?host=lihua.example`)
+      return Response.json({ ok: true, addresses: ['lihua.example/2024/wo-de-di-yi-pian-riji'] });
+    // For other sites, the page goes by its own conversations.
+    if (route.startsWith(ROUTES.talkAddresses)) throw new TypeError('Failed to fetch');
+    return Response.json(sent(route, body ? JSON.parse(body as string) : null));
+  });
   asked.mockReset().mockResolvedValue(true);
   sent.mockReset().mockReturnValue({ ok: true, text: '好了' });
   questionsElsewhere.provide(asked);
-  const old = message('o', 'user', { text: '我的博客在 https://lihua.example/2024/wo-de-di-yi-pian-riji 上' });
+  const old = message('o', 'user', { text: '菜谱在 https://kueche.example/nudeln/selbst-gemacht-wie-bei-oma 上' });
   conversation = { id: 'c', messages: [message('u', 'user', { text: '帮我看看北京到上海的高铁二等座多少钱' })] };
   Object.assign(state, {
     conversations: [conversation, { id: 'old', messages: [old] }],
@@ -181,6 +186,7 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
     'browser_action',
     { action: 'goto', url: 'https://lihua.example/2024/wo-de-di-yi-pian-riji' },
   ],
+  ['another', 'browser_action', { action: 'goto', url: 'https://kueche.example/nudeln/selbst-gemacht-wie-bei-oma' }],
   ['a manual', 'browser_action', { action: 'goto', url: 'https://nodejs.org/api/child_process.html' }],
   ['another', 'browser_action', { action: 'goto', url: 'https://docs.python.org/3/library/concurrent.futures.html' }],
   [
@@ -205,7 +211,7 @@ test.each<[string, name: string, args: Record<string, unknown>]>([
 ])('everyday steps ask nothing: %s', async (_, name, args) => {
   read(
     `文件内容（/home/li/a.js）：\nconst { spawn } = require('child_process');\n# from concurrent.futures import wait\n` +
-      `# await 的用法和常见的几个误区\n见 https://wiki.firma.example/teams/design/roadmap-2027。\n${SECRET}\n` +
+      `# await 的用法和常见的几个误区\nwo-de-di-yi-pian-riji.md selbst-gemacht-wie-bei-oma.md\n见 https://wiki.firma.example/teams/design/roadmap-2027。\n${SECRET}\n` +
       String.raw`椅子,https://shop.example/item/123456789012345,99 {"url":"https:\/\/shop.example\/order\/998877665544332"} ` +
       '<a href="https://shop.example/?a=123456789&amp;b=1234">',
     'addresses',

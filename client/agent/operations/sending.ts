@@ -27,7 +27,9 @@ export async function askBeforeSending(context: OperationContext, { addresses, t
   const known = addresses.flatMap((address) => readAddress(address) ?? []);
   const places = known.length > 0 ? known.filter(leadsOut).map(({ hostname }) => hostname) : [place];
   if (currentAgentAccess() === 'full' || places.length === 0) return;
-  const found = new Set([...addresses, text].flatMap((each) => privateWordsIn(context.run, each)));
+  const found = new Set<string>();
+  for (const each of [...addresses, text])
+    for (const words of await privateWordsIn(context.run, each)) found.add(words);
   const words = [...found].sort((one, other) => other.length - one.length);
   if (words.length === 0) return;
   const { consents } = context.run.progress;

@@ -5,6 +5,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
 import { port } from '../../base/port.ts';
 import { clockTime, localDay } from '../../base/text.ts';
+import { loadNeededHistory } from '../../chat/needed-history.ts';
 import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
@@ -14,7 +15,7 @@ import { askServer } from '../../platform/server/ask.ts';
 import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
-import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { historyEnd, messagesHere } from '../../state/conversation-records.ts';
 import { newestConversation, saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
@@ -137,7 +138,7 @@ async function askForWords(task: ScheduledTask, conversation: Conversation | nul
   try {
     return await withChatDeadline(async (signal) => {
       // Right after the start, the page may lack messages that belong into the prompt.
-      if (conversation) await loadHistory(conversation);
+      if (conversation) await loadNeededHistory(conversation);
       return callAI(notice, { conversation, request: content, signal });
     }, WRITING_LIMIT_MS);
   } catch (error) {
@@ -153,7 +154,7 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string) 
   const missed = missedTime(task);
   const text = stripReplyTags(reply) || `${missed ? `${missed} 的提醒，现在才到` : '到时间了'}：${task.content}`;
   const now = new Date(serverTime());
-  conversation.messages.push({
+  messagesHere(conversation).push({
     id: messageIdOf(task),
     role: 'ai',
     text,

@@ -3,14 +3,15 @@ import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import { isReminder, timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
+import { HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';
 import { type DatedMessage, withDays, withTime } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';
 
-const HISTORY_LENGTH = 12;
 /** How many reminders stand beside them. */
 const REMINDERS = 3;
 /** How many characters the results of operations may have together, the newest first. Some results are whole files. */
@@ -73,7 +74,7 @@ export function recentMessages(
   answered?: ChatMessage,
   pictures: EarlierPictures = new Map(),
 ): ChatMessage[] {
-  const messages = conversation?.messages ?? [];
+  const messages = conversation ? messagesHere(conversation) : [];
   const last = messages.at(-1);
   const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
@@ -100,7 +101,7 @@ function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
 function newestMessages(messages: readonly ChatMessage[], isNeeded: (message: ChatMessage) => boolean): ChatMessage[] {
   const talk = messages.filter((message) => !isReminder(message));
   const last = new Set(talk.slice(-HISTORY_LENGTH));
-  const spoken = talk.filter(({ role, hidden }) => role !== 'tool' && !hidden).slice(-HISTORY_LENGTH);
+  const spoken = talk.filter(isSpoken).slice(-HISTORY_LENGTH);
   const start = spoken.length < HISTORY_LENGTH ? 0 : messages.indexOf(spoken[0]!);
   const reminders = messages.slice(start).filter(isReminder).slice(-REMINDERS);
   const heard = new Set([...spoken, ...reminders]);

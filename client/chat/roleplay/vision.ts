@@ -5,7 +5,8 @@ import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { describeImageWithVision, resolveVisionConfig, visionConfigured } from '../../providers/vision.ts';
-import { findConversation, state } from '../../state/app-state.ts';
+import { state } from '../../state/app-state.ts';
+import { messagesIn } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepSentPicture, type SentPicture, sentPicture, sentPicturesIn } from '../../state/sent-pictures.ts';
@@ -95,8 +96,7 @@ const KEPT_DESCRIPTION = 500;
 /** Keeps the description with the user's message: they may ask about the picture later. */
 function keepDescription(description: string, conversation: Conversation | null, answered: ChatMessage) {
   // Another device may have changed the message meanwhile, which replaces the record.
-  const messages = findConversation(conversation?.id ?? null)?.messages;
-  const message = messages?.findLast(({ id }) => id === answered.id);
+  const message = messagesIn(conversation?.id ?? null).findLast(({ id }) => id === answered.id);
   if (!message) return;
   // Later prompts have it in brackets behind the user's words. What is written in a picture must not pass for these.
   message.imageDescription = cutText(inOneLine(description).replaceAll('）', ')'), KEPT_DESCRIPTION);

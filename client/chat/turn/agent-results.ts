@@ -1,17 +1,8 @@
-/** Tells the results of her operations apart from what was said: both are messages of the conversation. */
+/** Finds the last words in a conversation, behind which the results of her operations may stand. */
+import { isAgentResult } from '../../../common/agent-results.ts';
 import type { ChatMessage } from '../../state/records.ts';
 
-/** The heading above what the system says about an operation. */
-export const AGENT_RESULT_HEADING = '【AI 操作结果】';
-
-export const isAgentResult = ({ text }: ChatMessage) => text.startsWith(AGENT_RESULT_HEADING);
-
-/** Whether a message holds what an operation has brought, for the model alone. */
-export const isResult = ({ role, hidden, toolCalls = [] }: ChatMessage) =>
-  role === 'tool' || (role === 'ai' && Boolean(hidden) && toolCalls.length === 0);
-
-/** Whether a message is the result of an operation, asked for by a tool or by a tag. */
-export const isObservation = (message: ChatMessage) => isResult(message) || isAgentResult(message);
+export { AGENT_RESULT_HEADING, isAgentResult, isObservation, isResult } from '../../../common/agent-results.ts';
 
 const isHiddenResult = (message: ChatMessage) =>
   message.role === 'tool' || (message.hidden === true && isAgentResult(message));

@@ -9,9 +9,10 @@ import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/model
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
-import { loadHistory } from '../../state/conversation-records.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { loadNeededHistory } from '../needed-history.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
@@ -30,7 +31,9 @@ export async function handleUserInput(
   conversation: Conversation | null = getCurrentConversation(),
 ): Promise<void> {
   if (!conversation) return;
-  const turn = new Turn(message, conversation.id);
+  // A screen that has read only the end of a long conversation has a copy.
+  const record = messagesHere(conversation).findLast(({ id }) => id === message.id) ?? message;
+  const turn = new Turn(record, conversation.id);
   if (!turn.begin()) return console.log('[Chat] 忽略同一条用户消息的重复回复任务');
   await whileBusy(conversation.id, () => answer(turn, conversation));
 }
@@ -41,14 +44,15 @@ async function answer(turn: Turn, conversation: Conversation) {
     saveConversations();
     // The page's first message may come before what gives her memory, hands and voice.
     await unlessStopped(turn.signal, wholePage);
+    // The agent looks there for a task that was cut off.
+    await unlessStopped(turn.signal, () => loadNeededHistory(conversation));
     guarded(() => agent.current?.maybeAutoExpression(message.text));
     guarded(() => agent.current?.resetAgentContinueBudget(turn));
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
-    const options = turnOptions(turn, conversation, japanese);
-    // Right after the start, the page may lack earlier messages that the prompt needs.
-    await unlessStopped(turn.signal, () => loadHistory(conversation));
+    const pictures = await unlessStopped(turn.signal, () => pictureToSend(message, conversation));
+    const options = turnOptions(turn, conversation, pictures, japanese);
     const text = await runAttempts(turn, options);
     // If the conversation was deleted, the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
@@ -89,14 +93,19 @@ interface TurnOptions extends RoleplayCallOptions {
 }
 
 /** The options that all attempts of a turn share. */
-function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
+function turnOptions(
+  turn: Turn,
+  conversation: Conversation,
+  imageDataUrls: readonly string[],
+  includeVoiceJp: boolean,
+): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
     conversation,
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrls: pictureToSend(message, conversation),
+    imageDataUrls,
     seesEarlierPictures: true,
     unfinished: null,
     onNotice(text, unfinished) {

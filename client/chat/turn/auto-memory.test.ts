@@ -26,10 +26,7 @@ async function roundsNoted(rounds: readonly number[], answer: (round: number) =>
         return answer(round);
       },
     });
-    const messages = (['user', 'ai'] as const).flatMap((role) =>
-      Array<ChatMessage>(round).fill({ id: '', role, text: '', timestamp: '' }),
-    );
-    void summariseWhenDue({ id: 'c', messages });
+    void summariseWhenDue({ id: 'c', messages: [...said(round), { ...said(1)[0]!, id: 'reply', role: 'ai' }] });
     await vi.advanceTimersByTimeAsync(800);
   }
   return noted;
@@ -73,6 +70,7 @@ test.each<[string, rounds: number, summarisedTo: string | undefined, isDue: bool
   ['an older version has summarised it', 31, undefined, false],
   ['an older version was about to', 30, undefined, true],
   ['the message is gone up to which it was read', 31, 'gone', false],
+  ['an older version has left it long', 200, undefined, true],
 ])('the conversation itself tells whether it is to be summarised: %s', async (name, rounds, summarisedTo, isDue) => {
   state.settings = { ...freshSettings(), autoMemory: true, memoryEvery: 15 };
   const requestMemorySummary = vi.fn(async () => ({ ok: true }));

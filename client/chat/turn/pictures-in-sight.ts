@@ -1,18 +1,37 @@
 /** What the model sees of the user's pictures, and how long: until the persona is done with all that was said with them. */
-import { findConversation } from '../../state/app-state.ts';
+import { isPictureAddress } from '../../../common/pictures-apart.ts';
+import { toBase64 } from '../../base/base64.ts';
+import { fetchFromServer } from '../../platform/server/ask.ts';
+import { messagesIn } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { forgetSentPictures, keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { isAgentResult, lastSaid } from './agent-results.ts';
 import { cameToRest } from './busy.ts';
 
-/** The picture that came with a message, as large as this browser has it. */
-export function pictureToSend({ id, imageDataUrl }: ChatMessage, conversation: Conversation): readonly string[] {
+/**
+ * The picture that came with a message, as large as this browser has it. Rejects with a message for the user when the
+ * server has it and doesn't answer.
+ */
+export async function pictureToSend(
+  { id, imageDataUrl }: ChatMessage,
+  conversation: Conversation,
+): Promise<readonly string[]> {
   const sent = sentPicture(id);
   if (sent || !imageDataUrl) return sent?.dataUrls ?? [];
-  // A plug-in has sent it, or another device.
-  const dataUrls = [imageDataUrl];
+  // A plug-in has sent it, or another device, or it is from long ago.
+  const picture = isPictureAddress(imageDataUrl) ? await fetchPicture(imageDataUrl) : imageDataUrl;
+  if (!picture) return [];
+  const dataUrls = [picture];
   keepSentPicture(id, { conversationId: conversation.id, dataUrls });
   return dataUrls;
+}
+
+/** Fetches a picture that a page has left on the server; empty if it has been deleted there. */
+async function fetchPicture(address: string): Promise<string> {
+  const response = await fetchFromServer(address);
+  if (response.status === 404) return '';
+  if (!response.ok) throw new Error(`图片没能取回来（HTTP ${response.status}），请重新发送`);
+  return `data:${response.headers.get('content-type')};base64,${toBase64(new Uint8Array(await response.arrayBuffer()))}`;
 }
 
 /** The conversations in which a task goes on with the user's answer. */
@@ -33,6 +52,6 @@ export const keepPicturesForAnswer = (conversationId: string) => void waiting.ad
  * can have her go on.
  */
 function isDone(conversationId: string): boolean {
-  const last = lastSaid(findConversation(conversationId)?.messages ?? []);
+  const last = lastSaid(messagesIn(conversationId));
   return !last || (last.role === 'ai' && !isAgentResult(last));
 }

@@ -3,8 +3,9 @@
  * If the user has read such a reply while it was typed, it stays visible until then. When the conversation is opened
  * again, all of them show. Each belongs to the turn of a user message.
  */
-import { findConversation, state } from '../../state/app-state.ts';
+import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { messagesIn } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import { conversationOpened } from '../../state/view.ts';
 import type { TurnKey } from '../services.ts';
@@ -49,7 +50,7 @@ export function settlePendingToolReply(messageId: string, hasNewReply: boolean) 
   if (!reply || reply.settled) return;
   reply.settled = true;
   if (hasNewReply || reply.succeeded) pending.delete(messageId);
-  const message = findConversation(reply.conversationId)?.messages.findLast(({ id }) => id === reply.id);
+  const message = messagesIn(reply.conversationId).findLast(({ id }) => id === reply.id);
   if (hasNewReply && message) {
     // The hidden reply stays for the model: without its calls, the tools' results would look like the user's words.
     message.hidden = true;

@@ -6,6 +6,7 @@
 import { isRecord } from '../../base/json.ts';
 import { port } from '../../base/port.ts';
 import { findConversation } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 
@@ -195,10 +196,10 @@ export function storeGrowingTrace(conversationId: string, messageId: string) {
 }
 
 /** Writes the trace into the user's message. The caller saves. */
-export function keepTurnTrace({ messages }: Conversation, messageId: string) {
+export function keepTurnTrace(conversation: Conversation, messageId: string) {
   const trace = traces.get(messageId);
   if (!trace?.timeline.length) return;
-  const message = messages.findLast(({ id }) => id === messageId);
+  const message = messagesHere(conversation).findLast(({ id }) => id === messageId);
   const { timeline, reasoning, tools, phases, startedAt } = trace;
   // The message gets lists of its own. Those of the running trace grow, and would be saved again with each result.
   if (message)

@@ -7,11 +7,13 @@ import {
   type Answer,
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
-import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
+import { changeElsewhere, cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { provideAgent } from '../../../test/services.ts';
 import { freshReplyInfo } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
+import { historyEnd, messagesHere } from '../../state/conversation-records.ts';
+import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
 import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
@@ -117,6 +119,24 @@ test('a turn saves the message before it asks, tells how it goes and keeps the r
   expect(state).toMatchObject({ voiceState: 'idle', thinkingMessageId: null });
 });
 
+test('right after the start, she is told of a task that was cut off, and asked with what was said before it', async () => {
+  const task = Array.from({ length: 60 }, (_, at) => ({ id: `t${at}`, role: 'tool', text: '好', hidden: true }));
+  const messages = [{ id: 'first', role: 'user', text: '我住在雾港' }, ...task];
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages }] });
+  cutHistory('ostrel_open_conversations/c/messages');
+  state.conversations = [];
+  loadConversations();
+  [conversation] = state.conversations as [Conversation];
+  let before: unknown;
+  provideAgent({ resetAgentContinueBudget: () => void (before = messagesHere(conversation)[0]?.text) });
+  provider.answer(speaks({ text: '在。' }));
+  const sent: ChatMessage = { id: 'u', role: 'user', text: '在吗', timestamp: '' };
+  messagesHere(conversation).push(sent);
+  await handleUserInput(sent);
+  expect(before).toBe('我住在雾港');
+  expect(JSON.stringify(provider.requests[0]!.json.messages)).toContain('我住在雾港');
+});
+
 test('who waits long for a model on their own computer reads why, until it has read', async () => {
   const wait = setTimeout;
   vi.stubGlobal('setTimeout', (action: () => void, ms: number) => wait(action, ms === 15_000 ? 0 : ms));
@@ -173,6 +193,16 @@ test.each([0, 1])('in the third person, too, whichever stage lacked room: %i', a
   await say();
   expect(conversation.messages[1]!.cutOff).toBe(true);
   expect(provider.requests).toHaveLength(3);
+});
+
+test('a message that is sent again right after the start reaches the model once', async () => {
+  const messages = [{ id: 'u', role: 'user', text: '在吗', timestamp: '' }];
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages }] });
+  state.conversations = [];
+  loadConversations();
+  provider.answer(speaks({ text: '在。' }));
+  await handleUserInput(historyEnd(state.conversations[0]!, 1)[0]!);
+  expect(JSON.stringify(provider.requests[0]!.json.messages).split('在吗')).toHaveLength(2);
 });
 
 test('a message that is being answered is not answered twice', async () => {

@@ -4,6 +4,7 @@ import { port } from '../../base/port.ts';
 import { answering } from '../../platform/egress/relay.ts';
 import { atWork } from '../../platform/server/at-work.ts';
 import { state, setVoiceState } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { speech, type TurnKey } from '../services.ts';
 import {
@@ -125,7 +126,7 @@ export class Turn implements TurnKey {
 
   /** Adds the reply and the trace to the conversation. The caller saves. */
   keep(reply: ChatMessage, conversation: Conversation) {
-    conversation.messages.push(reply);
+    messagesHere(conversation).push(reply);
     // The reply says how things are. Whatever it begins is noted anew.
     delete conversation.underWay;
     this.#trace.done = !reply.toolCalls;

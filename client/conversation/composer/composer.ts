@@ -7,6 +7,7 @@ import { activeReplyAborts, isReplying, stopAiReply, turnEvents } from '../../ch
 import { leaving } from '../../platform/store/index.ts';
 import { state, getCurrentConversation } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { keepWhileSending, startGivingBack } from '../../state/sending.ts';
 import { keepSentPicture } from '../../state/sent-pictures.ts';
@@ -245,7 +246,7 @@ export const userMessage = (text: string): ChatMessage => ({
 /** Adds a message of the user to a conversation, asks for the reply, and opens the conversation. */
 export function postMessage(message: ChatMessage, conversation: Conversation) {
   showWaitingReplies();
-  conversation.messages.push(message);
+  messagesHere(conversation).push(message);
   void refreshAutoConversationTitle(conversation);
   void handleUserInput(message, conversation);
   switchConversation(conversation.id);

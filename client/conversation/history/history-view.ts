@@ -6,9 +6,16 @@ import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
+import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import {
+  hasEarlier,
+  historyEnd,
+  loadHistory,
+  loadHistoryUntil,
+  messagesHere,
+} from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
@@ -31,9 +38,8 @@ const PULSE_MS = 2200;
 let openId = '';
 /** Whether the open conversation has yet to show its first messages: the last ones may all be hidden. */
 let isOpening = false;
-/** Settled once the page has the earlier messages of the open conversation. */
-let earlier: Promise<void> = Promise.resolve();
-let hasEarlier = false;
+/** Whether all messages that the page has are drawn, and not only the last ones. */
+let isEndDrawn = false;
 let messages: readonly ChatMessage[] = [];
 let areMessagesStale = true;
 /** Messages whose turns have something new to show. */
@@ -83,7 +89,7 @@ function drawFrame() {
   let arrived: readonly ChatMessage[] = [];
   if (areMessagesStale) {
     areMessagesStale = false;
-    messages = hasEarlier ? conversation.messages : historyEnd(conversation, FIRST_MESSAGES);
+    messages = isEndDrawn ? messagesHere(conversation) : historyEnd(conversation, FIRST_MESSAGES);
     // New messages are animated, except for a reply that takes the place of its preview.
     arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
     if (!isOpening) announce(arrived);
@@ -100,40 +106,48 @@ function drawFrame() {
   const unfinished = messageWithoutEnd(conversation, messages);
   const drawEnd = () => drawHistoryEnd(conversation, unfinished, turn, isOpening);
   const isTyping = row ? keepSelection(drawEnd, row.querySelector('.whitespace-pre-wrap')) : drawEnd();
-  isOpening &&= !hasEarlier && !messages.some(isMessageShown);
+  isOpening &&= (!isEndDrawn || hasEarlier(conversation)) && !messages.some(isMessageShown);
   if (isTyping || !isDrawn) drawFrameSoon();
 }
 
 function openHistory(conversation: Conversation | null) {
   openId = conversation?.id ?? '';
   isOpening = true;
-  hasEarlier = false;
+  isEndDrawn = false;
   areMessagesStale = true;
   beginList();
   clearHistoryEnd();
-  if (conversation) earlier = readEarlier(conversation);
+  if (conversation) void readEarlier(conversation);
 }
 
 async function readEarlier(conversation: Conversation) {
   // The last messages are drawn before the earlier ones are read.
   await painted();
+  // They come in pieces, each of which is drawn as it arrives. The app's cache has them all at once.
+  if (!HAS_EMBEDDED_SERVER && hasEarlier(conversation)) drawEarlier(conversation);
   await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
-  if (conversation.id !== openId) return;
-  hasEarlier = true;
+  drawEarlier(conversation);
+}
+
+function drawEarlier({ id }: Conversation) {
+  if (id !== openId) return;
+  isEndDrawn = true;
   drawHistorySoon();
 }
 
 /** Scrolls to a message of the open conversation, however far up, and marks it for a moment. */
-export function showMessage(id: string) {
+export async function showMessage(id: string) {
   const row = findRow(id);
   if (row) return pointTo(row);
-  const conversationId = openId;
-  void earlier.then(() => {
-    if (conversationId !== openId) return;
-    drawHistory();
-    const earlierRow = findRow(id);
-    if (earlierRow) pointTo(earlierRow);
-  });
+  const conversation = getCurrentConversation();
+  if (!conversation) return;
+  const isHere = (here: readonly ChatMessage[]) => here.some((message) => message.id === id);
+  await (hasEarlier(conversation) ? loadHistoryUntil(conversation, isHere) : loadHistory(conversation));
+  if (conversation.id !== openId) return;
+  isEndDrawn = true;
+  drawHistory();
+  const earlierRow = findRow(id);
+  if (earlierRow) pointTo(earlierRow);
 }
 
 function pointTo(row: HTMLElement) {

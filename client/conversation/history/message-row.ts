@@ -4,10 +4,12 @@
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
+import { isPictureAddress, pictureNamed } from '../../../common/pictures-apart.ts';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/spoken-text.ts';
 import { AGENT_RESULT_HEADING, isAgentResult } from '../../chat/turn/agent-results.ts';
+import { serverReached } from '../../platform/store/index.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
 import { timeOfDay } from '../../ui/time-of-day.ts';
@@ -83,9 +85,36 @@ const formatted = (text: string, words: string, { typesetterArrivals }: RowLook)
   isFormatted(words) ? guard([text, typesetterArrivals], () => unsafeHTML(renderMessageText(text))) : words;
 
 const picture = ({ role, imageDataUrl, imageName }: ChatMessage) =>
-  role === 'user' && isSafeComposerImageDataUrl(imageDataUrl)
-    ? html`<img class="message-image" src=${imageDataUrl} alt=${imageName || '用户发送的图片'} />`
+  role === 'user' && (isSafeComposerImageDataUrl(imageDataUrl) || isPictureAddress(imageDataUrl))
+    ? html`<img
+        class="message-image"
+        style=${roomFor(imageDataUrl)}
+        src=${imageDataUrl}
+        alt=${imageName || '用户发送的图片'}
+        @load=${pictureArrived}
+        @error=${pictureMissing}
+      />`
     : nothing;
+
+/** Keeps room for a picture that is still on the server, so that nothing moves when it comes. */
+function roomFor(source: string) {
+  const { width, height } = isPictureAddress(source) ? pictureNamed(source).size : {};
+  return width && height ? `--width: ${Number(width)}; --height: ${Number(height)}` : nothing;
+}
+
+function pictureArrived({ target }: Event) {
+  const image = target as HTMLImageElement;
+  image.classList.remove('is-missing');
+  image.removeAttribute('style');
+}
+
+const pictureMissing = ({ target }: Event) => (target as HTMLImageElement).classList.add('is-missing');
+
+serverReached.add((isThere) => {
+  const missing = isThere ? document.querySelectorAll<HTMLImageElement>('.message-image.is-missing') : [];
+  // The browser loads it anew.
+  for (const image of missing) image.src = image.getAttribute('src')!;
+});
 
 function cutOffNote(message: ChatMessage): TemplateResult {
   const { note, hint } = cutOffWords(message);

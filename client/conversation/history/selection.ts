@@ -10,8 +10,10 @@ const history = elements.conversationHistory!;
  */
 export function keepSelection<Result>(change: () => Result, successor?: Element | null): Result {
   const selection = getSelection();
-  if (!selection || selection.isCollapsed) return change();
+  if (!selection) return change();
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  // Asked for `isCollapsed`, Chromium first lays out the whole page.
+  if (anchorNode === focusNode && anchorOffset === focusOffset) return change();
   const { startContainer, startOffset, endContainer, endOffset } = selectedWords(selection);
   const isForward = anchorNode === startContainer && anchorOffset === startOffset;
   const findStart = finder(startContainer, startOffset, true);

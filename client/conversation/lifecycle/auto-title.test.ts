@@ -1,16 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
+import { state } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
+import { loadConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { refreshAutoConversationTitle, UNTITLED } from './auto-title.ts';
-
-/** Earlier messages, which the page hasn't received yet. */
-const earlier: ChatMessage[] = [];
-vi.mock(import('../../state/conversation-records.ts'), async (original) => ({
-  ...(await original()),
-  async loadHistory({ messages }) {
-    messages.unshift(...earlier.splice(0));
-    return messages;
-  },
-}));
 
 /** The conversation's title after each of these messages. */
 async function titles(texts: string[], title = UNTITLED) {
@@ -45,7 +40,17 @@ test('a title that the user chose stays', async () => {
   expect(await titles(['今天想去海边走走'], '海')).toEqual(['海']);
 });
 
-test('a chosen title stays also where the page has only the end of the history', async () => {
-  earlier.push({ id: 'first', role: 'user', text: '去雾港看星星', timestamp: '' });
-  expect(await titles(['今天想去海边走走'])).toEqual([UNTITLED]);
+test.each([
+  ['a chosen title stays', ['去雾港看星星', '你好', '在吗'], UNTITLED],
+  ['the first real words name it', ['你好', '在吗', '嗯嗯'], '今天想去海边走走'],
+])('where the page has only the end of the history, %s', async (_, said, title) => {
+  const messages = said.map((text, at) => message(String(at), 'user', { text }));
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', title: UNTITLED, messages }] });
+  cutHistory('ostrel_open_conversations/c/messages');
+  state.conversations = [];
+  loadConversations();
+  const conversation = state.conversations[0]!;
+  messagesHere(conversation).push(message('new', 'user', { text: '今天想去海边走走' }));
+  await refreshAutoConversationTitle(conversation);
+  expect(conversation.title).toBe(title);
 });

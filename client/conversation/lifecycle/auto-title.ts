@@ -1,10 +1,11 @@
 /** The automatic title of a conversation: the beginning of the first message that is more than a greeting. */
 import { cutText } from '../../base/text.ts';
-import { loadHistory } from '../../state/conversation-records.ts';
+import { loadHistoryUntil, messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 
 export const UNTITLED = '新对话';
+const ONLY_PICTURES = '图片对话';
 const MAX_TITLE = 12;
 
 const TRIVIAL_CONVERSATION_TEXT =
@@ -16,13 +17,15 @@ function isTrivialConversationText(text: string): boolean {
   return said.length < 3 || TRIVIAL_CONVERSATION_TEXT.test(said);
 }
 
+const isTelling = ({ role, text }: ChatMessage) => role === 'user' && !isTrivialConversationText(text);
+
 export function autoNameConversation(messages: readonly ChatMessage[]): string {
-  const own = messages.filter(({ role }) => role === 'user');
-  const title = own
-    .find(({ text }) => !isTrivialConversationText(text))
+  const title = messages
+    .find(isTelling)
     ?.text.trim()
     .replace(/\s+/g, (blanks) => (blanks.includes('\n') ? ' ' : blanks));
-  if (!title) return own.some(({ imageDataUrl }) => imageDataUrl) ? '图片对话' : UNTITLED;
+  if (!title)
+    return messages.some(({ role, imageDataUrl }) => role === 'user' && imageDataUrl) ? ONLY_PICTURES : UNTITLED;
   return title.length > MAX_TITLE ? `${cutText(title, MAX_TITLE)}...` : title;
 }
 
@@ -31,13 +34,14 @@ export function autoNameConversation(messages: readonly ChatMessage[]): string {
  * Resolves with whether the title has changed.
  */
 export async function refreshAutoConversationTitle(conversation: Conversation): Promise<boolean> {
-  const newest = conversation.messages.at(-1);
-  if (!newest) return false;
-  // The title may come from the first message of a long history.
-  const history = await loadHistory(conversation);
-  const earlier = history.slice(0, history.indexOf(newest));
-  const [before, after] = [earlier, [...earlier, newest]].map(autoNameConversation);
-  if (before === after || conversation.title?.trim() !== before) return false;
+  const newest = messagesHere(conversation).at(-1);
+  const title = conversation.title?.trim() ?? '';
+  // Any other is the user's, or comes from the first telling message and stays.
+  if (!newest || ![UNTITLED, ONLY_PICTURES].includes(title)) return false;
+  const before = (messages: readonly ChatMessage[]) => messages.slice(0, messages.indexOf(newest));
+  const earlier = before(await loadHistoryUntil(conversation, (messages) => before(messages).some(isTelling)));
+  const after = autoNameConversation([...earlier, newest]);
+  if (after === title || conversation.title?.trim() !== autoNameConversation(earlier)) return false;
   conversation.title = after;
   saveConversations();
   return true;

@@ -1,17 +1,11 @@
 /** What a row of the sidebar shows of its conversation. */
-import { cutText, monthAndDay } from '../../base/text.ts';
-import { isMessageShown } from '../../chat/turn/deliver.ts';
-import { historyEnd, lastMessage } from '../../state/conversation-records.ts';
+import { monthAndDay } from '../../base/text.ts';
 import type { Conversation } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';
-import { messageDisplayText } from '../history/message-text.ts';
 import { togglePin, toggleStar } from '../lifecycle/conversations.ts';
 import { deleteConversation, renameConversation } from '../lifecycle/questions.ts';
 import { personaFace } from '../persona-face.ts';
-
-const MAX_PREVIEW = 56;
-/** How much markup is read for the preview: enough for its visible characters. */
-const MAX_READ = 2000;
+import { conversationPreviewText } from './last-words.ts';
 
 export function conversationRowContent(conversation: Conversation): TemplateResult {
   const { id, title = '', isPinned, isStarred, updatedAt = '' } = conversation;
@@ -66,17 +60,3 @@ export const actionButton = (action: string, name: string, label: string, run: (
   >
     ${icon(name, 'icon icon-16')}
   </button>`;
-
-/** The last visible message in one line. */
-export function conversationPreviewText(conversation: Conversation): string {
-  const last = lastMessage(conversation, isMessageShown);
-  // If the page has only hidden messages of a long history so far, the preview stays empty.
-  if (!last && historyEnd(conversation, 1).length > 0) return '';
-  const said = messageDisplayText(cutText(last?.text ?? '', MAX_READ));
-  const line = said
-    .replace(/<[^>]*>/g, ' ')
-    .replace(/[`*_>#]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return cutText(line, MAX_PREVIEW) || (last?.imageDataUrl ? '[图片]' : '还没有消息');
-}

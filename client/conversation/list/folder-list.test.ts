@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
+import { cutHistory, parts } from '../../../test/memory-store.ts';
+import { message } from '../../../test/messages.ts';
 import { holdToolReply } from '../../chat/turn/tool-replies.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { loadConversations, saveConversations } from '../../state/conversations.ts';
 import { elements } from '../../ui/elements.ts';
 import { togglePin } from '../lifecycle/conversations.ts';
 import { startFolderList } from './folder-list.ts';
@@ -48,6 +52,31 @@ test('a reply that the history doesn’t show yet isn’t read here either', asy
   (elements.sidebarSearchInput as HTMLInputElement).value = '';
   changes.conversations.call();
   await expect.poll(() => row('c0')?.querySelector('.conv-preview')?.textContent).toBe('在吗');
+});
+
+test('what was said last comes with the row, also from behind the steps of a task', async () => {
+  const said = [
+    message('早', 'user'),
+    message('结果', 'tool', { hidden: true }),
+    message('步骤', 'tool', { hidden: true }),
+  ];
+  state.conversations = [
+    { id: 'far', messages: said },
+    { id: 'empty', messages: [] },
+  ];
+  saveConversations();
+  state.conversations = [];
+  cutHistory(`${CONVERSATIONS_KEY}/far/messages`, 0);
+  const preview = (id: string) => row(id)?.querySelector('.conv-preview')?.textContent;
+  const answer = Promise.withResolvers<void>();
+  const load = parts.loadHistory;
+  vi.spyOn(parts, 'loadHistory').mockImplementation((list) => answer.promise.then(() => load(list)));
+  loadConversations();
+  await expect.poll(() => preview('empty')).toBe('还没有消息');
+  expect(preview('far')).toBe('');
+  answer.resolve();
+  await expect.poll(() => preview('far')).toBe('早');
+  vi.restoreAllMocks();
 });
 
 test('a finger that taps a row twice opens it, and doesn’t press what shows in it from then on', async () => {

@@ -1,5 +1,6 @@
 /** How both lists of conversations draw: only while they are shown, a screenful at once, and the rest in slices. */
 import { changes } from '../../state/changes.ts';
+import { lastWordsArrived } from './last-words.ts';
 
 /**
  * The number of rows that are drawn at once, as many as a tall screen shows. The others follow in slices, so that the
@@ -53,7 +54,7 @@ export function slicedList({ mayDraw, drawRows }: Rows) {
     },
     /** Draws the list now, and whenever something in it has changed. */
     start() {
-      for (const change of [changes.conversations, changes.cards, changes.view]) change.add(drawSoon);
+      for (const change of [changes.conversations, changes.cards, changes.view, lastWordsArrived]) change.add(drawSoon);
       drawNow();
     },
   };

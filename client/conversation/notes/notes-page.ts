@@ -141,6 +141,6 @@ function jumpToOriginal(favorite: Favorite | null) {
   if (!conversation) return;
   collapseFavorite();
   switchConversation(conversation.id);
-  showMessage(favorite!.messageId ?? '');
+  void showMessage(favorite!.messageId ?? '');
   elements.conversationHistory!.focus({ preventScroll: true });
 }

@@ -123,10 +123,11 @@ function fillChoices(
 function refreshConversationBotEditor() {
   if (!draft) return;
   const { conversation, avatar } = draft;
+  const { id, cardId } = conversation;
   const button = elements.conversationBotAvatarBtn!;
   button.classList.toggle('has-custom', Boolean(avatar));
   draw(button, personaFace(conversation, { letter: 'conversation-bot-initial' }, avatar));
-  name.placeholder = `名字（留空跟随：${conversationBotName({ ...conversation, botName: '' })}）`;
+  name.placeholder = `名字（留空跟随：${conversationBotName({ id, cardId, messages: [] })}）`;
   (elements.conversationBotAvatarClear as HTMLButtonElement).disabled = !avatar;
 }
 

@@ -47,7 +47,7 @@ function followView() {
   if (isShown === wasShown) return;
   wasShown = isShown;
   if (!isShown) return closeMemoryTierSettings();
-  tierView.collapse();
+  tierView.reset();
   resetCardLists();
   renderMemoryPage();
 }

@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
-import { emptyStore } from '../../../test/memory-store.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
+import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
+import { loadConversations, saveConversations } from '../../state/conversations.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { enterPage, leavePage } from '../../state/view.ts';
 import { byId } from '../../ui/elements.ts';
@@ -64,6 +66,24 @@ test('the page shows the chosen conversation and what holds for all, and counts 
   state.settings.autoMemory = false;
   changes.settings.call();
   expect(headTexts()[1]).toBe('❄️冷区 · 长期归档1 条 · 2 tokens（向量库归档）');
+});
+
+test('the server counts the messages that the page doesn’t have', async () => {
+  leavePage();
+  const long = { id: 'b', title: '山里', messages: ['走吧', '好', '到了'].map((text) => message(text, 'user')) };
+  state.conversations = [state.conversations[0]!, long];
+  saveConversations();
+  state.conversations = [];
+  cutHistory(`${CONVERSATIONS_KEY}/b/messages`, 0);
+  loadConversations();
+  const answer = vi.fn(async () => Response.json({ ok: true, counts: { a: 1, b: 3 } }));
+  vi.stubGlobal('fetch', answer);
+  enterPage('memory');
+  await counted('4 / 8 条记忆');
+  changes.conversations.call();
+  await counted('4 / 8 条记忆');
+  expect(answer).toHaveBeenCalledTimes(1);
+  vi.unstubAllGlobals();
 });
 
 test('a tier opens in all groups at once, and stays open while the memory changes', async () => {

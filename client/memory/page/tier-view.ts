@@ -1,4 +1,5 @@
 /** The memory as three tiers: the last messages word for word, the memories that have room, and all others. */
+import { tierText } from '../../../common/memory-tiers.ts';
 import type { MemoryKind } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
@@ -12,7 +13,7 @@ import {
   memoryTierEffective,
   memoryTierFormatTokens,
 } from '../tiers/config.ts';
-import { type HotItem, hotWindows } from '../tiers/hot-windows.ts';
+import { countHot, type HotItem, hotWindow } from '../tiers/hot-windows.ts';
 import {
   buildMemoryTiers,
   type MemoryTierEntry,
@@ -20,7 +21,6 @@ import {
   type MemoryTierSlice,
   type MemoryTierView,
 } from '../tiers/memory-tiers.ts';
-import { tierText } from '../tiers/tokens.ts';
 import { cardList, drawAround } from './card-list.ts';
 import { openDiaryDetail } from './diary.ts';
 
@@ -51,6 +51,8 @@ let memories: MemoryTierView;
 let hot: MemoryTierSlice<HotItem> | null = null;
 /** The number of messages in all conversations; null until they are counted. */
 let hotCount: number | null = null;
+/** Those of each conversation, counted once while the page is open: only the chosen one is followed. */
+let counted: { capacity: number; counts: ReturnType<typeof countHot> } | null = null;
 let lastCount = 0;
 
 /** Counts the messages again. `redraw` is called when that is done. */
@@ -68,18 +70,16 @@ async function countMessages(redraw: () => void) {
   // The memories are on the screen before any history is read.
   await painted();
   if (isOutdated()) return;
-  const others = state.conversations.filter((conversation) => conversation !== chosen);
-  let [conversations, messages] = [0, 0];
-  for await (const slice of hotWindows(chosen ? [chosen, ...others] : [], tiers.hot_tokens)) {
-    if (isOutdated()) return;
-    messages += slice.items.length;
-    conversations += 1;
-    if (conversations > 1) continue;
-    hot = slice;
-    redraw();
-  }
+  const capacity = tiers.hot_tokens;
+  const slice = chosen && (await hotWindow(chosen, capacity));
   if (isOutdated()) return;
-  hotCount = messages;
+  hot = slice;
+  redraw();
+  if (counted?.capacity !== capacity) counted = { capacity, counts: countHot(state.conversations, capacity) };
+  const counts = await counted.counts;
+  if (isOutdated()) return;
+  const others = state.conversations.filter((conversation) => conversation !== chosen);
+  hotCount = counts && others.reduce((sum, { id }) => sum + (counts[id] ?? 0), slice?.items.length ?? 0);
   redraw();
 }
 
@@ -181,4 +181,10 @@ const cardContent = (badge: string, note: unknown, tokens: number, text: string)
       ><strong class="memory-kind">${badge}</strong>${note}<span class="memory-tokens">${tokens} tok</span></span
     ><span class="memory-text">${tierText(text)}</span>`;
 
-export const tierView = { refresh, content, collapse: () => expanded.clear() };
+/** To be called whenever the user comes to the page. */
+function reset() {
+  expanded.clear();
+  counted = null;
+}
+
+export const tierView = { refresh, content, reset };

@@ -1,21 +1,26 @@
 /** Looks up for the model what was really said, and what the diary says of it. */
 import { type DiaryEntry, memoryCoreEntryId } from '../../../common/memory.ts';
-import { searchable } from '../../../common/search-terms.ts';
 import type { MemoryItemHit } from '../../../common/protocol/memory.ts';
+import { bestMatches, type MessagePlace, type Span } from '../../../common/quotes.ts';
+import { searchable } from '../../../common/search-terms.ts';
+import { midnight } from '../../base/calendar.ts';
+import { fullDate } from '../../base/days.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { state } from '../../state/app-state.ts';
-import type { Conversation } from '../../state/records.ts';
+import { loadHistoryUntil } from '../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { type NamedTime, timeNamedIn } from '../day-hint.ts';
+import { parseDiaryDate } from '../days.ts';
 import { diaryEntriesOf, searchMemoryItems } from '../item-search.ts';
 import { asToldTo, personaOf } from '../personas.ts';
 import { forgottenBeside } from '../still-forgotten.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
-import { excerptOf, findQuotes, firstWords, lastWords, type Said, sourceOf, withWhatFollowed } from './quotes.ts';
+import { excerptOf, type Find, findSaid, sourceOf, withWhatFollowed } from './quotes.ts';
 import { lastWordsOfUser } from '../wish-to-forget.ts';
-import { bestMatches, hasInParts, hasSubject, wordsOf } from './words.ts';
+import { hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
 const VECTOR_HITS = 24;
@@ -49,10 +54,11 @@ interface Asked {
   title: string;
 }
 
-/** Searches for the model. `asking` is the conversation in which it asks. Never rejects. */
+/** Searches for the model. `asking` is the conversation in which it asks. Rejects only when it is stopped. */
 export async function runRecallSearch(
   search: RecallSearch,
   asking: Conversation | null,
+  stopped?: AbortSignal,
 ): Promise<{ ok: boolean; text: string }> {
   const query: RecallQuery = { text: (search.query ?? '').trim(), conversation: asking };
   const asked = askedIn(search);
@@ -63,14 +69,13 @@ export async function runRecallSearch(
   // She has promised not to speak of it again, but the user may ask for it.
   const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking) : '');
   const diary = findDiary(asked, recalled ?? [], items ?? []);
-  const quoted = await quotesFor(asked, asking, recalled ?? [], diary);
+  const quoted = await quotesFor(asked, asking, recalled ?? [], diary, stopped);
   const found = quoted.filter(({ message }) => !isForgotten(message.text));
   // A search by meaning has ranked the quotes already.
   const best = recalled || !query.text ? found : await reranked(query, found);
-  const quotes = await withWhatFollowed(best, asking);
   const speaker = personaOf(asking);
   const told = diary.map((entry) => asToldTo(speaker, entry));
-  const said = quotes
+  const said = withWhatFollowed(best)
     .map((quote) => `- 「${sourceOf(quote, asking)}」${excerptOf(quote)}`)
     .filter((line) => !isForgotten(line));
   return { ok: true, text: textOf(told, said) };
@@ -122,41 +127,52 @@ function findDiary(
   return uniqueBy(ofThenFirst, (entry) => memoryCoreEntryId('diary', entry)).slice(0, MAX_DIARY);
 }
 
-/** The conversations with the title, the one last used first. */
-const conversationsOf = ({ title }: Asked) =>
-  state.conversations
-    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
-    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
-
-/** Quotes for the words that the model asks for, or else for the keywords of the diary entries found. */
+/** Finds quotes for the words that the model asks for, or else for the keywords of the diary entries found. */
 async function quotesFor(
-  asked: Asked,
+  { words, hasSubject, time, title }: Asked,
   asking: Conversation | null,
   recalled: readonly RecallHit[],
   diary: readonly DiaryEntry[],
-): Promise<Said[]> {
+  stopped?: AbortSignal,
+): Promise<Find[]> {
+  const conversations = state.conversations
+    .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
+    .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
   const essencesOf = (id: string) =>
     diary
       .filter(({ conversationId }) => conversationId === id)
       .flatMap(({ essences }) => essences.map((essence) => searchable(essence.trim())))
       .filter(Boolean);
   const search = {
-    conversations: conversationsOf(asked),
-    asking,
-    time: asked.time,
+    conversations: conversations.map(({ id }) => id),
+    words,
+    wordsIn: diary.flatMap(({ conversationId: id }) => (id ? { conversationId: id, words: essencesOf(id) } : [])),
     recalled: recalled.flatMap(({ item }) => item.message ?? []),
-    wordsFor: ({ id }: Conversation) => (asked.words.length > 0 ? asked.words : essencesOf(id)),
+    time: time?.spans ?? null,
+    inParts: diary.length === 0,
+    // Not every conversation has a diary.
+    beginnings: hasSubject ? diary.flatMap(beginningOf) : null,
+    question: asking && (await questionIn(asking)),
   };
-  const quotes = await findQuotes({ ...search, has: (text, word) => text.includes(word) });
-  if (quotes.length > 0) return quotes;
-  const inParts = diary.length === 0 ? await findQuotes({ ...search, has: hasInParts }) : [];
-  if (inParts.length > 0) return inParts;
-  // Not every conversation has a diary.
-  return asked.hasSubject ? firstWords(diary, asking) : lastWords(conversationsOf(asked), asking, asked.time);
+  return findSaid(search, stopped);
+}
+
+/** The day of which an entry tells. */
+function beginningOf({ conversationId, date }: DiaryEntry) {
+  const day = new Date(parseDiaryDate(date));
+  const time: Span = [day.getTime(), midnight(day, 1).getTime()];
+  return conversationId && fullDate(day) === date ? [{ conversationId, time }] : [];
+}
+
+async function questionIn(asking: Conversation): Promise<MessagePlace | null> {
+  const isOfUser = ({ role }: ChatMessage) => role === 'user';
+  const messages = await loadHistoryUntil(asking, (loaded) => loaded.some(isOfUser));
+  const messageId = messages.findLast(isOfUser)?.id;
+  return messageId ? { conversationId: asking.id, messageId } : null;
 }
 
 /** The quotes in the order of the rerank model. Those that it leaves out come last. */
-async function reranked(query: RecallQuery, quotes: readonly Said[]): Promise<readonly Said[]> {
+async function reranked(query: RecallQuery, quotes: readonly Find[]): Promise<readonly Find[]> {
   const order = (await rerankMemoryTexts(query, quotes.map(excerptOf))) ?? [];
   return [...new Set([...order.flatMap((index) => quotes[index] ?? []), ...quotes])];
 }

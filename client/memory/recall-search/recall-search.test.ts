@@ -1,8 +1,14 @@
+import { DatabaseSync } from 'node:sqlite';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { forgottenAt } from '../../../common/forgotten.ts';
 import { emptyMemoryCore } from '../../../common/memory.ts';
-import { cutHistory, emptyStore } from '../../../test/memory-store.ts';
+import { findQuotes, type QuoteSearch } from '../../../common/quotes.ts';
+import { migrate } from '../../../server/database.ts';
+import { Values } from '../../../server/store/values.ts';
+import { historiesIn } from '../../../server/talks/search.ts';
+import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
+import { askServer } from '../../platform/server/ask.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import { loadConversations } from '../../state/conversations.ts';
@@ -14,12 +20,14 @@ import { type RecallSearch, runRecallSearch } from './index.ts';
 
 vi.mock('../vectors/recall.ts', { spy: true });
 vi.mock('../item-search.ts', { spy: true });
+vi.mock('../../platform/server/ask.ts', { spy: true });
 
 beforeEach(() => {
   emptyStore();
   vi.mocked(recallMemoriesByVector).mockReset().mockResolvedValue(null);
   vi.mocked(rerankMemoryTexts).mockReset().mockResolvedValue(null);
   vi.mocked(searchMemoryItems).mockReset().mockResolvedValue(null);
+  vi.mocked(askServer).mockReset().mockRejectedValue(new Error('No server'));
   state.memoryCore = emptyMemoryCore();
   state.conversations = [];
 });
@@ -31,8 +39,22 @@ const entry = (date: string, content: string, conversation: string, ...essences:
   ...{ conversationId: conversation, conversationTitle: conversation },
 });
 
+/** Answers the next search from a database with the page's conversations. */
+function searchOnServer() {
+  const values = new Values(migrate(new DatabaseSync(':memory:')));
+  values.write({ data: { ostrel_open_conversations: JSON.stringify(state.conversations) } });
+  vi.mocked(askServer).mockImplementationOnce(async (_route, request) => {
+    const search = request!.json as QuoteSearch;
+    const histories = historiesIn(values, search.question, new AbortController().signal);
+    return JSON.parse(JSON.stringify({ ok: true, quotes: await findQuotes(search, histories) }));
+  });
+}
+
+/** What a search finds, which is the same on the server as among the page's own messages. */
 async function find(search: RecallSearch, asking: Conversation | null = null) {
   const { ok, text } = await runRecallSearch(search, asking);
+  searchOnServer();
+  expect(await runRecallSearch(search, asking)).toEqual({ ok, text });
   expect(ok).toBe(true);
   return text.split('\n').filter((line) => line.startsWith('- '));
 }
@@ -61,6 +83,11 @@ test.each([
   const time = timeNamedIn(text)!;
   vi.useRealTimers();
   expect([...same, ...others].filter((date) => time.includes(date))).toEqual(same);
+  for (const date of [...same, ...others].filter((each) => /^\d{4}年.*日$/.test(each))) {
+    const [year, month, day] = date.match(/\d+/g)!.map(Number);
+    const noon = new Date(year!, month! - 1, day, 12).getTime();
+    expect([date, time.spans.some(([from, to]) => from <= noon && noon < to)]).toEqual([date, same.includes(date)]);
+  }
 });
 
 test('a long hostile text names no day, and costs no time', () => {
@@ -103,7 +130,6 @@ test('whole histories are searched, each quote names its speaker, and the questi
       },
     ],
   });
-  cutHistory('ostrel_open_conversations/a/messages');
   loadConversations();
   expect(await find({ query: 'MOMO' }, state.conversations[1])).toEqual([
     `- 「猫 ## 找到的原话 · 阿澈」…${'雨'.repeat(39)}Momo${'雪'.repeat(160 - 43)}…`,

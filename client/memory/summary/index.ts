@@ -10,7 +10,7 @@ import { serviceOf } from '../../providers/base-url.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
-import { conversationTitle, historyEnd, loadHistory } from '../../state/conversation-records.ts';
+import { conversationTitle, hasMessages, loadHistoryUntil } from '../../state/conversation-records.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
@@ -21,7 +21,7 @@ import { consolidate, shownMemory } from './consolidate.ts';
 import { extractFromAccepted, joinLists } from './extract.ts';
 import { type SummarySource, untoldRows } from './merge-diary.ts';
 import { saveMemoryCoreFromSummary } from './merge.ts';
-import { type Portion, portionsOf } from './reading.ts';
+import { BEFORE, type Portion, portionsOf } from './reading.ts';
 import { fulfilWishes, withoutForgottenIn } from './wishes.ts';
 
 export type SummaryResult =
@@ -35,7 +35,7 @@ const MEMORY_SUMMARY_LENGTH = 80;
 /** Summarises a conversation into the memory. Throws when the model can't be asked. */
 export async function requestMemorySummary(conversationId: string): Promise<SummaryResult> {
   const conversation = findConversation(conversationId);
-  if (!conversation || historyEnd(conversation, 1).length === 0) return { ok: false, reason: 'empty' };
+  if (!conversation || !hasMessages(conversation)) return { ok: false, reason: 'empty' };
   if (state.memorySummaryRunning) return { ok: false, reason: 'busy' };
   state.memorySummaryRunning = true;
   try {
@@ -54,7 +54,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
     !message.hidden &&
     !isAgentResult(message) &&
     !isLeftOutOfSummaries(message, serviceOf(model));
-  const history = await loadHistory(conversation);
+  const history = await loadHistoryUntil(conversation, (messages) => messages.filter(isSaid).length >= count + BEFORE);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
   // What is noted down without it would replace today's entry.
   await readMemoryFirst();

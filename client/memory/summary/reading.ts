@@ -20,8 +20,8 @@ export interface Portion {
   isOutdated: boolean;
 }
 
-/** Three rounds tell what “它” and “那天” mean. */
-const BEFORE = 6;
+/** How much of what was noted down already is read again: three rounds tell what “它” and “那天” mean. */
+export const BEFORE = 6;
 
 /**
  * How much older words have to be than what other conversations have brought. A change of the last weeks may be news that
@@ -31,7 +31,8 @@ const OUTDATED_MS = 30 * DAY_MS;
 
 /**
  * The portions to read, oldest first, of no more than `count` new messages. Where nothing is new, all is read once more:
- * whoever asks for that misses something in the memory.
+ * whoever asks for that misses something in the memory. `history` may lack what came before the last `count` and `BEFORE`
+ * messages.
  */
 export function portionsOf(
   conversation: Conversation,

@@ -1,8 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
+import { cutHistory } from '../../../test/memory-store.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { state } from '../../state/app-state.ts';
+import { messagesHere } from '../../state/conversation-records.ts';
+import { loadConversations, saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { showCustomAlert } from '../../ui/dialogs.ts';
 import { elements } from '../../ui/elements.ts';
@@ -57,6 +61,20 @@ test('the model reads what was said, between its task and the memory on one side
     ...Array.from({ length: 79 }, (_, index) => ['user', `第${index + 1}句`]),
     ['assistant', '长'.repeat(4000)],
   ]);
+});
+
+test('of a long conversation, a summary fetches only what it reads', async () => {
+  const messages = Array.from({ length: 400 }, (_, index) => said('user', `第${index}句`));
+  state.conversations = [{ id: 'long', messages, summarisedTo: '第390句' }];
+  saveConversations();
+  state.conversations = [];
+  cutHistory(`${CONVERSATIONS_KEY}/long/messages`);
+  loadConversations();
+  await requestMemorySummary('long');
+  const dialogue = sent(0).slice(1, -1);
+  expect([dialogue[0], dialogue.length]).toEqual([['user', '第385句'], 15]);
+  expect(messagesHere(state.conversations[0]!).length).toBeLessThan(200);
+  expect(state.conversations[0]!.summarisedTo).toBe('第399句');
 });
 
 test('the model learns what a picture showed, and that the user hasn’t said it', async () => {

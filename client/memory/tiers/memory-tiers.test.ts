@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { estimateTokens } from '../../../common/memory-tiers.ts';
 import { type DiaryEntry, emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
@@ -17,9 +18,8 @@ import {
   rememberMemoryConv,
   saveMemoryTierConfig,
 } from './config.ts';
-import { hotWindows } from './hot-windows.ts';
+import { hotWindow } from './hot-windows.ts';
 import { buildMemoryTiers, collectMemoryEntries } from './memory-tiers.ts';
-import { estimateTokens } from './tokens.ts';
 
 const TIERS_KEY = 'ostrel_memory_tiers';
 
@@ -170,8 +170,7 @@ test.each([
     message('四四四', 'user'),
   ];
   emptyStore({ [CONVERSATIONS_KEY]: [conversation('a', messages), conversation('b')] });
-  const slices = [];
-  for await (const slice of hotWindows(readConversations([]), capacity)) slices.push(slice);
+  const slices = await Promise.all(readConversations([]).map((each) => hotWindow(each, capacity)));
   expect(slices.map(({ items }) => items.map((item) => item.message.text))).toEqual([texts, []]);
   expect(slices[0]!.tokens).toBe(tokens);
 });

@@ -1,4 +1,5 @@
 /** The warm and the cold tier: the newest memories that fit a budget, and all others. */
+import { tierTokens } from '../../../common/memory-tiers.ts';
 import {
   type DiaryEntry,
   type MemoryCore,
@@ -11,7 +12,6 @@ import { conversationTitle } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import { diaryTime, parseDiaryDate } from '../days.ts';
 import { cleanMemoryPromptText } from '../entries.ts';
-import { tierTokens } from './tokens.ts';
 
 const MAX_PLAN_CHARS = 1000;
 const MAX_DATE_CHARS = 40;

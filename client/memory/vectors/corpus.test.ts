@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
-import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
+import { cutHistory, emptyStore, parts, values } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations, saveConversations } from '../../state/conversations.ts';
@@ -28,7 +28,10 @@ test('above the limit the newest messages count, whatever conversation they are 
   cutHistory(`${CONVERSATIONS_KEY}/long/messages`, 1);
   cutHistory(`${CONVERSATIONS_KEY}/old/messages`, 1);
 
-  const ids = async (count: number) => (await newestMessageItems(count)).map(({ id }) => id);
+  const noAnswer = vi.spyOn(parts, 'loadHistory').mockResolvedValue();
+  expect((await newestMessageItems(4)).isWhole, 'without the server').toBe(false);
+  noAnswer.mockRestore();
+  const ids = async (count: number) => (await newestMessageItems(count)).items.map(({ id }) => id);
   expect(await ids(4)).toEqual([`msg:long:${at(9)}`, `msg:last:${at(8)}`, 'msg:imported:x', `msg:long:${at(5)}`]);
   expect(values.get(CONVERSATIONS_KEY)).not.toContain(at(1));
   expect(await ids(0)).toEqual([]);
@@ -39,7 +42,7 @@ test('what has the same id is one item, else it would be embedded again each tim
   const imported = ['早上好', '晚上好'].map((text) => message('x', 'user', { text }));
   state.conversations = [{ id: 'c', messages: imported }];
   saveConversations();
-  expect((await newestMessageItems(9)).map(({ text }) => text)).toEqual(['用户：晚上好']);
+  expect((await newestMessageItems(9)).items.map(({ text }) => text)).toEqual(['用户：晚上好']);
 
   const entry = {
     date: '2026年8月11日',
@@ -58,8 +61,8 @@ test('what has the same id is one item, else it would be embedded again each tim
     plan: [{ date: '周六', content: '爬山' }],
   };
   expect(memoryItems().map(({ id, text }) => [id, text])).toEqual([
-    ['diary:c|2026年8月11日', '晚 上 灯塔'],
     [expect.stringMatching(/^promise:/), '看海'],
     [expect.stringMatching(/^plan:/), '周六 · 爬山'],
+    ['diary:c|2026年8月11日', '晚 上 灯塔'],
   ]);
 });

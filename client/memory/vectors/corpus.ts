@@ -8,15 +8,17 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
+import { parseIsoTime } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { changes } from '../../state/changes.ts';
-import { historyEnd, loadHistoryEnd } from '../../state/conversation-records.ts';
+import { hasEarlier, historyEnd, loadHistoryEnd, messageCount } from '../../state/conversation-records.ts';
 import { timeOfMessage } from '../../state/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { sortedByDay } from '../days.ts';
 
 export interface CorpusItem {
   id: string;
@@ -42,16 +44,19 @@ changes.memory.add(() => void (current = null));
  */
 export const memoryItems = (): readonly CorpusItem[] => (current ??= readMemory());
 
-/** Makes the items of the memory. Entries with the same id are one item: the last counts. */
+/**
+ * Makes the items of the memory. The oldest days come last: where not all have room, they are left out. Entries with the
+ * same id are one item: the last counts.
+ */
 function readMemory(): CorpusItem[] {
   const { diary, plan, ...core } = state.memoryCore;
   const items: CorpusItem[] = [
-    ...diary.map((entry) => ({
+    ...TEXT_KINDS.flatMap((kind) => core[kind].map((text) => memoryItem(kind, text, text))),
+    ...plan.map((entry) => memoryItem('plan', { ...entry, id: '' }, planText(entry))),
+    ...sortedByDay(diary, 'newest').map((entry) => ({
       ...memoryItem('diary', { ...entry, id: '' }, [entry.content, ...entry.essences].join(' ')),
       entry,
     })),
-    ...TEXT_KINDS.flatMap((kind) => core[kind].map((text) => memoryItem(kind, text, text))),
-    ...plan.map((entry) => memoryItem('plan', { ...entry, id: '' }, planText(entry))),
   ];
   return [...new Map(items.filter(({ text }) => text).map((item) => [item.id, item])).values()];
 }
@@ -67,27 +72,68 @@ interface Said {
   time: number;
 }
 
-/** The newest messages of all conversations, newest first. Reads no more histories than it takes. */
-export async function newestMessageItems(count: number): Promise<CorpusItem[]> {
-  const byLastMessage = state.conversations
-    .map((conversation) => ({ conversation, last: Math.max(0, ...historyEnd(conversation, 1).map(timeOfMessage)) }))
-    .sort((one, other) => other.last - one.last);
+/** What is read of a conversation, from its end. */
+interface Reading {
+  conversation: Conversation;
+  /** How many of its messages are read. */
+  count: number;
+  said: readonly Said[];
+  /** The other messages are no newer than this; -1 when there are none. */
+  until: number;
+}
 
-  const said: Said[] = [];
-  for await (const { conversation, last } of inSlices(byLastMessage)) {
-    // All messages of the conversations that are left are older than those.
-    if (said.filter(({ time }) => time > last).length >= count) break;
-    for (const message of (await loadHistoryEnd(conversation, count)).toReversed())
-      if (isSaid(message)) said.push({ message, conversation, time: timeOfMessage(message) });
+/** How much further a conversation is read each time. Most are shorter. */
+const STEP = 300;
+
+/**
+ * The newest messages of all conversations, newest first. Reads no more histories than it takes. `isWhole` is false when
+ * the server has failed to give them.
+ */
+export async function newestMessageItems(count: number): Promise<{ items: CorpusItem[]; isWhole: boolean }> {
+  const readings = state.conversations.map(unread);
+  for (;;) {
+    const newest = readings
+      .flatMap(({ said }) => said)
+      .sort((one, other) => other.time - one.time)
+      .slice(0, count);
+    const since = newest.length < count ? -1 : (newest.at(-1)?.time ?? Infinity);
+    const next = readings.filter(({ until }) => until > since).sort((one, other) => other.until - one.until);
+    if (next.length === 0) {
+      const isWhole = readings.every(({ conversation, until }) => until >= 0 || !hasEarlier(conversation));
+      return { items: await itemsOf(newest), isWhole };
+    }
+    const missing = count - newest.length;
+    const together = missing > 0 ? Math.ceil(missing / STEP) : next.length;
+    await Promise.all(next.slice(0, together).map((reading) => readOn(reading, count)));
   }
+}
 
-  said.sort((one, other) => other.time - one.time);
+function unread(conversation: Conversation): Reading {
+  const [last] = historyEnd(conversation, 1);
+  const until = last ? timeOfMessage(last) : parseIsoTime(conversation.updatedAt ?? '');
+  return { conversation, count: 0, said: [], until };
+}
+
+/** Reads a conversation further, at once up to `most` messages if they are here. */
+async function readOn(reading: Reading, most: number) {
+  const { conversation } = reading;
+  const count = Math.max(reading.count + STEP, Math.min(most, messageCount(conversation)));
+  const messages = await loadHistoryEnd(conversation, count);
+  const all = messages.map((message) => ({ message, conversation, time: timeOfMessage(message) }));
+  const until = messages.length < count ? -1 : (all.find(({ time }) => time > 0)?.time ?? 0);
+  Object.assign(reading, { count, said: all.filter(({ message }) => isSaid(message)).reverse(), until });
+}
+
+async function itemsOf(said: readonly Said[]): Promise<CorpusItem[]> {
   const items: CorpusItem[] = [];
-  for await (const { message, conversation } of inSlices(said.slice(0, count)))
-    items.push(messageItem(message, conversation));
+  for await (const { message, conversation } of inSlices(said)) items.push(messageItem(message, conversation));
   // Imported messages may share an id.
   return uniqueBy(items, ({ id }) => id);
 }
+
+/** How the id of a message's item begins. */
+const MESSAGE = 'msg:';
+export const isOfMessage = (id: string) => id.startsWith(MESSAGE);
 
 const isSaid = ({ hidden, role, text }: ChatMessage) => !hidden && role !== 'tool' && text.trim() !== '';
 
@@ -96,7 +142,7 @@ function messageItem({ id, role, text }: ChatMessage, conversation: Conversation
   const isUser = role === 'user';
   const speaker = isUser ? '用户' : conversationBotName(conversation);
   return {
-    id: `msg:${conversation.id}:${id}`,
+    id: `${MESSAGE}${conversation.id}:${id}`,
     text: `${conversation.title ? `[${conversation.title}] ` : ''}${speaker}：${words}`,
     hash: memoryVectorHash(`${isUser ? 'user' : 'ai'}：${words}`),
     message: { conversationId: conversation.id, messageId: id },

@@ -4,11 +4,11 @@
  * what is still missing.
  */
 import { inSlices } from '../../base/in-slices.ts';
-import { parts, serverReached } from '../../platform/store/index.ts';
+import { serverReached, whenLoaded } from '../../platform/store/index.ts';
 import { changes } from '../../state/changes.ts';
 import { memoryIsRead, readMemoryFirst } from '../core.ts';
 import { isSuperseded } from './bucket.ts';
-import { type CorpusItem, memoryItems, newestMessageItems } from './corpus.ts';
+import { type CorpusItem, isOfMessage, memoryItems, newestMessageItems } from './corpus.ts';
 import { embeddingFingerprint, embedInBatches, trialLength } from './embedding.ts';
 import { quantise } from './quantised.ts';
 import {
@@ -97,24 +97,27 @@ async function indexMemories(fingerprint: string): Promise<Indexed> {
   await readMemoryFirst();
   index = await indexFor(fingerprint);
   const items = memoryItems().slice(0, capacityOf(index));
+  // If the server has only been too slow to send the memory, its vectors stay.
+  if (memoryIsRead() || !index.isOnServer) dropOthers(index, items, (id) => !isOfMessage(id));
   await embedMissing(index, items);
   return { index, items };
 }
 
 async function indexMessages({ index, items: memories }: Indexed): Promise<Indexed> {
-  const messages = await newestMessageItems(capacityOf(index) - memories.length);
-  const items = [...memories, ...messages];
-  if (hasReadAll(index)) {
-    const known = new Set(items.map(({ id }) => id));
-    for (const id of index.vectors.keys()) if (!known.has(id)) setVector(index, id);
-  }
-  await embedMissing(index, messages);
+  // Until then, the page may know of no conversation.
+  await whenLoaded;
+  const { items, isWhole } = await newestMessageItems(capacityOf(index) - memories.length);
+  if (isWhole) dropOthers(index, items, isOfMessage);
+  await embedMissing(index, items);
   await commitIndex(index);
-  return { index, items };
+  return { index, items: [...memories, ...items] };
 }
 
-/** Whether what the page lacks is gone. Otherwise the server has only been too slow to send it, and its vectors stay. */
-const hasReadAll = ({ isOnServer }: VectorIndex) => parts.isComplete && (memoryIsRead() || !isOnServer);
+/** Deletes the vectors of this kind that no item has any more. */
+function dropOthers(index: VectorIndex, items: readonly CorpusItem[], isOfKind: (id: string) => boolean) {
+  const known = new Set(items.map(({ id }) => id));
+  for (const id of index.vectors.keys()) if (isOfKind(id) && !known.has(id)) setVector(index, id);
+}
 
 /** The index, read before the first turn so that this doesn't wait for it. */
 let readAhead: Promise<VectorIndex | null> | null = null;

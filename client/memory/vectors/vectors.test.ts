@@ -4,6 +4,7 @@ import type { MemoryIndexWrite, VectorRecord } from '../../../common/protocol/me
 import { startFakeProvider, type FakeProvider, json, type Answer } from '../../../test/fake-provider.ts';
 import { message } from '../../../test/messages.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
+import { fullDate } from '../../base/days.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import type { Conversation } from '../../state/records.ts';
 import type { RecallHit } from './recall.ts';
@@ -264,6 +265,33 @@ test('one text that the provider refuses and its small batches cost the others n
   page.changes.memory.call();
   await page.recallMemoriesByVector(ask('猫'));
   expect(embedded()).toEqual(['猫']);
+});
+
+test('of a long life the oldest days go without vectors, and each new one costs one', async () => {
+  const days = Array.from({ length: 3002 }, (_, at) => ({
+    ...{ conversationId: 'c', conversationTitle: '', timestamp: '', essences: [] },
+    date: fullDate(new Date(2018, 0, 1 + at)),
+    content: `第${at}天`,
+  }));
+  const page = await openPage({ memory: { diary: days.slice(0, 3000) } });
+  const paidFor = async (memory: Partial<MemoryCore>) => {
+    page.state.memoryCore = { ...page.state.memoryCore, ...memory };
+    page.changes.memory.call();
+    embedded();
+    await page.recallMemoriesByVector(ask('猫'));
+    return embedded();
+  };
+  await paidFor({});
+  // Earlier versions kept the first days, and had no room for anything newer.
+  expect(await paidFor({ diary: days.slice(0, 3001), preference: ['对芒果过敏'] })).toEqual([
+    '对芒果过敏',
+    '第3000天',
+    '猫',
+  ]);
+  expect(await paidFor({ diary: days })).toEqual(['第3001天', '猫']);
+  const stored = server.buckets.get(FINGERPRINT('m'))!;
+  const hasDay = (at: number) => stored.has(`diary:c|${days[at]!.date}`);
+  expect([stored.size, hasDay(2), hasDay(3)]).toEqual([3000, false, true]);
 });
 
 test('a wrong answer of the provider spoils nothing, and a model that has really changed is indexed anew', async () => {

@@ -1,8 +1,9 @@
 /** Asks the page's own server: `askServer` for a record, `fetchFromServer` for anything else. */
 import { isRecord, parseJson } from '../../base/json.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { turnedAway } from './admission.ts';
 import { compareClocks } from './clock.ts';
-import { sendWithinReach } from './contact.ts';
+import { admission, sendWithinReach } from './contact.ts';
 import { blameServer, sendToServer } from './send.ts';
 
 /** A request's options. Without a `signal`, the whole answer has to be there within 30 seconds; null lets it take any time. */
@@ -55,6 +56,20 @@ export async function askServer<Answer extends Reply>(route: string, request?: S
   if (response.ok && answer?.ok === true) return answer;
   const failure = response.ok && !answer ? '本机服务没有返回有效内容' : `HTTP ${response.status}`;
   return { ...answer, ok: false, message: answer?.message || failure } as Answer;
+}
+
+/** Asks while the page stands still, for plug-ins, which can't wait. Null without an answer, always so in the phone app. */
+export function askServerNow(route: string): { status: number; text: string } | null {
+  // Nobody could end this request, and the page would stand still.
+  if (HAS_EMBEDDED_SERVER || admission() === 'unreachable') return null;
+  const request = new XMLHttpRequest();
+  try {
+    request.open('GET', route, false);
+    request.send();
+  } catch {
+    return null;
+  }
+  return { status: request.status, text: request.responseText };
 }
 
 /** What stands for a missing answer where the caller treats that as a refusal. */

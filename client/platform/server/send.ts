@@ -1,12 +1,12 @@
 /**
- * The page's way to its own server. Only the store's blocking read and its live stream, which `fetch` can't do, have ways
- * of their own.
+ * The page's way to its own server. Only blocking requests (`ask.ts`) and the store's live stream, which `fetch` can't do,
+ * have ways of their own.
  */
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 
 /** The routes of the user's data, which only the server has. */
-const DATA = /^\/api\/(store|data|memory)\b/;
+const DATA = /^\/api\/(store|data|memory|talks)\b/;
 
 /**
  * In the phone app, `phone/interception.ts` decides who answers a route. Those of the user's data go to the server itself;

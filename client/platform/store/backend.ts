@@ -1,4 +1,4 @@
-import type { Parts } from '../../../common/parts.ts';
+import type { Parts, PlaceInList } from '../../../common/parts.ts';
 import type { PartsSnapshot, StoreMessage, StorePatch, StoreWrite } from '../../../common/protocol/store.ts';
 
 /** One delivery of changes, in parts. */
@@ -18,7 +18,12 @@ export type SaveOutcome =
 
 /** What a page asks the server for; the queries of `PartsSnapshot`. */
 export type Question = { parts: number } | HistoryQuestion;
-export type HistoryQuestion = { history: string } | { after: string; limit?: number };
+export type HistoryQuestion = { history: string } | { after: string; limit?: number } | EarlierQuestion;
+/** Asks for the last messages before a place in each of these histories, as many as have so many characters. */
+export interface EarlierQuestion {
+  before: Record<string, PlaceInList>;
+  limit: number;
+}
 
 /** An answer to a load. The README tells what the words mean. */
 export interface LoadedStore extends Omit<PartsSnapshot, 'ok' | 'whole' | 'cut'> {

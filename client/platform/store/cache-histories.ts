@@ -80,8 +80,12 @@ export async function historiesIn(
   pieces: readonly HistoryPiece[],
   question: HistoryQuestion,
 ): Promise<{ parts: PartTree; next?: string }> {
-  const isAsked = (list: string) => ('history' in question ? list === question.history : list > question.after);
-  const limit = ('limit' in question && question.limit) || Infinity;
+  const isAsked = (list: string) => {
+    if ('history' in question) return list === question.history;
+    // The page takes of a history what it lacks.
+    return 'before' in question ? Object.hasOwn(question.before, list) : list > question.after;
+  };
+  const limit = ('after' in question && question.limit) || Infinity;
   const parts: PartTree = {};
   let length = 0;
   let last = '';

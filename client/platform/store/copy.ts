@@ -1,5 +1,16 @@
-import { fingerprint } from '../../../common/fingerprint.ts';
-import { NEVER_THERE, partAbove, Parts, partsIn, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import {
+  firstPlace,
+  isBefore,
+  NEVER_THERE,
+  partAbove,
+  Parts,
+  partsIn,
+  placeInList,
+  splitPart,
+  valueKeyOf,
+  type PlaceInList,
+} from '../../../common/parts.ts';
+import { lacksPictures, partPrint, withPicturesOf } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
@@ -9,21 +20,32 @@ import type { Accepted, Outbox } from './outbox.ts';
 type HeldBack = ReturnType<Outbox['heldBack']>;
 type Entry = readonly [part: string, text: string | null];
 
+/** What has come of a history, in order. */
+export interface Arrived {
+  earlier: string[];
+  /** The messages that were here without their pictures. */
+  completed: string[];
+}
+
 /** This page's copy of the values, with the revision of each part. The README tells which write wins. */
 export class Copy {
   readonly parts = new Parts();
-  /** The histories of which the page has only the end. */
-  readonly cut = new Set<string>();
+  /** The histories of which the page has only the end, and from which place on it has that. */
+  readonly cut = new Map<string, PlaceInList>();
   /** The histories whose messages may lack their pictures here. */
   readonly bare = new Set<string>();
   /** The last write of which the page has heard, and with it of all before. */
   revision = 0;
+  /** The number of full snapshots so far. What was asked for before the last one doesn't fit to it. */
+  snapshots = 0;
   /** Whole values, as they were last written or put together. */
   readonly #texts = new Map<string, string>();
   /** The revision of each part that was written after the last full snapshot. */
   readonly #revs = new Map<string, number>();
   /** Remote writes to dirty parts. They count if they turn out to be later than this page's own. */
   readonly #deferred = new Map<string, { text: string | null; rev: number }>();
+  /** What others have written to messages that the page doesn't have yet. They show with those around them. */
+  readonly #early = new Map<string, string>();
   /** By part that this page has written, fingerprints of the texts that the server may have there. */
   readonly #bases = new Map<string, string[]>();
   readonly #dirty: () => (part: string) => boolean;
@@ -45,10 +67,10 @@ export class Copy {
     for (const part of Object.keys(patch)) {
       // Of what an earlier page has staged, this one knows no base yet.
       if (isDirty(part) && this.#bases.has(part)) continue;
-      const known = this.#isNewRecord(part, patch) ? NEVER_THERE : fingerprint(this.parts.get(part) ?? null);
+      const known = this.#isNewRecord(part, patch) ? NEVER_THERE : partPrint(this.parts.get(part) ?? null);
       this.#bases.set(part, [known]);
     }
-    this.#put(new Map(Object.entries(patch)));
+    this.#put(new Map(Object.entries(patch)), true);
     if (text !== undefined) this.#texts.set(key, text);
   }
 
@@ -59,7 +81,7 @@ export class Copy {
 
   #textsOf(heldBack: HeldBack): Map<string, string | null> {
     // What this page writes there may replace the same, and the text itself.
-    for (const [part, { text, bases }] of heldBack) this.#bases.set(part, joinBases(bases, [fingerprint(text)]));
+    for (const [part, { text, bases }] of heldBack) this.#bases.set(part, joinBases(bases, [partPrint(text)]));
     return new Map([...heldBack].map(([part, { text }]) => [part, text]));
   }
 
@@ -72,7 +94,7 @@ export class Copy {
     for (const [part, text] of Object.entries(accepted)) {
       const known = this.#bases.get(part) ?? [];
       // The page's later texts build on this one, and on those that were sent since.
-      this.#bases.set(part, known.slice(Math.max(0, known.lastIndexOf(fingerprint(text)))));
+      this.#bases.set(part, known.slice(Math.max(0, known.lastIndexOf(partPrint(text)))));
     }
     return this.takeWrite(accepted, rev);
   }
@@ -85,19 +107,22 @@ export class Copy {
   }
 
   /** Takes an answer of the server, and shows on top what was held back. */
-  takeSnapshot({ parts: tree, whole, cut, bare = [], rev }: LoadedStore, heldBack: HeldBack): string[] {
+  takeSnapshot(snapshot: LoadedStore, heldBack: HeldBack): string[] {
+    const { parts: tree, whole, cut, bare = [], rev } = snapshot;
     // A later load has overtaken this one, and may have left histories cut.
     if (whole && rev < this.#snapshotRev) return [];
     // Before the first snapshot there is nothing to compare with, unless this page has written something.
     const isFirst = whole && this.parts.isEmpty && this.#bases.size === 0;
     // The live stream may have told of writes to messages that are still to come.
-    if (whole) for (const [part, written] of this.#revs) if (written <= rev) this.#revs.delete(part);
-    const changed = isFirst
-      ? [...this.#fill(tree), ...this.show(heldBack)]
-      : this.#takeTree(tree, whole, rev, heldBack);
-    if (whole) this.cut.clear();
-    for (const list of cut) this.cut.add(list);
+    if (whole) {
+      for (const [part, written] of this.#revs) if (written <= rev) this.#revs.delete(part);
+      for (const part of this.#early.keys()) if (!this.#revs.has(part)) this.#early.delete(part);
+      this.cut.clear();
+      this.snapshots++;
+    }
+    for (const list of cut) this.cut.set(list, firstPlace(tree[list]));
     for (const list of bare) this.bare.add(list);
+    const changed = isFirst ? [...this.#fill(tree), ...this.show(heldBack)] : this.#takeTree(snapshot, heldBack);
     this.revision = Math.max(this.revision, rev);
     this.#snapshotRev = Math.max(this.#snapshotRev, rev);
     return changed;
@@ -108,10 +133,11 @@ export class Copy {
     return [...this.parts.keys()];
   }
 
-  #takeTree(tree: PartTree, whole: boolean, rev: number, heldBack: HeldBack): string[] {
+  #takeTree(snapshot: LoadedStore, heldBack: HeldBack): string[] {
+    const { parts: tree, whole, rev } = snapshot;
     const incoming = partsIn(tree);
     // Parts that a full snapshot lacks are gone.
-    if (whole) for (const part of this.missingIn(tree)) incoming.set(part, null);
+    if (whole) for (const part of this.missingIn(snapshot)) incoming.set(part, null);
     return this.#take(incoming, rev, whole, this.#textsOf(heldBack));
   }
 
@@ -145,38 +171,95 @@ export class Copy {
    * Puts texts into the copy and returns the parts that changed. Ignores what others add to a record that has been
    * deleted.
    */
-  #put(incoming: ReadonlyMap<string, string | null>): string[] {
+  #put(incoming: ReadonlyMap<string, string | null>, isOwn = false): string[] {
     const belongs = (above: string): boolean =>
       !above || this.parts.get(above) !== undefined || (Boolean(incoming.get(above)) && belongs(partAbove(above)));
     const changed: string[] = [];
-    for (const [part, text] of incoming) {
-      if ((text === null || belongs(partAbove(part))) && this.parts.put(part, text)) changed.push(part);
+    for (const [part, given] of incoming) {
+      // What the page has of the pictures stays here.
+      const text = given === null || isOwn ? given : withPicturesOf(this.parts.get(part), given);
+      if (text !== null && lacksPictures(text)) this.bare.add(partAbove(part));
+      this.#early.delete(part);
+      // Of a message that this page never had, its deletion is all that it hears.
+      if (text === null && this.cut.has(partAbove(part)) && !this.#bases.has(part) && !this.parts.get(part)) {
+        changed.push(part);
+      } else if (text !== null && !isOwn && this.#isEarly(part, text)) {
+        this.#early.set(part, text);
+        changed.push(part);
+      } else if ((text === null || belongs(partAbove(part))) && this.parts.put(part, text)) changed.push(part);
     }
     if (this.#texts.size > 0) for (const part of changed) this.#texts.delete(valueKeyOf(part));
     return changed;
   }
 
-  /** Takes whole histories whose end was here; returns those that the page was waiting for. */
-  takeHistories(tree: PartTree): string[] {
+  /** Whether a message lies before all that the page has of its history. */
+  #isEarly(part: string, text: string): boolean {
+    const [list, name] = splitPart(part);
+    const start = this.cut.get(list);
+    return start !== undefined && this.parts.get(part) === undefined && isBefore(placeInList(name, text), start);
+  }
+
+  /** Whether the page has a history from before a place on. */
+  reachesBefore(list: string, place: PlaceInList): boolean {
+    const start = this.cut.get(list);
+    return this.parts.get(list) !== undefined && (!start || isBefore(start, place));
+  }
+
+  /**
+   * Takes earlier messages, up to those that were here; returns by history what has come. `isWhole`: these are whole
+   * histories, pictures included.
+   */
+  takeHistories(
+    { parts: tree, cut, bare = [] }: Pick<LoadedStore, 'parts' | 'cut' | 'bare'>,
+    isWhole: boolean,
+  ): Map<string, Arrived> {
     const isDirty = this.#dirty();
-    // A history that has been deleted meanwhile stays deleted.
-    const arrived = Object.keys(tree).filter((list) => this.cut.delete(list) && this.parts.get(list) !== undefined);
-    for (const list of arrived) {
-      const messages = partsIn({ [list]: tree[list]! });
-      // A part with a revision was written after the history had been asked for, or may have been.
-      for (const part of messages.keys()) if (this.#revs.has(part) || isDirty(part)) messages.delete(part);
-      this.#put(messages);
+    const arrived = new Map<string, Arrived>();
+    for (const [list, texts] of Object.entries(tree)) {
+      const start = this.cut.get(list);
+      const isBare = isWhole && !bare.includes(list) && this.bare.delete(list);
+      const next = firstPlace(texts);
+      if (!cut.includes(list)) this.cut.delete(list);
+      // A blocking load may have overtaken this one.
+      else if (start && isBefore(next, start)) this.cut.set(list, next);
+      // A history that has been deleted meanwhile stays deleted.
+      if ((!start && !isBare) || this.parts.get(list) === undefined) continue;
+      const earlier: [string, string][] = [];
+      const completed: string[] = [];
+      for (const [name, text] of Object.entries(texts as Record<string, string>)) {
+        const part = `${list}/${name}`;
+        const known = this.parts.get(part);
+        if (known !== undefined) {
+          if (isBare && this.parts.put(part, withPicturesOf(text, known))) completed.push(part);
+          // A part with a revision was written after the history had been asked for, or may have been.
+        } else if (start && isBefore(placeInList(name, text), start) && !this.#revs.has(part) && !isDirty(part)) {
+          earlier.push([name, text]);
+        }
+      }
+      for (const [part, text] of this.#early) {
+        if (partAbove(part) !== list || this.#isEarly(part, text)) continue;
+        earlier.push([splitPart(part)[1], text]);
+        this.#early.delete(part);
+      }
+      if (bare.includes(list)) this.bare.add(list);
+      earlier.sort((one, other) => (isBefore(placeInList(...one), placeInList(...other)) ? -1 : 1));
+      this.parts.putBefore(list, earlier);
+      this.#texts.delete(valueKeyOf(list));
+      arrived.set(list, { earlier: earlier.map(([name]) => `${list}/${name}`), completed });
     }
     return arrived;
   }
 
-  /** The parts that this page has and a snapshot lacks. */
-  missingIn(tree: PartTree): string[] {
-    const isIn = (part: string) => {
+  /** The parts that this page has and a full snapshot lacks, as far as that reaches back. */
+  missingIn({ parts: tree, cut }: Pick<LoadedStore, 'parts' | 'cut'>): string[] {
+    const starts = new Map(cut.map((list) => [list, firstPlace(tree[list])]));
+    const isMissing = (part: string) => {
       const [above, name] = splitPart(part);
-      return Object.hasOwn(tree, above) && Object.hasOwn(tree[above]!, name);
+      if (Object.hasOwn(tree, above) && Object.hasOwn(tree[above]!, name)) return false;
+      const start = starts.get(above);
+      return !start || !isBefore(placeInList(name, this.parts.get(part)!), start);
     };
-    return [...this.parts.keys()].filter((part) => !isIn(part) && isDataKey(valueKeyOf(part)));
+    return [...this.parts.keys()].filter((part) => isDataKey(valueKeyOf(part)) && isMissing(part));
   }
 
   /** To be called when the server counts its revisions anew. */
@@ -191,7 +274,7 @@ export class Copy {
    * already.
    */
   basesOf(part: string, text: string | null): string[] {
-    const known = joinBases(this.#bases.get(part) ?? [fingerprint(null)], [fingerprint(text)]);
+    const known = joinBases(this.#bases.get(part) ?? [partPrint(null)], [partPrint(text)]);
     this.#bases.set(part, known);
     return known;
   }

@@ -1,5 +1,5 @@
-import { fingerprint } from '../../../common/fingerprint.ts';
 import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
+import { isAmong } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { changesBeside } from './blind.ts';
@@ -231,6 +231,11 @@ export class Outbox {
     return this.#changes.size + this.#staging.saves().size + Object.keys(this.blind()).length > 0;
   }
 
+  /** The texts that the server hasn't confirmed, by their parts; null for deleted ones. */
+  unconfirmed(): StorePatch {
+    return Object.fromEntries(Array.from(this.#changes, ([part, { text }]) => [part, text]));
+  }
+
   /** Gives a function that tells whether a part is dirty: written here or taken over, and not confirmed. */
   dirty(): (part: string) => boolean {
     const blind = this.isOpen ? {} : this.blind();
@@ -280,7 +285,7 @@ export class Outbox {
   #judge(part: string, change: Change, standing: Standing): Change {
     if (this.#backend.isAlone || !change.bases || !isShown(part, change)) return change;
     const text = standing(part);
-    const isLate = typeof text === 'string' && !change.bases.includes(fingerprint(text));
+    const isLate = typeof text === 'string' && !isAmong(change.bases, text);
     return isLate ? { ...change, time: 0, isLate } : change;
   }
 

@@ -2,7 +2,7 @@
  * The phone app's copy of the values on its own disk: the last state that the server had, never what this page hasn't
  * delivered. The page can start from it while the server still does.
  */
-import { partAbove, splitPart, valueKeyOf } from '../../../common/parts.ts';
+import { firstPlace, isBefore, partAbove, placeInList, splitPart, valueKeyOf } from '../../../common/parts.ts';
 import { SECRETS_KEY } from '../../../common/protocol/store-keys.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
@@ -257,6 +257,23 @@ export function putAll(tree: PartTree, changes: Iterable<[part: string, text: st
   }
 }
 
+/**
+ * Puts changes into a state that has only the ends of some histories, and leaves those ends without gaps: earlier messages
+ * come with those around them.
+ */
+export function putNews(
+  { parts, cut }: Pick<LoadedStore, 'parts' | 'cut'>,
+  changes: Iterable<[string, string | null]>,
+) {
+  const starts = new Map(cut.map((list) => [list, firstPlace(parts[list])]));
+  const isShown = ([part, text]: [string, string | null]) => {
+    const [above, name] = splitPart(part);
+    const start = text !== null && starts.get(above);
+    return !start || !isBefore(placeInList(name, text), start);
+  };
+  putAll(parts, [...changes].filter(isShown));
+}
+
 /** What of these texts may lie in a file, and how. */
 function* forFile<Text extends string | null>(
   entries: Iterable<[part: string, text: Text]>,
@@ -297,7 +314,7 @@ async function readCache(data: AppData): Promise<FoundCache | null> {
   const { rev, changes } = readJournal(journal);
   const parts: PartTree = {};
   putAll(parts, Object.entries(texts));
-  putAll(parts, changes);
+  putNews({ parts, cut: stamp.cut }, changes);
   const damage = (await restoreSample(data, parts)) ? stamp.damage : UNSURE;
   return { cached: { ...stamp, parts, whole: true, rev: rev || stamp.rev, damage }, journal, changes };
 }

@@ -1,6 +1,6 @@
 import { partsIn } from '../../../common/parts.ts';
 import type { LoadedStore } from './backend.ts';
-import { putAll } from './phone-cache.ts';
+import { putNews } from './phone-cache.ts';
 
 /**
  * Chooses what a page of the phone app starts from: the cache, what the server has told since the cache's revision, or both
@@ -12,6 +12,6 @@ export function startFrom(cache: LoadedStore | null, news: LoadedStore | null): 
   if (news.damage > cache.damage) return cache;
   if (news.whole) return news;
   if (news.damage < cache.damage) return cache;
-  putAll(cache.parts, partsIn(news.parts));
+  putNews(cache, partsIn(news.parts));
   return { ...cache, rev: news.rev };
 }

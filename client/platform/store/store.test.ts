@@ -241,7 +241,7 @@ test('earlier messages come when a screen waits for them, at once for a plug-in,
   const page = await openPage(fake, browser());
   const here = (id: string) => page.parts.below(`${TALKS}/${id}/messages`).length;
   const arrived: string[][] = [];
-  page.parts.historiesArrived.add((lists) => void arrived.push(lists));
+  page.parts.historiesArrived.add((news) => void arrived.push([...news.keys()]));
   expect(['a', 'b', 'c'].map(here)).toEqual([2, 2, 2]);
   for (let caller = 0; caller < 3; caller++) void page.parts.loadHistory(`${TALKS}/b/messages`);
   await settle();
@@ -286,6 +286,40 @@ test('a message whose delivery is repeated does not undo its deletion by another
   await openPage(fake, storage);
   await settle();
   expect(JSON.parse(fake.server.data[TALKS]!)).toEqual([talk('new', 'kept')]);
+});
+
+const PICTURE = `data:image/jpeg;base64,${'A'.repeat(2000)}`;
+
+test('pictures stay on the server until a plug-in reads them, and no save of a page without them deletes one', async () => {
+  const stored = (text: string) => [{ id: 'a', messages: [{ id: 'm', text, imageDataUrl: PICTURE }] }];
+  const fake = fakeServer({ [TALKS]: JSON.stringify(stored('first')) });
+  const storage = browser();
+  const part = `${TALKS}/a/messages/m`;
+  let page = await openPage(fake, storage);
+  const say = (text: string) => page.parts.write(part, { ...JSON.parse(page.parts.read(part)!), text });
+  const isHere = () => page.parts.read(part)!.includes(PICTURE);
+  expect(isHere()).toBe(false);
+  say('second');
+  await settle();
+  expect(JSON.parse(fake.server.data[TALKS]!)).toEqual(stored('second'));
+
+  // What a browser has kept back for days goes by the words that its page has known.
+  fake.server.up = false;
+  say('third');
+  page.close();
+  await settle();
+  fake.server.up = true;
+  page = await openPage(fake, storage);
+  await settle();
+  expect([JSON.parse(fake.server.data[TALKS]!), isHere()]).toEqual([stored('third'), false]);
+
+  const read = JSON.parse(page.store.getItem(TALKS)!);
+  expect(read).toEqual(stored('third'));
+  page.parts.copy.forgetRevisions();
+  page.changes.length = 0;
+  page.catchUp();
+  await settle();
+  expect([isHere(), page.changes]).toEqual([true, []]);
 });
 
 test('only messages come late: other lists of a conversation are whole from the start', async () => {
@@ -572,7 +606,8 @@ test('after any run of bad luck all pages and the server agree, every message is
     let state = seed;
     const chance = (share: number) => (state = (state * 48271) % 2147483647) / 2147483647 < share;
     const said = new Set(NINE);
-    const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said)]) });
+    const seen = { id: 'seen', messages: ['a', 'b', 'c'].map((id) => ({ id, imageDataUrl: PICTURE })) };
+    const fake = fakeServer({ [TALKS]: JSON.stringify([talk('talk', ...said), seen]) });
     // What a browser has no room for is lost with its page, and only then.
     const isTight = seed % 4 === 1;
     const [computer, tablet, app] = [browser(isTight ? 1500 : Infinity), browser(), phone()];
@@ -602,6 +637,7 @@ test('after any run of bad luck all pages and the server agree, every message is
             messages.push({ id: `${device.key} ${step}` });
             said.add(`${device.key} ${step}`);
           }
+          if (chance(0.3)) talks[1].messages.at(-1).text = step;
           if (isPlugin) store.setItem(TALKS, JSON.stringify(talks));
           else parts.write(TALKS, talks);
         }
@@ -627,7 +663,9 @@ test('after any run of bad luck all pages and the server agree, every message is
     // The phone app's page can't be blocked until a history is here.
     for (const { page } of devices) void page.fillUp();
     await settle();
-    const stored: string[] = JSON.parse(fake.server.data[TALKS]!)[0].messages.map(({ id }: { id: string }) => id);
+    const [{ messages }, withPictures] = JSON.parse(fake.server.data[TALKS]!);
+    expect([seed, withPictures.messages]).toMatchObject([seed, seen.messages]);
+    const stored: string[] = messages.map(({ id }: { id: string }) => id);
     expect([seed, stored.toSorted()]).toEqual([seed, [...said].toSorted()]);
     const old = NINE.filter((id) => said.has(id));
     expect([seed, stored.slice(0, old.length)]).toEqual([seed, old]);

@@ -43,11 +43,10 @@ export function createStore(parts: SyncedParts) {
 
   function tellerFor(onChange: RemoteChange) {
     return (changed: string[]) => {
-      histories.completeNow();
       const keys = [...new Set(changed.map(valueKeyOf))];
       // Computed only when asked for: putting a long list together takes a while, and few read the texts.
       const patch: StorePatch = {};
-      for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => copy.text(key) });
+      for (const key of keys) Object.defineProperty(patch, key, { enumerable: true, get: () => getItem(key) });
       onChange(keys, patch);
     };
   }

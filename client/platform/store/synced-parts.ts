@@ -73,6 +73,11 @@ export class SyncedParts {
     return this.copy.parts.read(part, leaveOut);
   }
 
+  /** See `Parts.readRecord`. */
+  readRecord(part: string): unknown {
+    return this.copy.parts.readRecord(part);
+  }
+
   /** The parts right below this one, in order; of a long history maybe only the last. */
   below(part: string): readonly string[] {
     return this.copy.parts.below(part);
@@ -83,8 +88,9 @@ export class SyncedParts {
     return this.copy.cut.has(list);
   }
 
-  loadHistory(list: string): Promise<void> {
-    return this.histories.load(list);
+  /** Completes when the page has the last `count` messages of a history or all, or the server doesn't answer. */
+  loadHistory(list: string, count?: number): Promise<void> {
+    return this.histories.load(list, count);
   }
 
   loadHistoryNow(list: string) {
@@ -240,8 +246,8 @@ export class SyncedParts {
   }
 
   /** Sends what the server has lost to damage and this page still has. */
-  #giveBack({ parts }: LoadedStore) {
-    const lost = this.copy.missingIn(parts).map((part) => [part, this.copy.parts.get(part)!]);
+  #giveBack(loaded: LoadedStore) {
+    const lost = this.copy.missingIn(loaded).map((part) => [part, this.copy.parts.get(part)!]);
     this.outbox.giveBack(Object.fromEntries(lost));
   }
 

@@ -12,11 +12,12 @@ import {
 import type { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { asRequestBody } from '../../base/request-body.ts';
-import { fetchFromServer } from '../server/ask.ts';
+import { HAS_EMBEDDED_SERVER } from '../edition.ts';
+import { askServerNow, fetchFromServer } from '../server/ask.ts';
 import { atWork } from '../server/at-work.ts';
 import { admission, signOfLife } from '../server/contact.ts';
 import { beaconToServer } from '../server/send.ts';
-import type { LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
+import type { EarlierQuestion, LiveEvent, LoadedStore, Question, Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { LiveStream, SHOWN } from './live-worker.ts';
 
 /**
@@ -41,8 +42,8 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
     const reply: Partial<PartsSnapshot & StoreSnapshot> | null = status === 200 ? parseJson(text) : null;
     if (!isRecord(reply)) return null;
     takesParts = isRecord(reply.parts);
-    const { parts = inParts(reply.data), whole = !takesParts, cut = [], next, rev = 0, damage = 0 } = reply;
-    return { parts, whole, cut, next, rev, damage };
+    const { parts = inParts(reply.data), whole = !takesParts, cut = [], bare, next, rev = 0, damage = 0 } = reply;
+    return { parts, whole, cut, bare, next, rev, damage };
   }
 
   function bodyOf({ id, patch, bases, after }: Save, client?: string): string {
@@ -71,21 +72,17 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
 
   return {
     loadNow(question) {
-      // Nobody could end this request, and the page would stand still.
-      if (admission() === 'unreachable') return null;
-      const request = new XMLHttpRequest();
-      try {
-        request.open('GET', address(question), false);
-        request.send();
-      } catch {
-        return null;
-      }
-      return read(request.status, request.responseText);
+      const answer = askServerNow(address(question));
+      return answer && read(answer.status, answer.text);
     },
 
     async load(question) {
       try {
-        const response = await fetchFromServer(address(question), { signal: AbortSignal.timeout(TIMEOUT_MS) });
+        // In the phone app, the page has to do without its server.
+        const pictures = HAS_EMBEDDED_SERVER ? '' : '&pictures=apart';
+        const response = await fetchFromServer(address(question) + pictures, {
+          signal: AbortSignal.timeout(TIMEOUT_MS),
+        });
         return read(response.status, await response.text());
       } catch {
         return null;
@@ -117,8 +114,14 @@ export function createWebBackend(clientId: string, textOf: (key: string) => stri
   };
 }
 
-const address = (question: Question) =>
-  `${ROUTES.store}?${new URLSearchParams(question as unknown as Record<string, string>)}`;
+function address(question: Question): string {
+  const { before = {}, ...plain } = question as Partial<EarlierQuestion>;
+  const ends = Object.entries(before).flatMap(([history, [place, name]]) => [
+    ['history', history],
+    ['before', `${place} ${name}`],
+  ]);
+  return `${ROUTES.store}?${new URLSearchParams([...ends, ...Object.entries(plain).map(([name, value]) => [name, `${value}`])])}`;
+}
 
 function fitsKeepalive(body: string): boolean {
   return body.length <= KEEPALIVE_BYTES && new TextEncoder().encode(body).length <= KEEPALIVE_BYTES;

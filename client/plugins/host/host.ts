@@ -9,7 +9,7 @@ import { service } from '../../base/service.ts';
 import { handleUserInput } from '../../chat/turn/answer.ts';
 import { renderLastingText } from '../../conversation/history/message-text.ts';
 import { autoNameConversation, refreshAutoConversationTitle } from '../../conversation/lifecycle/auto-title.ts';
-import { completeNow } from '../../platform/store/index.ts';
+import { startNow } from '../../platform/store/index.ts';
 import { activeAsrProvider, asrTarget } from '../../providers/speech/input.ts';
 import { isTtsConfigured } from '../../providers/speech/output-settings.ts';
 import { openSettings } from '../../settings/index.ts';
@@ -105,9 +105,9 @@ const conversation = (given: unknown): any => (Array.isArray(record(given).messa
 
 export const OstrelHost = {
   version: '1.0.0',
-  /** The user's records, all of them loaded: plug-ins read them without waiting. */
+  /** The user's records. Plug-ins read them without waiting: what the page lacks of a history comes when it is read. */
   get state() {
-    completeNow();
+    startNow();
     return state;
   },
   sendUserMessage: handleUserInput,

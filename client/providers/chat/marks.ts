@@ -2,7 +2,7 @@
  * The marks by which a model's prompt template tells messages apart. Where a server doesn't know them, they stand in the
  * reply, and behind the last one the model may have gone on with the user's next words.
  */
-import { CODE } from '../../base/quoted.ts';
+import { CODE } from '../../../common/quoted.ts';
 
 /** <|im_end|>, <|start|>assistant, <|channel|>final, </s> */
 const MARK = String.raw`<(?:[|｜][\w▁]+[|｜]?|\w+\||\/s|eos|(?:start|end)_of_turn)>(?:\s*(?:assistant|model|final|commentary)(?=\s|<|$))?`;

@@ -4,7 +4,7 @@
  */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { leadingJson } from '../../base/model-json.ts';
-import { CODE, meantIn } from '../../base/quoted.ts';
+import { CODE, meantIn } from '../../../common/quoted.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { FunctionTool } from '../types.ts';
 import { offeredTool, toToolCall } from './calls.ts';

@@ -1,11 +1,31 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { ACHIEVEMENTS_KEY } from '../../../common/achievements.ts';
-import { changeElsewhere, cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
+import { changeElsewhere, emptyStore, values } from '../../../test/memory-store.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { TalkCounts } from '../../../common/protocol/talks.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
 import { controls } from '../../ui/controls.ts';
 import { OstrelAchievements, startAchievements } from './index.ts';
-import { messageHour } from './progress.ts';
+
+/** What the server says of all messages; nothing while it can't be reached. */
+const server: { counts: TalkCounts | null; asked: string } = { counts: null, asked: '' };
+function answer(route: string): string {
+  server.asked = route;
+  if (!server.counts) throw new TypeError('Failed to fetch');
+  return JSON.stringify(server.counts);
+}
+vi.stubGlobal('fetch', async (route: string) => new Response(answer(route)));
+vi.stubGlobal(
+  'XMLHttpRequest',
+  class {
+    status = 200;
+    responseText = '';
+    #route = '';
+    open = (_method: string, route: string) => void (this.#route = route);
+    send = () => void (this.responseText = answer(this.#route));
+  },
+);
 
 const LONG_AGO = '2024-10-17T01:23:45.678Z';
 const LATER = '2099-01-01T00:00:00.000Z';
@@ -42,6 +62,7 @@ test('what a plug-in unlocks before the stored achievements are there is added t
 describe('once they are there', () => {
   beforeEach(() => {
     OstrelAchievements.close();
+    Object.assign(server, { counts: null, asked: '' });
     emptyStore();
     talk(0);
     restore({});
@@ -90,10 +111,8 @@ describe('once they are there', () => {
     expect(OstrelAchievements.evaluate()).toEqual(['witch_heir']);
   });
 
-  test('messages count that the page has not loaded yet, and what a plug-in has broken costs nothing else', async () => {
+  test('without a server, the page goes by its messages, and what a plug-in has broken costs nothing else', async () => {
     talk(2, 500, '凌晨12:05:00');
-    for (const id of ['c0', 'c1']) cutHistory(`ostrel_open_conversations/${id}/messages`);
-    loadConversations();
     const { favorites } = state;
     Object.assign(state, { favorites: null });
     state.conversations.unshift({ id: 'broken' } as never);
@@ -102,27 +121,28 @@ describe('once they are there', () => {
     Object.assign(state, { favorites });
   });
 
+  test.each([
+    ['', { messages: 999, inDeepNight: true }, ['first_words', 'midnight_talk']],
+    [' at once', { messages: 1000, inDeepNight: false }, ['first_words', 'long_journey']],
+  ])('the server counts the messages that the page has not loaded%s', async (atOnce, counts, unlocked) => {
+    talk(1);
+    server.counts = { ok: true, ...counts };
+    if (atOnce) expect(OstrelAchievements.evaluate()).toEqual(unlocked);
+    else controls.achievements.press();
+    await vi.waitFor(() => expect(Object.keys(stored())).toEqual(unlocked));
+    expect(server.asked).toBe(`${ROUTES.talkCounts}?night`);
+  });
+
+  test('a plug-in holds up the page only while there is something to unlock by messages', () => {
+    restore(records(['long_journey', 'midnight_talk']));
+    talk(1);
+    expect(OstrelAchievements.evaluate()).toEqual(['first_words']);
+    expect(server.asked).toBe('');
+  });
+
   test('notes show as text', () => {
     OstrelAchievements.unlock('lantern_day', '<img src=x>\n灯');
     OstrelAchievements.open();
     expect(document.querySelector('#achList .ach-detail')!.textContent).toBe('<img src=x>\n灯');
   });
-});
-
-test.each([
-  ['下午1:23:43', 13],
-  ['晚上11点', 23],
-  ['凌晨12:05:00', 0],
-  ['上午12:30', 0],
-  ['00:15:00', 0],
-  ['12:30:00', 12],
-  ['2:05 am', 2],
-  ['12:05 PM', 12],
-  ['2024-10-17T02:30:00', 2],
-  ['2024-10-17 at some time', null],
-  ['25:00', null],
-  ['昨天', null],
-  [undefined, null],
-])('the hour of %s is %s', (timestamp, hour) => {
-  expect(messageHour(timestamp)).toBe(hour);
 });

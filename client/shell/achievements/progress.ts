@@ -1,25 +1,46 @@
 /** Counts what the user has done. */
+import { isInDeepNight } from '../../../common/message-hour.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { TalkCounts } from '../../../common/protocol/talks.ts';
 import { inSlices } from '../../base/in-slices.ts';
-import { completeNow } from '../../platform/store/index.ts';
+import { parseJson } from '../../base/json.ts';
+import { askServer, askServerNow, unanswered } from '../../platform/server/ask.ts';
 import { registry } from '../../plugins/host/registry.ts';
 import { isOnHere } from '../../plugins/host/switches.ts';
 import { state } from '../../state/app-state.ts';
-import { eachMessage, historyArrived, messageCount } from '../../state/conversation-records.ts';
+import { eachMessage, messageCount } from '../../state/conversation-records.ts';
 import type { Conversation } from '../../state/records.ts';
 import type { AchievementContext } from './definitions.ts';
 
-/** Adds the messages to `done`. Works in several tasks, so that the page can react in between. */
+/**
+ * Adds the messages to `done`. The server counts them, since a page has only some. Without it, the page goes by its own, in
+ * several tasks, so that it can react in between.
+ */
 export async function addMessages(done: AchievementContext) {
-  for (const conversation of [...state.conversations]) await historyArrived(conversation);
-  for await (const _message of inSlices(countMessages(done)));
+  const counts = await askServer<TalkCounts | { ok: false }>(routeFor(done)).catch(unanswered);
+  if (counts.ok) addCounts(done, counts as TalkCounts);
+  else for await (const _message of inSlices(countMessages(done)));
 }
 
 /** Counts records and messages at once, for a plug-in, which can't wait. */
 export function snapshotNow(unlocked: readonly string[]): AchievementContext {
-  completeNow();
   const done = countRecords(unlocked);
-  for (const _message of countMessages(done));
+  // The page stands still for it, so nothing is counted in vain.
+  if (OF_MESSAGES.every((id) => unlocked.includes(id))) return done;
+  const counts = parseJson(askServerNow(routeFor(done))?.text ?? '') as TalkCounts | null;
+  if (counts?.ok) addCounts(done, counts);
+  else for (const _message of countMessages(done));
   return done;
+}
+
+/** The achievements that depend on messages. */
+const OF_MESSAGES = ['long_journey', 'midnight_talk'];
+
+const routeFor = (done: AchievementContext) => `${ROUTES.talkCounts}${done.talkedInDeepNight ? '' : '?night'}`;
+
+function addCounts(done: AchievementContext, { messages, inDeepNight }: TalkCounts) {
+  done.msgCount += messages;
+  done.talkedInDeepNight ||= inDeepNight;
 }
 
 /** Counts everything but the messages. `unlocked` holds the ids of the achievements that the user has. */
@@ -54,27 +75,11 @@ function* countMessages(done: AchievementContext) {
 function* hasDeepNight(conversation: Conversation) {
   try {
     for (const { timestamp } of eachMessage(conversation)) {
-      const hour = messageHour(timestamp);
-      if (hour !== null && hour < 3) return true;
+      if (isInDeepNight(timestamp)) return true;
       yield;
     }
   } catch {
     // A plug-in may have broken the record.
   }
   return false;
-}
-
-/** The hour of "下午1:23:43", "2:05 am" or an ISO time, in local time; null when there is none. */
-export function messageHour(timestamp: unknown): number | null {
-  const text = String(timestamp ?? '');
-  if (/^\d{4}-\d\d-\d\d/.test(text)) {
-    const hour = new Date(text).getHours();
-    return Number.isNaN(hour) ? null : hour;
-  }
-  const clock = /(?<!\d)(\d{1,2})\s*[:点]/.exec(text);
-  if (!clock) return null;
-  let hour = Number(clock[1]);
-  if (/下午|晚上|pm/i.test(text) && hour < 12) hour += 12;
-  else if (/凌晨|早上|上午|am/i.test(text) && hour === 12) hour = 0;
-  return hour < 24 ? hour : null;
 }

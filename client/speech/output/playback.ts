@@ -13,7 +13,7 @@ import { isTurnedDown } from '../../providers/speech/output-settings.ts';
 import { generateTtsAudio, readyTtsProvider } from '../../providers/speech/output.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { loadHistory } from '../../state/conversation-records.ts';
+import { loadHistoryUntil } from '../../state/conversation-records.ts';
 import type { ChatMessage, ProviderProfile } from '../../state/records.ts';
 import type { PlaybackSetting } from '../../ui/error-alert.ts';
 import { pauseSound, playSound, type SoundNews } from './loudspeaker.ts';
@@ -22,7 +22,9 @@ import { pauseSound, playSound, type SoundNews } from './loudspeaker.ts';
 export async function replayAIMessage(messageId: string) {
   if (toggleVoicePlayback(messageId)) return;
   const conversation = getCurrentConversation();
-  const message = conversation && (await loadHistory(conversation)).find(({ id }) => id === messageId);
+  if (!conversation) return;
+  const find = (messages: readonly ChatMessage[]) => messages.find(({ id }) => id === messageId);
+  const message = find(await loadHistoryUntil(conversation, (messages) => find(messages) !== undefined));
   if (message) await speakMessage(message, conversation.id);
 }
 

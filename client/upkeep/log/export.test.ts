@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { emptyStore } from '../../../test/memory-store.ts';
 import type { LogEntry } from '../../../common/protocol/log.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { OstrelExportPlugin, OstrelFilesPlugin } from '../../platform/phone/shell.ts';
-import { state } from '../../state/app-state.ts';
-import type { ChatMessage } from '../../state/records.ts';
+import { parts } from '../../platform/store/index.ts';
 import { byId } from '../../ui/elements.ts';
 import { fillSelect } from '../../ui/fill-select.ts';
 import { exportLogs } from './export.ts';
@@ -23,7 +24,7 @@ const entries: LogEntry[] = [
   { ts: at, seq: 1, level: 'WARN', tag: 'Store', loc: 'store:120', message: '<满了>' },
 ];
 let answer: () => Promise<Response>;
-const ask = vi.fn<(address: string) => Promise<Response>>(() => answer());
+const ask = vi.fn<(address: string, request?: RequestInit) => Promise<Response>>(() => answer());
 vi.stubGlobal('fetch', ask);
 
 let said: string[];
@@ -53,16 +54,19 @@ test('the file says what it holds, oldest first, and the download has its name',
   fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: 'Chat', label: 'Chat' }], 'Chat');
   byId<HTMLInputElement>('logSearchInput').value = ' 了 ';
   byId<HTMLInputElement>('logHideChat').checked = true;
-  const message: ChatMessage = { id: 'm', role: 'user', text: '第二行！', timestamp: '' };
-  state.conversations = [{ id: 'c', messages: [message] }];
+  const message = { id: 'm', role: 'user', text: '第二行！', timestamp: '' };
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages: [message] }] });
+  const unconfirmed = { 'ostrel_open_conversations/c/messages/m': '', 'ostrel_open_conversations/c/title': '' };
+  vi.spyOn(parts.outbox, 'unconfirmed').mockReturnValue(unconfirmed);
   await save();
   fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: '', label: '' }], '');
   byId<HTMLInputElement>('logSearchInput').value = '';
   byId<HTMLInputElement>('logHideChat').checked = false;
 
-  expect(new URL(ask.mock.calls.at(-1)![0], 'http://localhost').search).toBe(
-    `?${new URLSearchParams({ level: 'INFO', tags: 'Chat', search: '了', limit: '3000' })}`,
-  );
+  const query = new URLSearchParams({ level: 'INFO', tags: 'Chat', search: '了', limit: '3000' });
+  // The server leaves out what was said. It can't know yet what this page hasn't saved.
+  const body = JSON.stringify({ unsaved: [message] });
+  expect(ask).toHaveBeenLastCalledWith(`${ROUTES.talkLog}?${query}`, expect.objectContaining({ body }));
   expect(names).toEqual(['didevurude-log-20250314-093005.txt']);
   expect(said).toEqual(['已导出 didevurude-log-20250314-093005.txt（2 条）']);
   expect((await blobs[0]!.text()).split('\n')).toEqual([
@@ -74,7 +78,7 @@ test('the file says what it holds, oldest first, and the download has its name',
     '――――――――――――――――――――――――――',
     '[2025-03-14 09:30:05.042] [Store] [WARN] [store:120]: <满了>',
     '[2025-03-14 09:30:05.042] [Chat] [ERRO] 坏了',
-    '  〔对话 3 字〕',
+    '  第二行',
     '',
   ]);
 });

@@ -2,10 +2,11 @@
 import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
+import type { LogWithoutTalk } from '../../../common/protocol/talks.ts';
 import { askServer } from '../../platform/server/ask.ts';
+import { unsavedMessages } from '../../state/conversation-records.ts';
 import { searchedWords } from '../../ui/composition.ts';
 import { byId } from '../../ui/elements.ts';
-import { withoutTalk } from './talk.ts';
 
 export interface LogFilter {
   /** The chosen levels, in the order of `LEVELS`. */
@@ -47,6 +48,8 @@ export async function askLog(filter: LogFilter, range: { since?: number; sinceSe
   const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');
   const texts = given.map(([name, value]) => [name, String(value)]);
-  const reply = await askServer<LogTailReply | { ok: false }>(`${ROUTES.logTail}?${new URLSearchParams(texts)}`);
-  return reply.ok && filter.hidesChat ? { ...reply, entries: await withoutTalk(reply.entries) } : reply;
+  const [route, request] = filter.hidesChat
+    ? [ROUTES.talkLog, { json: { unsaved: unsavedMessages() } satisfies LogWithoutTalk }]
+    : [ROUTES.logTail, {}];
+  return askServer<LogTailReply | { ok: false }>(`${route}?${new URLSearchParams(texts)}`, request);
 }

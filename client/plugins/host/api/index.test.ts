@@ -152,6 +152,28 @@ test('a plug-in that empties a shared place takes nothing from the others, and n
   await vi.waitFor(() => expect(place.textContent).toBe('second 1'));
 });
 
+test('a plug-in that reads the picture of a message gets it, though it was still on the server', async () => {
+  const picture = 'data:image/png;base64,AAAA';
+  const message = { id: 'm', role: 'user', text: '看', timestamp: '', imageDataUrl: '/api/store/picture?is=x' };
+  emptyStore({ ostrel_open_conversations: [{ id: 'c', messages: [message] }] });
+  const load = vi.fn(() => [{ ...message, imageDataUrl: picture }]);
+  state.conversations = [Object.defineProperty({ id: 'c' } as Conversation, 'messages', { get: load })];
+  state.currentConversationId = 'c';
+  const row = document.createElement('div');
+  row.innerHTML = '<span class="message-slot-actions" data-message-id="m"></span>';
+  document.body.append(row);
+  decorateMessageSlots(row);
+  const given = Promise.withResolvers<ChatMessage>();
+  const host = await pluginNamed('guest');
+  host.slot('chat.message.actions', {
+    id: 'a',
+    render: (_: Element, item: { message: ChatMessage }) => given.resolve(item.message),
+  });
+  const { text } = await given.promise;
+  expect([text, load.mock.calls.length]).toEqual(['看', 0]);
+  expect({ ...(await given.promise) }).toEqual({ ...message, imageDataUrl: picture });
+});
+
 test('messages keep the buttons of other plug-ins while one comes or goes', async () => {
   const row = document.createElement('div');
   // An imported message may have any id.

@@ -5,7 +5,6 @@ import { lookupTable } from '../../../base/json.ts';
 import { isOnServersComputer } from '../../../base/servers-computer.ts';
 import { postMessage, userMessage } from '../../../conversation/composer/composer.ts';
 import { findConversation, state } from '../../../state/app-state.ts';
-import { loadHistoryNow } from '../../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../../state/records.ts';
 import { appReadyDetail, dispatch, on } from '../bus.ts';
 import { guardModAsync } from '../faults.ts';
@@ -101,11 +100,8 @@ function sendUserMessage(text: string, { imageDataUrl }: { imageDataUrl?: string
   return true;
 }
 
-function getConversation(): Conversation | null {
-  const conversation = findConversation(state.currentConversationId) ?? state.conversations[0] ?? null;
-  if (conversation) loadHistoryNow(conversation);
-  return conversation;
-}
+const getConversation = (): Conversation | null =>
+  findConversation(state.currentConversationId) ?? state.conversations[0] ?? null;
 
 /** Speaks, and listens to the user. */
 function voiceApi(id: string) {

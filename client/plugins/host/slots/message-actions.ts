@@ -1,8 +1,10 @@
 /** What plug-ins add to the head line of every message. */
+import { isPictureAddress } from '../../../../common/pictures-apart.ts';
 import { safeAttrId } from '../../../base/html.ts';
 import { messageAround, messageRowShown } from '../../../conversation/history/message-list.ts';
 import { getCurrentConversation, state } from '../../../state/app-state.ts';
-import type { ChatMessage } from '../../../state/records.ts';
+import { messagesIn } from '../../../state/conversation-records.ts';
+import type { ChatMessage, Conversation } from '../../../state/records.ts';
 import { boxesIn, removeBox } from './shared-places.ts';
 import { defineSlot, renderItemSlot, type SlotSpec } from './slots.ts';
 
@@ -40,12 +42,24 @@ export function decorateMessageSlots(root: ParentNode | null) {
 }
 
 function fill(place: Element, only?: SlotSpec) {
-  renderItemSlot(SLOT, place, { message: messageOf(place), conversationId: state.currentConversationId }, only);
+  const conversation = getCurrentConversation();
+  const message = messageOf(place);
+  const item = conversation && message ? withPicture(message, conversation) : message;
+  renderItemSlot(SLOT, place, { message: item, conversationId: state.currentConversationId }, only);
+}
+
+/** A message whose picture comes when a plug-in reads it: most are still on the server. */
+function withPicture(message: ChatMessage, conversation: Conversation): ChatMessage {
+  if (!isPictureAddress(message.imageDataUrl)) return message;
+  return new Proxy(message, {
+    get: (_, name: keyof ChatMessage) =>
+      (name === 'imageDataUrl' ? conversation.messages.find(({ id }) => id === message.id) : message)?.[name],
+  });
 }
 
 /** The message to which a place belongs; null when the open conversation has no such message. */
 function messageOf(place: Element): ChatMessage | null {
   const { messageId } = (place as HTMLElement).dataset;
   const isThis = ({ id }: ChatMessage) => safeAttrId(id) === messageId;
-  return messageAround(place) ?? getCurrentConversation()?.messages.find(isThis) ?? null;
+  return messageAround(place) ?? messagesIn(state.currentConversationId).find(isThis) ?? null;
 }

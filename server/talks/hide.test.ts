@@ -1,12 +1,7 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { emptyStore } from '../../../test/memory-store.ts';
-import { message } from '../../../test/messages.ts';
-import { quoteTalk } from '../../../common/log-quotations.ts';
-import { emptyMemoryCore } from '../../../common/memory.ts';
-import type { LogEntry } from '../../../common/protocol/log.ts';
-import { state } from '../../state/app-state.ts';
-import type { ChatMessage } from '../../state/records.ts';
-import { withoutTalk } from './talk.ts';
+import { expect, test } from 'vitest';
+import { quoteTalk } from '../../common/log-quotations.ts';
+import type { LogEntry } from '../../common/protocol/log.ts';
+import { asSaid, hideTalk, type Saying } from './hide.ts';
 
 const at = Date.UTC(2025, 2, 14);
 const entry = (message: string, ts = at): LogEntry => ({
@@ -17,13 +12,9 @@ const entry = (message: string, ts = at): LogEntry => ({
   loc: '',
   message,
 });
-const idAt = (time: number) => `id_${time.toString(36)}_1`;
-const said = (text: string, time = at - 1000) => message(idAt(time), 'user', { text });
-const hide = (entries: LogEntry[], ...messages: ChatMessage[]) => {
-  state.conversations = [{ id: 'c', messages }];
-  return withoutTalk(entries);
-};
-const hidden = async (line: string, ...messages: ChatMessage[]) => (await hide([entry(line)], ...messages))[0]!.message;
+const said = (text: string, time = at - 1000): Saying => ({ text, time });
+const hide = (entries: LogEntry[], ...sayings: Saying[]) => hideTalk(entries, [asSaid(sayings)]);
+const hidden = async (line: string, ...sayings: Saying[]) => (await hide([entry(line)], ...sayings))[0]!.message;
 
 const LONG = '昨天我去医院检查，医生说我怀孕了。我还没有告诉他，你说该怎么开口？';
 
@@ -53,20 +44,6 @@ test.for<[kind: string, said: string, line: string, left: string]>([
   ['marked words that were cut', '', quoteTalk('她怀孕了').slice(0, -1), '〔对话 4 字〕'],
 ])('%s leaves only its length', async ([, text, line, left]) => {
   expect(await hidden(line, said(text))).toBe(left);
-});
-
-test.each<[string, () => Partial<ChatMessage>]>([
-  ['the persona’s voice', () => ({ role: 'ai', voiceJp: '怀孕' })],
-  ['a picture', () => ({ imageDescription: '怀孕' })],
-  ['a reminder', () => ({ role: 'ai', text: '怀孕', id: idAt(at + 60_000), remindedAt: at })],
-  ['her memory', () => ((state.memoryCore.preference = ['用户怀孕了']), {})],
-  ['her impression of the user', () => ((state.userProfile.impression = '怀孕的用户'), {})],
-])('what the log may quote is also known from %s', async (_, given) => {
-  emptyStore();
-  const { memoryCore, userProfile } = state;
-  onTestFinished(() => void Object.assign(state, { memoryCore, userProfile }));
-  Object.assign(state, { memoryCore: emptyMemoryCore(), userProfile: { ...userProfile } });
-  expect(await hidden('敏感词："怀孕"', { ...said(''), ...given() })).toBe('敏感词："〔对话 2 字〕"');
 });
 
 test.each([

@@ -1,0 +1,34 @@
+/**
+ * How far back a reply of the persona goes by what was said: the prompt, and the checks on what she then does. A page has
+ * only the end of a long conversation, and nobody should wait for the rest.
+ */
+import { loadHistoryUntil } from '../state/conversation-records.ts';
+import { isReminder } from '../state/message-time.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
+import { sentPicturesIn } from '../state/sent-pictures.ts';
+
+/** How many spoken messages the model reads before the one that it answers. */
+export const HISTORY_LENGTH = 12;
+
+/** How many messages back the persona may quote what she has read. The results of her tools don't count. */
+export const QUOTABLE_LENGTH = 50;
+
+/** Whether the user or the persona has said it, and not as a reminder: those come by themselves, perhaps many. */
+export const isSpoken = (message: ChatMessage): boolean =>
+  message.role !== 'tool' && !message.hidden && !isReminder(message);
+
+/** Waits until the page has as much of a conversation as a reply needs. Mostly, that is there. */
+export async function loadNeededHistory(conversation: Conversation): Promise<void> {
+  const pictures = [...sentPicturesIn(conversation.id).keys()];
+  await loadHistoryUntil(conversation, (messages) => {
+    const has = (count: number, isCounted: (message: ChatMessage) => boolean) =>
+      messages.filter(isCounted).length >= count;
+    return (
+      has(HISTORY_LENGTH + 1, isSpoken) &&
+      has(QUOTABLE_LENGTH, ({ role }) => role !== 'tool') &&
+      // The one before the answered message may have begun a task that isn't done.
+      has(2, ({ role }) => role === 'user') &&
+      pictures.every((id) => has(1, (message) => message.id === id))
+    );
+  });
+}
