@@ -111,7 +111,7 @@ async function fill(server: ServerProcess) {
 }
 
 /** How long the work takes, and the longest time for which the server answers nobody meanwhile. */
-async function watched(server: ServerProcess, work: () => Promise<void>) {
+export async function watched(server: ServerProcess, work: () => Promise<void>) {
   let [silence, isDone] = [0, false];
   const asking = (async () => {
     while (!isDone) {

@@ -27,6 +27,7 @@ import { measureRefusals } from './refusals.ts';
 import { measureRemembering } from './remembering.ts';
 import { measureServerStart } from './server-start.ts';
 import { measureWrites } from './store-writes.ts';
+import { measureTenYears } from './ten-years.ts';
 import { measureVoice } from './voice.ts';
 import { measureWrongAnswers } from './wrong-answers.ts';
 
@@ -58,6 +59,7 @@ const MEASUREMENTS: Readonly<Record<string, (stage: Stage) => Rows>> = {
   'prompt-reuse': ({ browser, provider }) => measurePromptReuse(browser, provider),
   'wrong-answers': ({ browser, provider }) => measureWrongAnswers(browser, provider),
   'large-memory': ({ browser, provider }) => measureLargeMemory(browser, provider),
+  'ten-years': ({ browser, provider }) => measureTenYears(browser, provider),
 };
 
 const all = Object.keys(MEASUREMENTS);

@@ -158,10 +158,13 @@ async function say(page: Page, words: string) {
   await write(page, words);
 }
 
-export async function write(page: Page, words: string) {
+/** Writes a message. Returns the time at which Enter was pressed. */
+export async function write(page: Page, words: string): Promise<number> {
   await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
   await page.keyboard.insertText(words);
+  const pressedAt = Date.now();
   await page.keyboard.press('Enter');
+  return pressedAt;
 }
 
 /** What she remembers when the user says this in a new conversation. */

@@ -6,9 +6,9 @@ const QUIET_MS = 400;
 
 /**
  * Opens the program. The function that it returns waits until the page is at rest: it has everything that it
- * asked for, plug-ins too, and asks for nothing more.
+ * asked for, plug-ins too, and asks for nothing more. After the limit, it waits no longer.
  */
-export async function openProgram(page: Page): Promise<() => Promise<void>> {
+export async function openProgram(page: Page): Promise<(limitMs?: number) => Promise<void>> {
   const open = new Set<Request>();
   let changes = 0;
   const ended = (request: Request) => {
@@ -25,9 +25,10 @@ export async function openProgram(page: Page): Promise<() => Promise<void>> {
   await page.goto('/');
   await revealed(page);
 
-  return async () => {
+  return async (limitMs = Infinity) => {
+    const end = Date.now() + limitMs;
     let seen = -1;
-    while (seen !== changes || open.size > 0) {
+    while ((seen !== changes || open.size > 0) && Date.now() < end) {
       seen = changes;
       await page.waitForTimeout(QUIET_MS);
       // While the page is busy, it can't ask for anything.
