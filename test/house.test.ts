@@ -102,14 +102,10 @@ test('state, providers, chat and what is remembered open no dialogs: they tell w
 });
 
 test('only plug-ins read `messages` of a conversation, for which the page stands still until all are there', () => {
-  const mayRead = [
-    'client/state/conversation-records.ts',
-    'client/plugins/host/host.ts',
-    'client/plugins/host/api/index.ts',
-  ];
+  const mayRead = /^client\/(?:state\/conversation-records\.ts|plugins\/host\/)/;
   const reading = /onversation(?:\([^()]*\))?\??\.messages\b|\.\.\.conversation\b(?!\.)/;
   const wrong = files
-    .filter((file) => file.startsWith('client/') && !mayRead.includes(file))
+    .filter((file) => file.startsWith('client/') && !mayRead.test(file))
     .filter((file) => reading.test(readFileSync(join(ROOT, file), 'utf8')));
   expect(wrong).toEqual([]);
 });

@@ -3,7 +3,7 @@
  * only the end of a long conversation, and nobody should wait for the rest.
  */
 import { loadHistoryUntil } from '../state/conversation-records.ts';
-import { isReminder } from '../state/message-time.ts';
+import { isReminder } from '../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 

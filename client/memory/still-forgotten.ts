@@ -6,7 +6,7 @@ import { finderOf, forgottenSince, withoutNamed } from '../../common/forgotten.t
 import { MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../common/memory.ts';
 import { searchable } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
-import { timeOfMessage } from '../state/message-time.ts';
+import { timeOfMessage } from '../../common/message-time.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { finderOfWords } from './forgetting.ts';
 import { withoutTalkOfForgetting } from './wish-to-forget.ts';

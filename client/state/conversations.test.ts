@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { changeElsewhere, cutHistory, emptyStore, parts, putPart, values, written } from '../../test/memory-store.ts';
 import { generateId } from '../base/ids.ts';
-import { PICTURE_NOTE } from '../base/pictures-in-text.ts';
+import { PICTURE_NOTE } from '../../common/pictures-in-text.ts';
 import { state } from './app-state.ts';
 import { historyEnd, lastMessage, loadHistory, messagesHere } from './conversation-records.ts';
 import { lastOpenConversation, loadConversations, loadFavorites, saveConversations } from './conversations.ts';

@@ -8,7 +8,7 @@ import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
 import { loadHistoryUntil, messagesIn } from './conversation-records.ts';
-import { timeOfMessage } from './message-time.ts';
+import { timeOfMessage } from '../../common/message-time.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 

@@ -4,7 +4,7 @@ import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { messagesHere } from '../../state/conversation-records.ts';
-import { isReminder, timeOfMessage } from '../../state/message-time.ts';
+import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';

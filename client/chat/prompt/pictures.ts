@@ -1,5 +1,5 @@
 /** How a prompt shows the user's pictures, or says what is in them. */
-import { withShortPictures } from '../../base/pictures-in-text.ts';
+import { withShortPictures } from '../../../common/pictures-in-text.ts';
 import { pictureParts } from '../../providers/chat/messages.ts';
 import type { ContentPart } from '../../providers/types.ts';
 import type { ChatMessage } from '../../state/records.ts';

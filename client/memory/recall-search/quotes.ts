@@ -13,7 +13,7 @@ import { saveNow } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, eachMessage } from '../../state/conversation-records.ts';
-import { isReminder, timeOfMessage } from '../../state/message-time.ts';
+import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { otherPersona, personaOf } from '../personas.ts';
 

@@ -11,7 +11,7 @@ import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationTitle, hasMessages, loadHistoryUntil } from '../../state/conversation-records.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';

@@ -7,7 +7,7 @@ import { wordsWithPicture } from '../../chat/prompt/pictures.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { diaryTime } from '../days.ts';
 import { READ_MARK } from './prompts.ts';

@@ -3,7 +3,7 @@ import { forgottenAt, forgottenSince, type Memory, stillWished } from '../../../
 import { MEMORY_KINDS, type MemoryCore } from '../../../common/memory.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { state } from '../../state/app-state.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { forget, forgettable, withoutForgotten } from '../forgetting.ts';
 import { forgottenFinder } from '../still-forgotten.ts';

@@ -16,7 +16,7 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { changes } from '../../state/changes.ts';
 import { hasEarlier, historyEnd, loadHistoryEnd, messageCount } from '../../state/conversation-records.ts';
-import { timeOfMessage } from '../../state/message-time.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { sortedByDay } from '../days.ts';
 

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { json, startFakeProvider, stream, type FakeProvider } from '../../../test/fake-provider.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
-import { PICTURE_NOTE as NOTE } from '../../base/pictures-in-text.ts';
+import { PICTURE_NOTE as NOTE } from '../../../common/pictures-in-text.ts';
 import { callChatAPI } from '../call-chat.ts';
 import { freshReplyInfo, type ChatCallOptions } from '../types.ts';
 import { normalizeChatReply, visibleSoFar } from './reply.ts';

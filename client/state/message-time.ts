@@ -1,1 +1,0 @@
-export { isReminder, timeOfMessage } from '../../common/message-time.ts';
