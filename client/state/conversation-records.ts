@@ -4,10 +4,10 @@
  */
 import { withOwnIds } from '../../common/own-ids.ts';
 import { nameOf, partKey } from '../../common/parts.ts';
+import { withPictureNotes } from '../../common/pictures-in-text.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
-import { withPictureNotes } from '../../common/pictures-in-text.ts';
 import type { Arrived } from '../platform/store/copy.ts';
 import { parts } from '../platform/store/index.ts';
 import { findConversation } from './app-state.ts';
