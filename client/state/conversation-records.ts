@@ -193,6 +193,7 @@ export function addEarlierMessages(
 }
 
 function addEarlier(messages: ChatMessage[], list: string, earlier: readonly string[]) {
+  if (earlier.length === 0) return;
   const all = parts.below(list);
   const known = messages.splice(0);
   const areFirst = all[0] === earlier[0] && all[earlier.length - 1] === earlier.at(-1);
