@@ -4,7 +4,7 @@
  */
 import { withOwnIds } from '../../common/own-ids.ts';
 import { nameOf, partKey } from '../../common/parts.ts';
-import { withPictureNotes } from '../../common/pictures-in-text.ts';
+import { withReadableWords } from '../../common/pictures-in-text.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
@@ -309,12 +309,6 @@ function messageFrom(stored: unknown, part: string): ChatMessage {
   // Most have it already, and the same text is compared fastest.
   if (message.id !== nameOf(part)) message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);
-}
-
-/** Earlier versions kept the letters of the persona's pictures. They leave the disk with the conversation's next save. */
-function withReadableWords(message: ChatMessage): ChatMessage {
-  if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
-  return message;
 }
 
 function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {
