@@ -84,6 +84,14 @@ export function withPictureNotes(text: string): string {
   return noted + short.slice(from);
 }
 
+/** A stored message without the letters of the persona's pictures, which earlier versions have kept. */
+export function withReadableWords<Message extends { role?: string; hidden?: boolean; text: string }>(
+  message: Message,
+): Message {
+  if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
+  return message;
+}
+
 /** What may turn out to be a picture with the next characters: its markup, or the beginning of its address. */
 const UNFINISHED =
   /(?:!(?:\[[^[\]\n]{0,300}(?:\](?:\([^()\n]{0,14})?)?)?|<img\b[^<>]*|d(?:at?|ata(?::[\w/.+;,=-]{0,250})?)?)$/i;

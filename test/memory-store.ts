@@ -28,7 +28,6 @@ export const leaving = port<[]>('');
 export const serverReached = port<[isThere: boolean]>('');
 export const memoryChange = port<[]>('');
 export const whenLoaded = Promise.resolve();
-export const completeNow = () => {};
 export const startNow = () => {};
 export const saveNow = async () => {};
 export const mayWrite = async () => {};

@@ -2,8 +2,8 @@
  * Compares texts by their letters alone, so that no marks, blanks or encodings between or around them hide that one text
  * holds a part of another.
  */
-import { textFromBase64 } from '../base/base64.ts';
 import { withoutPercentSigns } from '../../common/percent-signs.ts';
+import { textFromBase64 } from '../base/base64.ts';
 
 /** So many letters in a row are no coincidence. */
 export const ROW = 12;

@@ -8,7 +8,7 @@ import { ROUTES } from '../../common/protocol/routes.ts';
 import type { GivenAddresses } from '../../common/protocol/talks.ts';
 import { uniqueBy } from '../base/unique.ts';
 import { isObservation } from '../chat/turn/agent-results.ts';
-import { askServer, unanswered } from '../platform/server/ask.ts';
+import { askServer } from '../platform/server/ask.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
 import { eachMessage, loadHistory } from '../state/conversation-records.ts';
@@ -158,8 +158,8 @@ async function withoutKnownBeginning(
 /** The addresses with this host that the user has written in any talk. Without the server, in those on this page. */
 async function addressesFromUser(host: string): Promise<string[]> {
   const route = `${ROUTES.talkAddresses}?${new URLSearchParams({ host })}`;
-  const answer = await askServer<GivenAddresses | { ok: false }>(route).catch(unanswered);
-  if ('addresses' in answer) return answer.addresses as string[];
+  const answer = await askServer<GivenAddresses>(route).catch(() => null);
+  if (answer?.ok) return answer.addresses;
   const messages = state.conversations.flatMap((conversation) => [...eachMessage(conversation)]);
   return messages.flatMap(({ role, text }) => (role === 'user' ? addressesWith(host, text) : []));
 }

@@ -3,8 +3,8 @@
  * not act through her.
  */
 import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
-import { textFromBase64 } from '../base/base64.ts';
 import { withoutPercentSigns } from '../../common/percent-signs.ts';
+import { textFromBase64 } from '../base/base64.ts';
 import { QUOTABLE_LENGTH } from '../chat/needed-history.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';

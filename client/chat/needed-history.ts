@@ -2,8 +2,8 @@
  * How far back a reply of the persona goes by what was said: the prompt, and the checks on what she then does. A page has
  * only the end of a long conversation, and nobody should wait for the rest.
  */
-import { loadHistoryUntil } from '../state/conversation-records.ts';
 import { isReminder } from '../../common/message-time.ts';
+import { loadHistoryUntil } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 

@@ -4,9 +4,9 @@
  */
 import { finderOf, forgottenSince, withoutNamed } from '../../common/forgotten.ts';
 import { MEMORY_KINDS, type MemoryCore, type MemoryEntry } from '../../common/memory.ts';
+import { timeOfMessage } from '../../common/message-time.ts';
 import { searchable } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
-import { timeOfMessage } from '../../common/message-time.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { finderOfWords } from './forgetting.ts';
 import { withoutTalkOfForgetting } from './wish-to-forget.ts';

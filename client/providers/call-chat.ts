@@ -1,8 +1,8 @@
 import { isLocalAddress } from '../../common/local-address.ts';
+import { withShortPictures } from '../../common/pictures-in-text.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { isWebPage } from '../base/errors/reply-words.ts';
 import { connectionGap, type Gap } from '../base/gap.ts';
-import { withShortPictures } from '../../common/pictures-in-text.ts';
 import { providerFailure } from '../base/stream/sse.ts';
 import { requestChatJson, throwProviderResponseError } from '../platform/egress/index.ts';
 import {

@@ -4,10 +4,10 @@
  */
 import { withOwnIds } from '../../common/own-ids.ts';
 import { nameOf, partKey } from '../../common/parts.ts';
+import { withReadableWords } from '../../common/pictures-in-text.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
-import { withPictureNotes } from '../../common/pictures-in-text.ts';
 import type { Arrived } from '../platform/store/copy.ts';
 import { parts } from '../platform/store/index.ts';
 import { findConversation } from './app-state.ts';
@@ -193,6 +193,7 @@ export function addEarlierMessages(
 }
 
 function addEarlier(messages: ChatMessage[], list: string, earlier: readonly string[]) {
+  if (earlier.length === 0) return;
   const all = parts.below(list);
   const known = messages.splice(0);
   const areFirst = all[0] === earlier[0] && all[earlier.length - 1] === earlier.at(-1);
@@ -308,12 +309,6 @@ function messageFrom(stored: unknown, part: string): ChatMessage {
   // Most have it already, and the same text is compared fastest.
   if (message.id !== nameOf(part)) message.id = nameOf(part);
   return withReadableWords(withText(message) as ChatMessage);
-}
-
-/** Earlier versions kept the letters of the persona's pictures. They leave the disk with the conversation's next save. */
-function withReadableWords(message: ChatMessage): ChatMessage {
-  if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
-  return message;
 }
 
 function byPart<T extends { id: string }>(list: string, records: readonly T[]): Map<string, T> {

@@ -106,6 +106,20 @@ test('earlier messages come in front of those that were read, and no save before
   expect(values.get(KEYS.conversations)).toBe(JSON.stringify([conversation('long', ['a', 'b', 'new'])]));
 });
 
+test('pictures that arrive bring back no message that is being deleted', () => {
+  const picture = 'data:image/png;base64,AAAA';
+  state.conversations = [conversation('long', ['a', 'b'])];
+  saveConversations();
+  state.conversations = [];
+  loadConversations();
+  const messages = messagesHere(state.conversations[0]!);
+  messages.shift();
+  const part = `${KEYS.conversations}/long/messages/b`;
+  putPart(part, `1 ${JSON.stringify({ ...message('b'), imageDataUrl: picture })}`);
+  parts.historiesArrived.call(new Map([[`${KEYS.conversations}/long/messages`, { earlier: [], completed: [part] }]]));
+  expect(messages).toEqual([{ ...message('b'), imageDataUrl: picture }]);
+});
+
 test('an early message that another page changes keeps its place when those around it arrive', async () => {
   state.conversations = [conversation('long', ['a', 'b', 'c', 'd'])];
   saveConversations();

@@ -2,13 +2,13 @@
  * Each message that is being sent stays in this browser until it is saved, since the page may end before that. The next
  * page gives it back to the composer, unless the server has it.
  */
+import { timeOfMessage } from '../../common/message-time.ts';
 import { timeOfId } from '../base/ids.ts';
 import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
 import { loadHistoryUntil, messagesIn } from './conversation-records.ts';
-import { timeOfMessage } from '../../common/message-time.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 

@@ -2,7 +2,7 @@
 import { setImmediate as nextTask } from 'node:timers/promises';
 import { isRecord, parseJson } from '../../common/json.ts';
 import { jsonOf, nameOf, partKey, placeInList, type PlaceInList } from '../../common/parts.ts';
-import { withPictureNotes } from '../../common/pictures-in-text.ts';
+import { withReadableWords } from '../../common/pictures-in-text.ts';
 import type { PartTree } from '../../common/protocol/store.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
 import type { Values } from '../store/values.ts';
@@ -55,7 +55,7 @@ export async function* storedIn(
 /** The messages of a conversation that is stored as one text, since they had no ids. */
 export function saidInOneText(values: Values, conversationId: string): StoredMessage[] {
   const whole = values.part(historyOf(conversationId));
-  return whole === '[]' ? [] : messagesFrom(parseJson(whole ?? ''), conversationId);
+  return whole === '[]' ? [] : messagesFrom(parseJson(whole ?? ''), conversationId).map(withReadableWords);
 }
 
 /** The messages among changed parts, without deleted and damaged ones. */
@@ -72,7 +72,5 @@ export function* messagesAmong(parts: PartTree): Generator<StoredMessage> {
 export function messageOf(name: string, text: string | null): StoredMessage | null {
   const stored: unknown = parseJson(jsonOf(text ?? ''));
   if (!isRecord(stored)) return null;
-  const message: StoredMessage = withText({ ...stored, id: nameOf(name) });
-  if (message.role === 'ai' && !message.hidden) message.text = withPictureNotes(message.text);
-  return message;
+  return withReadableWords(withText({ ...stored, id: nameOf(name) }));
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
-import { emptyStore, values } from '../../../test/memory-store.ts';
+import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { state } from '../../state/app-state.ts';
@@ -202,11 +202,15 @@ test('a conversation that was deleted meanwhile stays deleted', async () => {
 test('a reminder that another device has written is told here, even if the clock here is behind', async () => {
   const [drink, walk] = [task('喝水', Date.now() + HOUR), task('散步', Date.now() + HOUR)];
   have([drink, walk], [{ id: 'old', messages: [hello, { ...hello, id: messageIdOf(drink), text: '该喝水啦。' }] }]);
+  // The page has nothing yet of a conversation that is far down in the list.
+  cutHistory('ostrel_open_conversations/old/messages', 0);
+  state.conversations = [];
+  loadConversations();
   const told: string[] = [];
   const stop = reminded.add(({ text }) => void told.push(text));
   followReminders();
   for (const { id } of [walk, drink]) cancelScheduledTask(id);
-  await Promise.resolve();
+  await new Promise((next) => setTimeout(next));
   stop();
   expect(told).toEqual(['该喝水啦。']);
 });

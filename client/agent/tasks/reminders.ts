@@ -15,7 +15,7 @@ import { askServer } from '../../platform/server/ask.ts';
 import { isClockWrong, serverTime } from '../../platform/server/clock.ts';
 import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
-import { historyEnd, messagesHere } from '../../state/conversation-records.ts';
+import { historyEnd, loadHistoryEnd, messagesHere } from '../../state/conversation-records.ts';
 import { newestConversation, saveConversations } from '../../state/conversations.ts';
 import type { Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
@@ -68,7 +68,10 @@ export function followReminders() {
 }
 
 /** Tells of the reminder of a task that has ended. One that was cancelled has none. */
-function tellOfReminder(task: ScheduledTask) {
+async function tellOfReminder(task: ScheduledTask) {
+  // Of the conversation in which another page has just reminded the user, this one may have nothing yet.
+  const place = newestConversation();
+  if (place) await loadHistoryEnd(place, 1);
   for (const conversation of state.conversations) {
     const message = historyEnd(conversation, NEWEST).find(({ id }) => id === messageIdOf(task));
     if (message) reminded.call({ task, conversation, text: message.text });

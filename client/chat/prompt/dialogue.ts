@@ -1,10 +1,10 @@
+import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { cutText } from '../../base/text.ts';
 import { asObservation } from '../../providers/chat/messages.ts';
 import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { messagesHere } from '../../state/conversation-records.ts';
-import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
 import { AGENT_RESULT_HEADING, isObservation, isResult } from '../turn/agent-results.ts';

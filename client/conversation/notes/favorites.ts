@@ -1,6 +1,6 @@
 /** The user's favourites: messages and quotes of the day. */
-import { generateId } from '../../base/ids.ts';
 import { withPictureNotes } from '../../../common/pictures-in-text.ts';
+import { generateId } from '../../base/ids.ts';
 import { state } from '../../state/app-state.ts';
 import { saveFavorites } from '../../state/conversations.ts';
 import type { ChatMessage, Favorite } from '../../state/records.ts';

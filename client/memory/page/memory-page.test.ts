@@ -77,12 +77,15 @@ test('the server counts the messages that the page doesn’t have', async () => 
   cutHistory(`${CONVERSATIONS_KEY}/b/messages`, 0);
   loadConversations();
   const answer = vi.fn(async () => Response.json({ ok: true, counts: { a: 1, b: 3 } }));
+  answer.mockRejectedValueOnce(new TypeError('Failed to fetch'));
   vi.stubGlobal('fetch', answer);
   enterPage('memory');
+  await expect.poll(() => answer.mock.calls.length).toBe(1);
+  changes.conversations.call();
   await counted('4 / 8 条记忆');
   changes.conversations.call();
   await counted('4 / 8 条记忆');
-  expect(answer).toHaveBeenCalledTimes(1);
+  expect(answer).toHaveBeenCalledTimes(2);
   vi.unstubAllGlobals();
 });
 

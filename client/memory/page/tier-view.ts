@@ -77,6 +77,7 @@ async function countMessages(redraw: () => void) {
   redraw();
   if (counted?.capacity !== capacity) counted = { capacity, counts: countHot(state.conversations, capacity) };
   const counts = await counted.counts;
+  if (!counts) counted = null;
   if (isOutdated()) return;
   const others = state.conversations.filter((conversation) => conversation !== chosen);
   hotCount = counts && others.reduce((sum, { id }) => sum + (counts[id] ?? 0), slice?.items.length ?? 0);

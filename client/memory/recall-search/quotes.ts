@@ -1,4 +1,5 @@
 /** Has the server find what was really said, and quotes it. */
+import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { TalksFound } from '../../../common/protocol/talks.ts';
 import { findQuotes, type Histories, MAX_QUOTES, type QuoteSearch, type SaidMessage } from '../../../common/quotes.ts';
@@ -13,7 +14,6 @@ import { saveNow } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, eachMessage } from '../../state/conversation-records.ts';
-import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { otherPersona, personaOf } from '../personas.ts';
 

@@ -1,6 +1,7 @@
 /** Notes down what a conversation leaves to remember. */
 import { quoteTalk } from '../../../common/log-quotations.ts';
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import { fullDate } from '../../base/days.ts';
 import { DAY_MS } from '../../base/text.ts';
 import { isLeftOutOfSummaries } from '../../chat/refused-messages.ts';
@@ -11,7 +12,6 @@ import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationTitle, hasMessages, loadHistoryUntil } from '../../state/conversation-records.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';

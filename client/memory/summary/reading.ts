@@ -1,4 +1,5 @@
 /** Chooses what of a conversation a summary reads: what no summary has read yet, and a little of what came before. */
+import { timeOfMessage } from '../../../common/message-time.ts';
 import { timeOfId } from '../../base/ids.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
@@ -7,7 +8,6 @@ import { wordsWithPicture } from '../../chat/prompt/pictures.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import type { RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { diaryTime } from '../days.ts';
 import { READ_MARK } from './prompts.ts';

@@ -1,9 +1,9 @@
 /** What a conversation says of forgetting: the user's wishes in it, and what isn't noted down since an earlier one. */
 import { forgottenAt, forgottenSince, type Memory, stillWished } from '../../../common/forgotten.ts';
 import { MEMORY_KINDS, type MemoryCore } from '../../../common/memory.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { state } from '../../state/app-state.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { forget, forgettable, withoutForgotten } from '../forgetting.ts';
 import { forgottenFinder } from '../still-forgotten.ts';

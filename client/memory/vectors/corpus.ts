@@ -8,6 +8,7 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
+import { timeOfMessage } from '../../../common/message-time.ts';
 import { parseIsoTime } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { inOneLine } from '../../base/text.ts';
@@ -16,7 +17,6 @@ import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { changes } from '../../state/changes.ts';
 import { hasEarlier, historyEnd, loadHistoryEnd, messageCount } from '../../state/conversation-records.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { sortedByDay } from '../days.ts';
 

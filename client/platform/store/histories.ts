@@ -1,5 +1,6 @@
-import { firstPlace, valueKeyOf } from '../../../common/parts.ts';
+import { firstPlace } from '../../../common/parts.ts';
 import type { PartTree } from '../../../common/protocol/store.ts';
+import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { nextTask } from '../../base/in-slices.ts';
 import { pause } from '../../base/pause.ts';
 import { port } from '../../base/port.ts';
@@ -136,8 +137,7 @@ export class Histories {
 
   /** Whether a value lacks earlier messages, or pictures. Only the conversations have histories. */
   isMissingIn(key: string): boolean {
-    const [list] = [...this.#copy.cut.keys(), ...this.#copy.bare];
-    return list !== undefined && valueKeyOf(list) === key;
+    return key === CONVERSATIONS_KEY && this.#copy.cut.size + this.#copy.bare.size > 0;
   }
 
   /**

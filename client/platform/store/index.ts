@@ -36,7 +36,6 @@ export const Store = createStore(parts);
 
 export const { memoryChange, serverReached, whenLoaded } = parts;
 export const saveNow = () => parts.saveNow();
-export const completeNow = () => parts.completeNow();
 export const startNow = () => parts.startNow();
 export const fillUp = () => parts.histories.fillUp();
 /** Saves nothing any more, until the returned function is called. To be awaited before an import. */

@@ -241,7 +241,7 @@ export class PhoneCache {
 }
 
 /** Puts changes into a tree. Null removes a part and all below it. */
-export function putAll(tree: PartTree, changes: Iterable<[part: string, text: string | null]>) {
+function putAll(tree: PartTree, changes: Iterable<[part: string, text: string | null]>) {
   for (const [part, text] of changes) {
     const [above, name] = splitPart(part);
     if (text !== null) {

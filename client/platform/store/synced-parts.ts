@@ -264,10 +264,4 @@ export class SyncedParts {
     if (!this.outbox.isOpen) await this.refresh();
     await this.outbox.flush();
   }
-
-  /** Makes the whole copy complete, in one blocking request: for plug-ins, which read records without waiting. */
-  completeNow() {
-    this.startNow();
-    this.histories.completeNow();
-  }
 }

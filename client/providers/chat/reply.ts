@@ -1,10 +1,10 @@
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import {
   PICTURE_NOTE,
   PictureFilter,
   withPictureNotes,
   withPictureNotesSoFar,
 } from '../../../common/pictures-in-text.ts';
+import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { MAX_REPLY_CHARACTERS, type StreamFormat } from '../../base/stream/consume.ts';
 import { cutText } from '../../base/text.ts';
 import type { FunctionTool, ReplyInfo } from '../types.ts';

@@ -2,9 +2,9 @@
  * Finds tool calls that a model has written into its reply, in one of the forms that models are trained for. They come
  * as text where the server doesn't know that form, or where the model got no tools but has read of them.
  */
+import { CODE, meantIn } from '../../../common/quoted.ts';
 import { isRecord, parseJson } from '../../base/json.ts';
 import { leadingJson } from '../../base/model-json.ts';
-import { CODE, meantIn } from '../../../common/quoted.ts';
 import type { ToolCall } from '../../state/records.ts';
 import type { FunctionTool } from '../types.ts';
 import { offeredTool, toToolCall } from './calls.ts';

@@ -4,7 +4,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { TalkCounts } from '../../../common/protocol/talks.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { parseJson } from '../../base/json.ts';
-import { askServer, askServerNow, unanswered } from '../../platform/server/ask.ts';
+import { askServer, askServerNow } from '../../platform/server/ask.ts';
 import { registry } from '../../plugins/host/registry.ts';
 import { isOnHere } from '../../plugins/host/switches.ts';
 import { state } from '../../state/app-state.ts';
@@ -17,8 +17,8 @@ import type { AchievementContext } from './definitions.ts';
  * several tasks, so that it can react in between.
  */
 export async function addMessages(done: AchievementContext) {
-  const counts = await askServer<TalkCounts | { ok: false }>(routeFor(done)).catch(unanswered);
-  if (counts.ok) addCounts(done, counts as TalkCounts);
+  const counts = await askServer<TalkCounts>(routeFor(done)).catch(() => null);
+  if (counts?.ok) addCounts(done, counts);
   else for await (const _message of inSlices(countMessages(done)));
 }
 
