@@ -43,7 +43,9 @@ function eachPicture(text: string, change: (value: string) => string): string {
     const start = at + MEMBER.length;
     const end = text.indexOf('"', start);
     if (end < 0) break;
-    changed += text.slice(done, start) + change(text.slice(start, end));
+    const value = text.slice(start, end);
+    // Behind a backslash, the mark belongs to the value, which is neither a picture nor its address.
+    changed += text.slice(done, start) + (value.endsWith('\\') ? value : change(value));
     done = end;
   }
   return done > 0 ? changed + text.slice(done) : text;

@@ -69,6 +69,17 @@ test('nothing but a picture is given as one', async () => {
     ).toBe(404);
 });
 
+test.each([`data:image/png;base64,${'A'.repeat(2000)}"`, '/api/store/picture?message=x&is="y"'])(
+  'an address of a picture with a quotation mark damages no message',
+  async (imageDataUrl) => {
+    const { values, load, stored } = openStore();
+    const message = { id: 'm', imageDataUrl };
+    values.write({ data: { [`${HISTORY}/m`]: `0 ${JSON.stringify(message)}` }, parts: true });
+    const { parts } = await load(`history=${HISTORY}&pictures=apart`);
+    expect([stored(), JSON.parse(jsonOf(parts[HISTORY]!.m!))]).toEqual([message, message]);
+  },
+);
+
 type Store = ReturnType<typeof openStore>;
 const changed = (text: string) => text.replace('x.jpg', 'y.jpg');
 const inParts = (data: StoreWrite['data'], more: Partial<StoreWrite> = {}) => ({ data, parts: true as const, ...more });

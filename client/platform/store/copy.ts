@@ -238,7 +238,8 @@ export class Copy {
       }
       for (const [part, text] of this.#early) {
         if (partAbove(part) !== list || this.#isEarly(part, text)) continue;
-        earlier.push([splitPart(part)[1], text]);
+        const [, name] = splitPart(part);
+        earlier.push([name, withPicturesOf((texts as Record<string, string>)[name], text)]);
         this.#early.delete(part);
       }
       if (bare.includes(list)) this.bare.add(list);

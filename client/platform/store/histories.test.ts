@@ -35,6 +35,25 @@ test('who needs little of a history loads little, and rows that come into view t
   expect(load).toHaveBeenCalledTimes(2);
 });
 
+test('a plug-in finds the picture of an old message whose change was held back without it', async () => {
+  const imageDataUrl = `data:image/png;base64,${'A'.repeat(2000)}`;
+  const messages = long.map((each) => (each.id === 'm20' ? { ...each, imageDataUrl } : each));
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('long', messages)]) });
+  const storage = browser();
+  const page = await openPage(fake, storage);
+  void page.parts.loadHistory(LIST);
+  await settle();
+  fake.server.up = false;
+  const part = `${LIST}/m20`;
+  page.parts.writePatch({ [part]: page.parts.copy.parts.get(part)!.replace('茶', '酒') }, TALKS);
+  await settle();
+  page.kill();
+  fake.server.up = true;
+  const { store } = await openPage(fake, storage);
+  const [{ messages: found }] = JSON.parse(store.getItem(TALKS)!);
+  expect(found[20]).toEqual({ ...messages[20], text: messages[20]!.text.replace('茶', '酒') });
+});
+
 /** Lets pages look at parts of a history while all of it changes, and tells what any of them lacks or has too much. */
 async function live(seed: number): Promise<string[]> {
   const random = randomFrom(seed);
