@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { CHROMIUM } from './browser.ts';
+import { allStarted, CHROMIUM } from './browser.ts';
 import { stage } from './stage.ts';
 
 const MESSAGES = 1500;
@@ -116,6 +116,26 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     );
     expect(found).toEqual([true, true, true]);
     expect(await page.locator('.message-slot-actions').count()).toBe(MESSAGES);
+  });
+
+  test('comes whole, and so does the list, though the line broke meanwhile', async () => {
+    const others = Array.from({ length: 50 }, (_, at) => ({
+      id: `other${at}`,
+      title: `第${at}次`,
+      messages: [{ ...messages[1], id: `o${at}` }],
+    }));
+    const talks = [...DATA.ostrel_open_conversations, ...others];
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify(talks) });
+    await page.reload();
+    await allStarted(page);
+    await page.route('**/api/store?history=*', (route) => route.abort());
+    const lost = page.waitForEvent('requestfailed');
+    await openLong(page);
+    await page.locator('[data-conv-id="other49"]').scrollIntoViewIfNeeded();
+    await lost;
+    await page.unrouteAll();
+    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(MESSAGES);
+    await page.locator('[data-conv-id="other49"]').getByText('第1夜的回信').waitFor({ state: 'attached' });
   });
 
   test('costs the browser no more when it has grown while the page was open, and what is read stays in place', async () => {

@@ -7,6 +7,7 @@ import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
+import { worthAskingAgain } from '../../platform/server/contact.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import {
@@ -125,8 +126,14 @@ async function readEarlier(conversation: Conversation) {
   await painted();
   // They come in pieces, each of which is drawn as it arrives. The app's cache has them all at once.
   if (!HAS_EMBEDDED_SERVER && hasEarlier(conversation)) drawEarlier(conversation);
-  await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
-  drawEarlier(conversation);
+  for (;;) {
+    await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
+    drawEarlier(conversation);
+    // The line may have broken. In the app, the store goes on by itself.
+    if (HAS_EMBEDDED_SERVER || !hasEarlier(conversation)) return;
+    await worthAskingAgain();
+    if (conversation.id !== openId) return;
+  }
 }
 
 function drawEarlier({ id }: Conversation) {

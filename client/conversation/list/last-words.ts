@@ -2,6 +2,7 @@
 import { port } from '../../base/port.ts';
 import { cutText } from '../../base/text.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
+import { worthAskingAgain } from '../../platform/server/contact.ts';
 import {
   hasEarlier,
   hasMessages,
@@ -45,6 +46,9 @@ async function loadLastWords(conversation: Conversation) {
   // Behind it may stand a whole task of hidden steps, though seldom.
   const hasArrived =
     isThere(await loadHistoryEnd(conversation, 2)) || isThere(await loadHistoryUntil(conversation, isThere));
+  // The line may have broken. Drawn again, the row asks again.
+  const isLost = !hasArrived && hasEarlier(conversation);
+  if (isLost) await worthAskingAgain();
   awaited.delete(id);
-  if (hasArrived) lastWordsArrived.call();
+  if (hasArrived || isLost) lastWordsArrived.call();
 }

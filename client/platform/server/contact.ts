@@ -3,6 +3,7 @@
  * is asked, so that no slow answer is taken for a missing server.
  */
 import type { ServerAlive } from '../../../common/protocol/store.ts';
+import { pause } from '../../base/pause.ts';
 import { port } from '../../base/port.ts';
 import { HAS_EMBEDDED_SERVER } from '../edition.ts';
 import { type Admission, askForAdmission, turnedAway } from './admission.ts';
@@ -83,6 +84,15 @@ export const whenReached = () =>
     const leave = admissionChanged.add(check);
     check();
   });
+
+/** The pause before a question is asked again that the server hasn't answered. */
+const REPEAT_MS = 3000;
+
+/** Completes when it is worth asking the server again: after a pause, and once it lets the page in. */
+export async function worthAskingAgain() {
+  do await pause(REPEAT_MS);
+  while (known !== 'admitted');
+}
 
 function settle(answer: Admission) {
   const before = known;
