@@ -106,8 +106,8 @@ async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: File
   const sizes = new Set(Object.values(files).map(({ size }) => size));
   // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
   let left = 2 * sizeOf(files);
-  for (const [index, entry] of entries.entries()) {
-    if (!sizes.has(entry.uncompressedSize)) continue;
+  await severalAtOnce(entries.entries(), async ([index, entry]) => {
+    if (!sizes.has(entry.uncompressedSize)) return;
     left -= entry.uncompressedSize;
     if (left < 0) throw damaged();
     const unpacked = join(work, String(index));
@@ -115,8 +115,28 @@ async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: File
     if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
     // The whole folder goes at the end.
     await rm(unpacked).catch(() => {});
-  }
+  });
   return { unnameable, missing: [...wanted.values()].flat() };
+}
+
+/** The number of files on which the server works at the same time. With one, it would mostly wait for the disk. */
+const AT_ONCE = 16;
+
+/** Does something with each item. After a failure, it rejects once nothing is under way any more. */
+async function severalAtOnce<T>(items: ArrayIterator<T>, work: (item: T) => Promise<void>) {
+  let hasFailed = false;
+  async function goOn() {
+    for (const item of items) {
+      if (hasFailed) return;
+      await work(item).catch((error) => {
+        hasFailed = true;
+        throw error;
+      });
+    }
+  }
+  const done = Array.from({ length: AT_ONCE }, goOn);
+  await Promise.allSettled(done);
+  await Promise.all(done);
 }
 
 /** The list of a backup's files. A plug-in in it may have a file of that name, too, but deeper. */
