@@ -47,8 +47,11 @@ export interface Unpacked {
 /** Where the files of a backup go, by the first segment of their paths. */
 export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
 
-/** Unpacks the whole backup and checks all of it. Rejects with a message for the user, or with whatever damage has caused. */
-export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
+/**
+ * Unpacks a backup and checks all of it, or without `places` only what isn't in plug-ins and skills. Rejects with a message
+ * for the user, or with whatever damage has caused.
+ */
+export async function unpackBackup(file: string, work: string, places?: Places): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
   // Null stands for a file that isn't a zip file, or has lost its end.
   const zip = await openPromise(file, { autoClose: false, decodeStrings: false }).catch(() => null);
@@ -73,16 +76,19 @@ async function readOlderBackup(file: string): Promise<Unpacked> {
   return { database: null, values: values.output, secrets: {}, leftOut: [] };
 }
 
-async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpacked> {
+async function unpack(zip: ZipFile, work: string, places?: Places): Promise<Unpacked> {
   const all: Entry[] = [];
   for await (const entry of zip.eachEntry()) all.push(entry);
   const entries = all.filter((entry) => entry.canDecodeFileData());
   const lacking = (refusal: () => Refused) => (entries.length < all.length ? oddZip() : refusal());
   const list = findList(entries);
   if (!list) throw lacking(notABackup);
-  const { files } = await readContents(zip, list);
-  const paths = Object.keys(files);
-  if (!(DATABASE in files) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
+  const { files: listed } = await readContents(zip, list);
+  const paths = Object.keys(listed);
+  if (!(DATABASE in listed) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
+  const files = places
+    ? listed
+    : Object.fromEntries([DATABASE, SECRETS].flatMap((path) => (path in listed ? [[path, listed[path]!]] : [])));
   await checkRoom(work, files);
 
   const beside = entries.filter((entry) => isBeside(list, entry));
@@ -100,7 +106,7 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
 }
 
 /** Unpacks the listed files, whatever their names in the zip are. Resolves to the paths of those that aren't in place. */
-async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places: Places) {
+async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places?: Places) {
   const unnameable: string[] = [];
   const wanted = Map.groupBy(Object.keys(files), (path) => contentOf(files[path]!));
   const sizes = new Set(Object.values(files).map(({ size }) => size));
@@ -166,10 +172,10 @@ const sizeOf = (files: Files) => Object.values(files).reduce((sum, { size }) => 
 const isDispensable = (path: string) => /\/(\.|(thumbs\.db|desktop\.ini)$)/i.test(path);
 
 /** Puts an unpacked file where it belongs. Returns whether it can have its name here. */
-async function place(unpacked: string, path: string, work: string, places: Places): Promise<boolean> {
+async function place(unpacked: string, path: string, work: string, places?: Places): Promise<boolean> {
   const [kind, name, ...rest] = path.split('/');
   const folder = kind === MODS ? folderFor(name!) : name;
-  const target = folder ? join(places[kind as keyof Places], folder, ...rest) : join(work, path);
+  const target = folder ? join(places![kind as keyof Places], folder, ...rest) : join(work, path);
   try {
     await mkdir(dirname(target), { recursive: true });
     await linkOrCopy(unpacked, target);
