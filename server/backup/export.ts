@@ -69,12 +69,12 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
 
   async function keep(name: string, folder: string) {
     try {
-      for (const [path, file] of await filesIn(folder)) {
+      await severalAtOnce((await filesIn(folder)).values(), async ([path, file]) => {
         const kept = join(work, String(files.size));
+        files.set(`${name}/${path}`, kept);
         await access(file, constants.R_OK);
         await linkOrCopy(file, kept);
-        files.set(`${name}/${path}`, kept);
-      }
+      });
     } catch (error) {
       if (isFull(error)) throw error;
       const { code, message } = error as NodeJS.ErrnoException;
@@ -94,6 +94,26 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
 /** Gives a file a second name, which must be free. A link takes no time, where the file system can make one. */
 export const linkOrCopy = (file: string, name: string) =>
   link(file, name).catch(() => copyFile(file, name, constants.COPYFILE_EXCL));
+
+/** The number of files on which the server works at the same time. With one, it would mostly wait for the disk. */
+const AT_ONCE = 16;
+
+/** Does something with each item. After a failure, it rejects once nothing is under way any more. */
+export async function severalAtOnce<T>(items: ArrayIterator<T>, work: (item: T) => Promise<void>) {
+  let hasFailed = false;
+  async function goOn() {
+    for (const item of items) {
+      if (hasFailed) return;
+      await work(item).catch((error) => {
+        hasFailed = true;
+        throw error;
+      });
+    }
+  }
+  const done = Array.from({ length: AT_ONCE }, goOn);
+  await Promise.allSettled(done);
+  await Promise.all(done);
+}
 
 /** The number of pages of 4 KB that are copied at once. In between, the server answers. */
 const PAGES = 250;
@@ -135,7 +155,6 @@ export async function filesIn(folder: string): Promise<[path: string, file: stri
 
 /** Files up to this size are read and compressed as a whole, some of them ahead. */
 const SMALL_BYTES = 1024 * 1024;
-const AHEAD = 16;
 
 function pack(files: Snapshot, secrets: Secrets): Readable {
   const contents: BackupContents = { format: FORMAT, version: VERSION, files: {} };
@@ -182,7 +201,7 @@ async function* ahead<T, Result>(items: Iterable<T>, prepare: (item: T) => Promi
     // An error counts when it is this item's turn.
     next.catch(() => {});
     prepared.push(next);
-    if (prepared.length > AHEAD) yield prepared.shift()!;
+    if (prepared.length >= AT_ONCE) yield prepared.shift()!;
   }
   yield* prepared;
 }

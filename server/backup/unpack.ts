@@ -13,7 +13,7 @@ import { type Entry, openPromise, validateFileName, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
-import { linkOrCopy } from './export.ts';
+import { linkOrCopy, severalAtOnce } from './export.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
@@ -123,26 +123,6 @@ async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: File
     await rm(unpacked).catch(() => {});
   });
   return { unnameable, missing: [...wanted.values()].flat() };
-}
-
-/** The number of files on which the server works at the same time. With one, it would mostly wait for the disk. */
-const AT_ONCE = 16;
-
-/** Does something with each item. After a failure, it rejects once nothing is under way any more. */
-async function severalAtOnce<T>(items: ArrayIterator<T>, work: (item: T) => Promise<void>) {
-  let hasFailed = false;
-  async function goOn() {
-    for (const item of items) {
-      if (hasFailed) return;
-      await work(item).catch((error) => {
-        hasFailed = true;
-        throw error;
-      });
-    }
-  }
-  const done = Array.from({ length: AT_ONCE }, goOn);
-  await Promise.allSettled(done);
-  await Promise.all(done);
 }
 
 /** The list of a backup's files. A plug-in in it may have a file of that name, too, but deeper. */

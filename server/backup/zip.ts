@@ -78,14 +78,13 @@ function endOf(count: number, size: number, start: number): Buffer {
 
 /** Lays out fields behind a signature, each group with its number of bytes first. */
 function fields(signature: string, ...groups: [bytes: 2 | 4 | 8, ...values: number[]][]): Buffer {
-  const parts = groups.flatMap(([bytes, ...values]) =>
-    values.map((value) => {
-      const field = Buffer.alloc(8);
-      field.writeBigUInt64LE(BigInt(value));
-      return field.subarray(0, bytes);
-    }),
-  );
-  return Buffer.concat([Buffer.from(signature, 'latin1'), ...parts]);
+  const length = groups.reduce((sum, [bytes, ...values]) => sum + bytes * values.length, signature.length);
+  const buffer = Buffer.allocUnsafe(length);
+  let at = buffer.write(signature, 'latin1');
+  for (const [bytes, ...values] of groups)
+    for (const value of values)
+      at = bytes === 8 ? buffer.writeBigUInt64LE(BigInt(value), at) : buffer.writeUIntLE(value, at, bytes);
+  return buffer;
 }
 
 /** The date and the time of day, in steps of two seconds. */
