@@ -23,7 +23,7 @@ const PERMISSIONS = 0o100664 * 2 ** 16;
 /** Writes a zip file of any size and with any number of files, while they are read. */
 export async function* zipOf(files: AsyncIterable<ZippedFile>): AsyncGenerator<Buffer> {
   const time = dosTime(new Date());
-  const directory: Buffer[] = [];
+  const written: Entry[] = [];
   let at = 0;
   for await (const { path, packed, sums } of files) {
     const name = Buffer.from(path);
@@ -40,24 +40,34 @@ export async function* zipOf(files: AsyncIterable<ZippedFile>): AsyncGenerator<B
     const sizes = fields('PK\x07\x08', [4, crc], [isLong ? 8 : 4, packedSize, size]);
     yield sizes;
     at += head.length + name.length + packedSize + sizes.length;
-
-    const needsMore = isLong || start >= LONG;
-    const more = needsMore ? fields('', [2, 1, 24], [8, size, packedSize, start]) : Buffer.alloc(0);
-    directory.push(
-      fields(
-        'PK\x01\x02',
-        [2, MADE_BY, versionFor(needsMore), FLAGS, DEFLATED],
-        [4, time, crc, ...(needsMore ? [LONG, LONG] : [packedSize, size])],
-        [2, name.length, more.length, 0, 0, 0],
-        [4, PERMISSIONS, needsMore ? LONG : start],
-      ),
-      name,
-      more,
-    );
+    written.push({ path, size, packedSize, crc, start });
   }
-  const list = Buffer.concat(directory);
-  yield list;
-  yield endOf(directory.length / 3, list.length, at);
+  const directory = Buffer.concat(written.map((entry) => entryOf(entry, time)));
+  yield directory;
+  yield endOf(written.length, directory.length, at);
+}
+
+/** What the directory at the end says of a file. */
+interface Entry {
+  path: string;
+  size: number;
+  packedSize: number;
+  crc: number;
+  start: number;
+}
+
+function entryOf({ path, size, packedSize, crc, start }: Entry, time: number): Buffer {
+  const name = Buffer.from(path);
+  const isLong = Math.max(size, packedSize, start) >= LONG;
+  const more = isLong ? fields('', [2, 1, 24], [8, size, packedSize, start]) : Buffer.alloc(0);
+  const head = fields(
+    'PK\x01\x02',
+    [2, MADE_BY, versionFor(isLong), FLAGS, DEFLATED],
+    [4, time, crc, ...(isLong ? [LONG, LONG] : [packedSize, size])],
+    [2, name.length, more.length, 0, 0, 0],
+    [4, PERMISSIONS, isLong ? LONG : start],
+  );
+  return Buffer.concat([head, name, more]);
 }
 
 function endOf(count: number, size: number, start: number): Buffer {
