@@ -1,10 +1,12 @@
+import { hash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { access, constants, copyFile, link, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { access, constants, copyFile, link, mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { backup, type DatabaseSync } from 'node:sqlite';
-import { finished, Readable } from 'node:stream';
+import { finished, pipeline, Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
-import { ZipFile } from 'yazl';
+import { promisify } from 'node:util';
+import { crc32, createDeflateRaw, deflateRaw } from 'node:zlib';
 import { backupName } from '../../common/backup.ts';
 import { Refused } from '../http.ts';
 import { findWithin } from '../plugins/files.ts';
@@ -23,6 +25,7 @@ import {
   SKILLS,
   startChecksum,
 } from './format.ts';
+import { type ZippedFile, zipOf } from './zip.ts';
 
 export interface Backup {
   name: string;
@@ -33,7 +36,7 @@ export interface Backup {
 export const EXPORTED = '.export-';
 
 /** This level of compression takes half the time of the usual one, for a file that is a few hundredths larger. */
-const COMPRESSION = { compressionLevel: 3 };
+const COMPRESSION = { level: 3 };
 
 /**
  * Makes a backup of this moment, with `secrets` in it, which are never written to the disk. Rejects with a message for
@@ -66,12 +69,12 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
 
   async function keep(name: string, folder: string) {
     try {
-      for (const [path, file] of await filesIn(folder)) {
+      await severalAtOnce((await filesIn(folder)).values(), async ([path, file]) => {
         const kept = join(work, String(files.size));
+        files.set(`${name}/${path}`, kept);
         await access(file, constants.R_OK);
         await linkOrCopy(file, kept);
-        files.set(`${name}/${path}`, kept);
-      }
+      });
     } catch (error) {
       if (isFull(error)) throw error;
       const { code, message } = error as NodeJS.ErrnoException;
@@ -91,6 +94,26 @@ async function takeSnapshot({ database, mods, skills }: BackedUp, work: string):
 /** Gives a file a second name, which must be free. A link takes no time, where the file system can make one. */
 export const linkOrCopy = (file: string, name: string) =>
   link(file, name).catch(() => copyFile(file, name, constants.COPYFILE_EXCL));
+
+/** The number of files on which the server works at the same time. With one, it would mostly wait for the disk. */
+const AT_ONCE = 16;
+
+/** Does something with each item. After a failure, it rejects once nothing is under way any more. */
+export async function severalAtOnce<T>(items: ArrayIterator<T>, work: (item: T) => Promise<void>) {
+  let hasFailed = false;
+  async function goOn() {
+    for (const item of items) {
+      if (hasFailed) return;
+      await work(item).catch((error) => {
+        hasFailed = true;
+        throw error;
+      });
+    }
+  }
+  const done = Array.from({ length: AT_ONCE }, goOn);
+  await Promise.allSettled(done);
+  await Promise.all(done);
+}
 
 /** The number of pages of 4 KB that are copied at once. In between, the server answers. */
 const PAGES = 250;
@@ -130,30 +153,55 @@ export async function filesIn(folder: string): Promise<[path: string, file: stri
   return (await Promise.all(found)).flat();
 }
 
-function pack(files: Snapshot, secrets: Secrets): Readable {
-  const zip = new ZipFile();
-  const packed = zip.outputStream as Readable;
-  const contents: BackupContents = { format: FORMAT, version: VERSION, files: {} };
-  let reading: Readable | undefined;
+/** Files up to this size are read and compressed as a whole, some of them ahead. */
+const SMALL_BYTES = 1024 * 1024;
 
-  function add(path: string, open: () => Readable) {
-    zip.addReadStreamLazy(path, COMPRESSION, (give) => {
-      reading = open();
-      const sum = startChecksum(reading);
-      reading.on('end', () => (contents.files[path] = sum()));
-      reading.on('error', (error) => packed.destroy(error));
-      give(null, reading);
-    });
+function pack(files: Snapshot, secrets: Secrets): Readable {
+  const contents: BackupContents = { format: FORMAT, version: VERSION, files: {} };
+
+  async function packWhole(path: string, content: Buffer): Promise<ZippedFile> {
+    const packed = [await compress(content, COMPRESSION)];
+    const [size, crc] = [content.length, crc32(content)];
+    contents.files[path] = { size, sha256: hash('sha256', content) };
+    return { path, packed, sums: () => ({ size, crc }) };
   }
 
-  for (const [path, file] of files) add(path, () => createReadStream(file));
-  if (Object.keys(secrets).length > 0) add(SECRETS, () => jsonStream(secrets));
-  // The list comes last, since it tells of all other files.
-  add(CONTENTS, () => jsonStream(contents));
-  zip.end();
-  // The receiver may go away.
-  packed.on('close', () => reading?.destroy());
-  return packed;
+  function packInPieces(path: string, file: string): ZippedFile {
+    let crc = 0;
+    async function* packed() {
+      const reading = createReadStream(file);
+      const sum = startChecksum(reading);
+      reading.on('data', (piece) => (crc = crc32(piece, crc)));
+      yield* pipeline(reading, createDeflateRaw(COMPRESSION), () => {});
+      contents.files[path] = sum();
+    }
+    return { path, packed: packed(), sums: () => ({ size: contents.files[path]!.size, crc }) };
+  }
+
+  async function* all() {
+    yield* ahead(files, async ([path, file]) =>
+      (await stat(file)).size > SMALL_BYTES ? packInPieces(path, file) : packWhole(path, await readFile(file)),
+    );
+    if (Object.keys(secrets).length > 0) yield packWhole(SECRETS, jsonOf(secrets));
+    // The list comes last, since it tells of all other files.
+    yield packWhole(CONTENTS, jsonOf(contents));
+  }
+
+  return Readable.from(zipOf(all()), { objectMode: false });
 }
 
-const jsonStream = (value: object) => Readable.from([Buffer.from(JSON.stringify(value))]);
+const compress = promisify(deflateRaw);
+const jsonOf = (value: object) => Buffer.from(JSON.stringify(value));
+
+/** Prepares each item, some of them before they are asked for: one at a time, most of the time would go into waiting. */
+async function* ahead<T, Result>(items: Iterable<T>, prepare: (item: T) => Promise<Result>) {
+  const prepared: Promise<Result>[] = [];
+  for (const item of items) {
+    const next = prepare(item);
+    // An error counts when it is this item's turn.
+    next.catch(() => {});
+    prepared.push(next);
+    if (prepared.length >= AT_ONCE) yield prepared.shift()!;
+  }
+  yield* prepared;
+}

@@ -124,7 +124,7 @@ export function openImports(to: BackedUp, log: Log) {
 
 /** What would be gone for good if this backup took the place of everything. Changes nothing. */
 export async function findLosses(from: BackedUp, upload: Readable): Promise<Losses> {
-  const { staged, hasMemory, drop } = await unpackUpload(from, upload);
+  const { staged, hasMemory, drop } = await unpackUpload(from, upload, false);
   try {
     return lossesBy(staged.database, hasMemory, from);
   } finally {
@@ -146,7 +146,7 @@ interface Unpacked {
   drop(): Promise<void>;
 }
 
-async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
+async function unpackUpload(to: BackedUp, upload: Readable, withFolders = true): Promise<Unpacked> {
   const id = randomUUID();
   const work = join(to.dataDir, UPLOADED + id);
   const places = { [MODS]: await to.mods.importFolder(id), [SKILLS]: await to.skills.importFolder(id) };
@@ -157,7 +157,7 @@ async function unpackUpload(to: BackedUp, upload: Readable): Promise<Unpacked> {
     await mkdir(work, { mode: 0o700 });
     const file = join(work, 'backup');
     await receive(upload, file);
-    const backup = await unpackBackup(file, work, places).catch(blameBackup);
+    const backup = await unpackBackup(file, work, withFolders ? places : undefined).catch(blameBackup);
     const staged = await openStaged(backup, work).catch(blameBackup);
     await discard(file);
     const end = (remove: () => Promise<void>) => () => {

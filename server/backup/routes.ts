@@ -31,9 +31,9 @@ import { findLosses, openImports, Undecided, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
 
-/** The refusal for pages of older versions, which can't ask the user. */
+/** The refusal for pages of older versions and for command lines, which can't ask the user. */
 const UNDECIDED =
-  '这份备份带来了这台电脑上没有的插件、程序、插件商店或 AI 服务，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。';
+  '这份备份带来了这台电脑上没有的插件、程序、插件商店或 AI 服务，或者更高的 AI 权限，要先由你决定。请刷新页面，再导入一次。用命令行导入的，不带文件再发一次：地址后面加 &consent= 和这里的 approvalToken 就一起导入，加 &refusal= 和它就不带它们。';
 
 /** Gives the user's data as one file, takes them back, and tells how much there is. */
 export function backupRoutes(from: BackedUp, live: Live, log: Log) {
@@ -107,7 +107,11 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
 /** Refuses other types: another website can only send this one after a CORS preflight, which fails. */
 function requireBytes(c: Context) {
   if (mediaType(c) !== 'application/octet-stream')
-    throw new Refused(415, 'BYTES_EXPECTED', '这个接口只接受备份文件的内容。');
+    throw new Refused(
+      415,
+      'BYTES_EXPECTED',
+      '请直接发备份文件的内容，并加上请求头 Content-Type: application/octet-stream。',
+    );
 }
 
 /**

@@ -13,7 +13,7 @@ import { type Entry, openPromise, validateFileName, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
-import { linkOrCopy } from './export.ts';
+import { linkOrCopy, severalAtOnce } from './export.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
@@ -47,8 +47,11 @@ export interface Unpacked {
 /** Where the files of a backup go, by the first segment of their paths. */
 export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
 
-/** Unpacks the whole backup and checks all of it. Rejects with a message for the user, or with whatever damage has caused. */
-export async function unpackBackup(file: string, work: string, places: Places): Promise<Unpacked> {
+/**
+ * Unpacks a backup and checks all of it, or without `places` only what isn't in plug-ins and skills. Rejects with a message
+ * for the user, or with whatever damage has caused.
+ */
+export async function unpackBackup(file: string, work: string, places?: Places): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
   // Null stands for a file that isn't a zip file, or has lost its end.
   const zip = await openPromise(file, { autoClose: false, decodeStrings: false }).catch(() => null);
@@ -73,16 +76,19 @@ async function readOlderBackup(file: string): Promise<Unpacked> {
   return { database: null, values: values.output, secrets: {}, leftOut: [] };
 }
 
-async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpacked> {
+async function unpack(zip: ZipFile, work: string, places?: Places): Promise<Unpacked> {
   const all: Entry[] = [];
   for await (const entry of zip.eachEntry()) all.push(entry);
   const entries = all.filter((entry) => entry.canDecodeFileData());
   const lacking = (refusal: () => Refused) => (entries.length < all.length ? oddZip() : refusal());
   const list = findList(entries);
   if (!list) throw lacking(notABackup);
-  const { files } = await readContents(zip, list);
-  const paths = Object.keys(files);
-  if (!(DATABASE in files) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
+  const { files: listed } = await readContents(zip, list);
+  const paths = Object.keys(listed);
+  if (!(DATABASE in listed) || !paths.every(isExpected) || isAnyInFile(paths)) throw damaged();
+  const files = places
+    ? listed
+    : Object.fromEntries([DATABASE, SECRETS].flatMap((path) => (path in listed ? [[path, listed[path]!]] : [])));
   await checkRoom(work, files);
 
   const beside = entries.filter((entry) => isBeside(list, entry));
@@ -100,14 +106,14 @@ async function unpack(zip: ZipFile, work: string, places: Places): Promise<Unpac
 }
 
 /** Unpacks the listed files, whatever their names in the zip are. Resolves to the paths of those that aren't in place. */
-async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places: Places) {
+async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places?: Places) {
   const unnameable: string[] = [];
   const wanted = Map.groupBy(Object.keys(files), (path) => contentOf(files[path]!));
   const sizes = new Set(Object.values(files).map(({ size }) => size));
   // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
   let left = 2 * sizeOf(files);
-  for (const [index, entry] of entries.entries()) {
-    if (!sizes.has(entry.uncompressedSize)) continue;
+  await severalAtOnce(entries.entries(), async ([index, entry]) => {
+    if (!sizes.has(entry.uncompressedSize)) return;
     left -= entry.uncompressedSize;
     if (left < 0) throw damaged();
     const unpacked = join(work, String(index));
@@ -115,7 +121,7 @@ async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: File
     if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
     // The whole folder goes at the end.
     await rm(unpacked).catch(() => {});
-  }
+  });
   return { unnameable, missing: [...wanted.values()].flat() };
 }
 
@@ -146,10 +152,10 @@ const sizeOf = (files: Files) => Object.values(files).reduce((sum, { size }) => 
 const isDispensable = (path: string) => /\/(\.|(thumbs\.db|desktop\.ini)$)/i.test(path);
 
 /** Puts an unpacked file where it belongs. Returns whether it can have its name here. */
-async function place(unpacked: string, path: string, work: string, places: Places): Promise<boolean> {
+async function place(unpacked: string, path: string, work: string, places?: Places): Promise<boolean> {
   const [kind, name, ...rest] = path.split('/');
   const folder = kind === MODS ? folderFor(name!) : name;
-  const target = folder ? join(places[kind as keyof Places], folder, ...rest) : join(work, path);
+  const target = folder ? join(places![kind as keyof Places], folder, ...rest) : join(work, path);
   try {
     await mkdir(dirname(target), { recursive: true });
     await linkOrCopy(unpacked, target);

@@ -29,14 +29,16 @@ export function restoreValues(database: DatabaseSync, rows: PartRows, theirs: Re
   const { ambiguous } = bringUpToDate(rows);
   const rev = rows.revision() + 1;
   const reminded = remindedSince(rows, theirs.rows);
-  if (mode === 'merge')
+  if (mode === 'merge') {
     renameSameIds(rows, theirs.rows, (part) => ambiguous.has(part) || theirs.ambiguous.has(part), rev);
-  // What can't be read never replaces what can.
-  else for (const [key] of rows.children('')) if (!theirs.unreadable.has(key)) rows.put(key, null, '', rev);
-  replaceRecords(database, rev);
-  for (const part of differingParts(database))
-    rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
-  addMissing(database, rev);
+    replaceRecords(database, rev);
+    for (const part of differingParts(database))
+      rows.put(part, restoredPart(rows, part, theirs.rows.find(part)!.value!, rev), '', rev);
+  } else {
+    // What can't be read never replaces what can.
+    deleteOthers(database, theirs.unreadable, rev);
+  }
+  copyParts(database, mode, rev);
   for (const [part, text] of reminded) rows.put(part, text, '', rev);
   if (rows.revision() < rev) rows.repeatNewest(rev);
   return rev;
@@ -82,12 +84,25 @@ function differingParts(database: DatabaseSync): string[] {
   return differing.all().map(({ above, name }) => (above ? `${above}/${name}` : String(name)));
 }
 
-function addMissing(database: DatabaseSync, rev: number) {
-  const add = database.prepare(`
+/** Deletes what the backup lacks, except for some values. */
+function deleteOthers(database: DatabaseSync, kept: ReadonlySet<string>, rev: number) {
+  const remove = database.prepare(`
+    UPDATE main.store_parts AS ours SET value = NULL, rev = ? WHERE value IS NOT NULL
+    AND iif(above = '', name, substr(above, 1, instr(above || '/', '/') - 1)) NOT IN (SELECT value FROM json_each(?))
+    AND NOT EXISTS (
+      SELECT 1 FROM backup.store_parts AS theirs
+      WHERE theirs.above = ours.above AND theirs.name = ours.name AND theirs.value IS NOT NULL)`);
+  remove.run(rev, JSON.stringify([...kept]));
+}
+
+/** Copies the backup's parts. When merging, those that are here have been dealt with. */
+function copyParts(database: DatabaseSync, mode: ImportMode, rev: number) {
+  const copy = database.prepare(`
     INSERT INTO main.store_parts SELECT above, name, value, '', ? FROM backup.store_parts
     WHERE value IS NOT NULL ORDER BY rowid
-    ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = '', rev = excluded.rev WHERE value IS NULL`);
-  add.run(rev);
+    ON CONFLICT (above, name) DO UPDATE SET value = excluded.value, save = '', rev = excluded.rev
+    ${mode === 'merge' ? 'WHERE value IS NULL' : ''}`);
+  copy.run(rev);
 }
 
 /** The text to write for a part that both have, after what it replaces has been cleared away. */
