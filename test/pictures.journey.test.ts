@@ -68,6 +68,16 @@ describe.skipIf(!CHROMIUM)('the pictures in messages', () => {
     await expect.poll(() => image(page).evaluate((shown: HTMLImageElement) => shown.naturalHeight)).toBe(360);
     expect([await box(page), await page.locator('.is-missing').count()]).toEqual([[140, 280], 0]);
 
+    // Whoever copies it gets the picture, not an address that leads nowhere from elsewhere.
+    const copied = await page.evaluate(() => {
+      getSelection()!.selectAllChildren(document.getElementById('conversationHistory')!);
+      const clipboardData = new DataTransfer();
+      document.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+      getSelection()!.removeAllRanges();
+      return [clipboardData.getData('text/html'), clipboardData.getData('text/plain')];
+    });
+    expect(copied).toEqual([expect.stringContaining('src="data:image/jpeg;base64,'), expect.stringContaining('看')]);
+
     // The model sees it, and the message is saved with what has led to the reply.
     await allStarted(page);
     provider.answer(speaks({ text: '真好看。' }));

@@ -1,12 +1,15 @@
 /**
  * What the user copies from the conversation. Browsers would copy a formula as one symbol per line, and lists without
- * their marks. So selections that hold either are written out here: formulas as they were written, lists as in markdown.
+ * their marks, and of a picture only its address on this server. So selections that hold any are written out here:
+ * formulas as they were written, lists as in markdown, pictures as themselves.
  */
+import { isPictureAddress } from '../../../common/pictures-apart.ts';
 import { view } from '../../state/view.ts';
 import { elements } from '../../ui/elements.ts';
 
 const TEXT = '.whitespace-pre-wrap';
 const FORMULA = 'math[data-source]';
+const PICTURE = 'img.message-image';
 /** What can't be selected, as the style sheet has it, or isn't shown. */
 const LEFT_OUT =
   '.msg-head > :not(.msg-name, .ai-speaker-name), .ai-voice-card, .turn-summary, .resend-line, .math-display + br, [hidden], .hidden';
@@ -51,7 +54,8 @@ function copyOf(range: Range): { text: string; markup: string } | null {
   // Lists and tables are none without the elements around them.
   const inner = text ? (parent.cloneNode() as Element) : document.createElement('div');
   inner.append(range.cloneContents());
-  if (!inner.querySelector(`${FORMULA}, li`)) return null;
+  if (!inner.querySelector(`${FORMULA}, li, ${PICTURE}`)) return null;
+  for (const image of inner.querySelectorAll(PICTURE)) takePicture(image);
 
   const firstItem = around(range.startContainer).closest('li');
   const firstCopied = inner.querySelector('li');
@@ -66,6 +70,20 @@ function copyOf(range: Range): { text: string; markup: string } | null {
   }
   for (const each of text ? [outer] : inner.querySelectorAll(TEXT)) each.setAttribute('style', 'white-space: pre-wrap');
   return { text: writtenOut(inner, text !== null), markup: outer.outerHTML };
+}
+
+/** Puts a picture itself in place of its address, which leads nowhere from other computers. */
+function takePicture(image: Element) {
+  const address = image.getAttribute('src');
+  if (!isPictureAddress(address)) return;
+  const shown = [...elements.conversationHistory!.querySelectorAll<HTMLImageElement>(PICTURE)].find(
+    (each) => each.getAttribute('src') === address && each.naturalWidth > 0,
+  );
+  if (!shown) return;
+  const canvas = document.createElement('canvas');
+  [canvas.width, canvas.height] = [shown.naturalWidth, shown.naturalHeight];
+  canvas.getContext('2d')!.drawImage(shown, 0, 0);
+  image.setAttribute('src', canvas.toDataURL('image/jpeg'));
 }
 
 /** The number that the page shows at an item of a numbered list. */
