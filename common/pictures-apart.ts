@@ -55,6 +55,9 @@ function eachPicture(text: string, change: (value: string) => string): string {
 export const replacePictures = (text: string, replace: (picture: string) => string): string =>
   text.length > SHORT ? eachPicture(text, (value) => (isPicture(value) ? replace(value) : value)) : text;
 
+/** A part's text as the server keeps it when it has lost the pictures. */
+export const withoutPictures = (text: string): string => replacePictures(text, () => '');
+
 /** A part's text with something else in place of each address of a picture, such as the picture. */
 export const replaceAddresses = (text: string, replace: (address: string) => string): string =>
   eachPicture(text, (value) => (isPictureAddress(value) ? replace(value) : value));

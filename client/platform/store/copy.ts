@@ -10,7 +10,7 @@ import {
   valueKeyOf,
   type PlaceInList,
 } from '../../../common/parts.ts';
-import { lacksPictures, partPrint, withPicturesOf } from '../../../common/pictures-apart.ts';
+import { lacksPictures, partPrint, withoutPictures, withPicturesOf } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { LoadedStore } from './backend.ts';
 import { isDataKey } from './keys.ts';
@@ -261,6 +261,14 @@ export class Copy {
       return !start || !isBefore(placeInList(name, this.parts.get(part)!), start);
     };
     return [...this.parts.keys()].filter((part) => isDataKey(valueKeyOf(part)) && isMissing(part));
+  }
+
+  /** The parts of which a snapshot has all but the pictures, which this page has. */
+  withPicturesMissingIn({ parts: tree }: Pick<LoadedStore, 'parts'>): string[] {
+    return [...partsIn(tree)].flatMap(([part, text]) => {
+      const known = text?.includes('"imageDataUrl":""') && this.parts.get(part);
+      return known && known !== text && withoutPictures(known) === text ? part : [];
+    });
   }
 
   /** To be called when the server counts its revisions anew. */

@@ -54,6 +54,25 @@ test('a plug-in finds the picture of an old message whose change was held back w
   expect(found[20]).toEqual({ ...messages[20], text: messages[20]!.text.replace('茶', '酒') });
 });
 
+test.each(['with', 'without'])('after damage, a picture comes back though a page %s it is the first', async (first) => {
+  const imageDataUrl = `data:image/png;base64,${'A'.repeat(2000)}`;
+  const stored = (...messages: object[]) => ({ [TALKS]: JSON.stringify([{ id: 'long', messages }]) });
+  const before = { id: 'before' };
+  const fake = fakeServer({ ...stored(before), ostrel_open_current_conv: 'long' });
+  const sender = await openPage(fake, browser());
+  const all = stored(before, { id: 'sent', imageDataUrl });
+  sender.store.setItem(TALKS, all[TALKS]);
+  await settle();
+  const pages = [sender, await openPage(fake, browser())];
+  for (const page of pages) page.disconnect();
+  fake.server.restore(stored(before), 1);
+  for (const page of first === 'with' ? pages : pages.toReversed()) {
+    page.reconnect();
+    await settle();
+  }
+  expect(fake.server.data[TALKS]).toBe(all[TALKS]);
+});
+
 /** Lets pages look at parts of a history while all of it changes, and tells what any of them lacks or has too much. */
 async function live(seed: number): Promise<string[]> {
   const random = randomFrom(seed);

@@ -1,5 +1,5 @@
 import { changesToText, isWhole, NEVER_THERE, Parts, partsIn } from '../../../common/parts.ts';
-import { isAmong } from '../../../common/pictures-apart.ts';
+import { isAmong, partPrint, withoutPictures } from '../../../common/pictures-apart.ts';
 import type { PartTree, StorePatch } from '../../../common/protocol/store.ts';
 import type { Save, SaveOutcome, StoreBackend } from './backend.ts';
 import { changesBeside } from './blind.ts';
@@ -315,9 +315,12 @@ export class Outbox {
 
   /** Sends what the server has lost to damage, unless it was deleted meanwhile. */
   giveBack(lost: StorePatch) {
-    const changes = Object.entries(lost).map(
-      ([part, text]) => [part, { text, time: 0, bases: [NEVER_THERE] }] as [string, Change],
-    );
+    const changes = Object.entries(lost).map(([part, text]) => {
+      // A page that had only the address of a picture may have given back its message without it.
+      const bare = text && withoutPictures(text);
+      const bases = bare === text ? [NEVER_THERE] : [NEVER_THERE, partPrint(bare)];
+      return [part, { text, time: 0, bases }] as [string, Change];
+    });
     this.#add(Object.fromEntries(changes));
     this.#stage();
   }

@@ -242,8 +242,8 @@ export class SyncedParts {
 
   /** Sends what the server has lost to damage and this page still has. */
   #giveBack(loaded: LoadedStore) {
-    const lost = this.copy.missingIn(loaded).map((part) => [part, this.copy.parts.get(part)!]);
-    this.outbox.giveBack(Object.fromEntries(lost));
+    const lost = [...this.copy.missingIn(loaded), ...this.copy.withPicturesMissingIn(loaded)];
+    this.outbox.giveBack(Object.fromEntries(lost.map((part) => [part, this.copy.parts.get(part)!])));
   }
 
   /** All values as the server has them; null while the page lacks some, or has changes that the server lacks. */
