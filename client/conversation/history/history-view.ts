@@ -7,6 +7,7 @@ import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
+import { serverReached } from '../../platform/store/index.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
 import {
@@ -59,6 +60,11 @@ export function startHistoryView() {
   turnEvents.add(({ type, messageId }) => (type === 'text' ? drawFrameSoon() : drawTurnSoon(messageId)));
   turnTraceChanged.add(drawTurnSoon);
   answeringKnown.add(drawFrameSoon);
+  // What a server out of reach has kept back.
+  serverReached.add((isThere) => {
+    const conversation = getCurrentConversation();
+    if (isThere && conversation?.id === openId && hasEarlier(conversation)) void readEarlier(conversation);
+  });
 }
 
 function drawHistorySoon() {

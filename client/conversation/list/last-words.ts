@@ -2,6 +2,7 @@
 import { port } from '../../base/port.ts';
 import { cutText } from '../../base/text.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
+import { serverReached } from '../../platform/store/index.ts';
 import {
   hasEarlier,
   hasMessages,
@@ -18,6 +19,9 @@ const MAX_READ = 2000;
 
 /** Called when a row can show more than the last time. */
 export const lastWordsArrived = port<[]>('[对话] 列表没能更新:');
+
+// Rows that were drawn without a server ask again.
+serverReached.add((isThere) => isThere && lastWordsArrived.call());
 
 /** The last visible message in one line. Empty while it is being loaded. */
 export function conversationPreviewText(conversation: Conversation): string {
