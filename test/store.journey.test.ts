@@ -179,6 +179,25 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
         .poll(() => page.locator('#folderList [data-conv-id="talk58"] .conv-preview').innerText())
         .toBe('第59夜');
     });
+
+    test('show their last words where these stay', async () => {
+      const page = await openTalks();
+      await page.locator(old).scrollIntoViewIfNeeded();
+      await page.locator(`${old} .conv-preview`, { hasText: '第59夜' }).waitFor();
+      let goOn = () => {};
+      const held = new Promise<void>((resolve) => (goOn = resolve));
+      await page.route('**/api/store?history=*', async (route) => {
+        await held;
+        await route.continue();
+      });
+      await page.click(old);
+      const last = page.locator('#msg-m59');
+      const before = await last.boundingBox();
+      expect(await page.locator('.message-item').count()).toBeLessThan(5);
+      goOn();
+      await page.locator('#msg-m0').waitFor({ state: 'attached' });
+      expect((await last.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+    });
   });
 
   test('text typed just before a reload is saved', async () => {
