@@ -1,6 +1,8 @@
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM, launchBrowser, openPage, allStarted, until } from './browser.ts';
+import { startFakeProvider } from './fake-provider.ts';
+import { speaks } from './provider-dialects.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
 const TALKS = 'ostrel_open_conversations';
@@ -130,6 +132,72 @@ describe.skipIf(!CHROMIUM)('the user’s data', () => {
     expect(asked).toEqual([listOf('talk2'), listOf('talk59')]);
     const whole = await page.evaluate((key) => JSON.parse(window.Store.getItem(key)!), TALKS);
     expect(whole).toMatchObject(talks);
+  });
+
+  describe('of long ago', () => {
+    const messages = Array.from({ length: 60 }, (_, at) => ({
+      id: `m${at}`,
+      role: at % 2 ? 'ai' : 'user',
+      text: `第${at}夜`,
+      timestamp: '',
+      // Long for the server, and short on the screen.
+      turnTrace: ['记'.repeat(2000)],
+    }));
+    const talks = Array.from({ length: 60 }, (_, at) => ({ id: `talk${at}`, title: `第${at}次`, messages }));
+    const old = '#folderList [data-conv-id="talk59"]';
+
+    async function openTalks(baseUrl = '') {
+      await server.write({
+        [TALKS]: JSON.stringify(talks),
+        ostrel_open_current_conv: 'talk0',
+        ostrel_open_settings: JSON.stringify({
+          announcementAgreed: true,
+          chatProviders: [{ id: 'p', baseUrl, model: 'm' }],
+        }),
+      });
+      const page = await open();
+      if (!(await page.locator('#folderList').isVisible())) await page.click('#showSidebar');
+      return page;
+    }
+
+    test('come once the server is back, to the page and to her', async () => {
+      const provider = await startFakeProvider();
+      provider.answer(speaks({ text: '在。' }));
+      const page = await openTalks(provider.url);
+      await server.kill();
+      await page.click(old);
+      await page.locator('#textInput, #initialTextInput').locator('visible=true').fill('还在吗');
+      await page.keyboard.press('Enter');
+      await page.locator('.thinking-label', { hasText: '这条消息会自动发出去' }).waitFor();
+      await server.start();
+      await page.locator('#conversationHistory').getByText('第0夜', { exact: true }).waitFor({ state: 'attached' });
+      await page.locator('#conversationHistory').getByText('在。', { exact: true }).waitFor();
+      const asked = provider.requests.find(({ body }) => body.includes('还在吗'));
+      await provider.close();
+      expect(asked!.body).toContain('第59夜');
+      await expect
+        .poll(() => page.locator('#folderList [data-conv-id="talk58"] .conv-preview').innerText())
+        .toBe('第59夜');
+    });
+
+    test('show their last words where these stay', async () => {
+      const page = await openTalks();
+      await page.locator(old).scrollIntoViewIfNeeded();
+      await page.locator(`${old} .conv-preview`, { hasText: '第59夜' }).waitFor();
+      let goOn = () => {};
+      const held = new Promise<void>((resolve) => (goOn = resolve));
+      await page.route('**/api/store?history=*', async (route) => {
+        await held;
+        await route.continue();
+      });
+      await page.click(old);
+      const last = page.locator('#msg-m59');
+      const before = await last.boundingBox();
+      expect(await page.locator('.message-item').count()).toBeLessThan(5);
+      goOn();
+      await page.locator('#msg-m0').waitFor({ state: 'attached' });
+      expect((await last.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+    });
   });
 
   test('text typed just before a reload is saved', async () => {

@@ -3,7 +3,7 @@
  * only the end of a long conversation, and nobody should wait for the rest.
  */
 import { isReminder } from '../../common/message-time.ts';
-import { loadHistoryUntil } from '../state/conversation-records.ts';
+import { hasEarlier, loadHistoryUntil } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 
@@ -17,10 +17,13 @@ export const QUOTABLE_LENGTH = 50;
 export const isSpoken = (message: ChatMessage): boolean =>
   message.role !== 'tool' && !message.hidden && !isReminder(message);
 
-/** Waits until the page has as much of a conversation as a reply needs. Mostly, that is there. */
-export async function loadNeededHistory(conversation: Conversation): Promise<void> {
+/**
+ * Waits until the page has as much of a conversation as a reply needs. Mostly, that is there. Completes with false if the
+ * server has kept it back.
+ */
+export async function loadNeededHistory(conversation: Conversation): Promise<boolean> {
   const pictures = [...sentPicturesIn(conversation.id).keys()];
-  await loadHistoryUntil(conversation, (messages) => {
+  const isEnough = (messages: readonly ChatMessage[]) => {
     const has = (count: number, isCounted: (message: ChatMessage) => boolean) =>
       messages.filter(isCounted).length >= count;
     return (
@@ -30,5 +33,6 @@ export async function loadNeededHistory(conversation: Conversation): Promise<voi
       has(2, ({ role }) => role === 'user') &&
       pictures.every((id) => has(1, (message) => message.id === id))
     );
-  });
+  };
+  return isEnough(await loadHistoryUntil(conversation, isEnough)) || !hasEarlier(conversation);
 }

@@ -1,10 +1,11 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { isLocalAddress } from '../../../common/local-address.ts';
-import { pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
+import { hasServer } from '../../platform/edition.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
@@ -179,7 +180,13 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
     reasoned ||= kind === 'reasoning';
     turn.emit({ type: kind, text, phase });
   };
-  const asking = () => callAI(turn.message.text, { ...options, onDelta }, settings);
+  const asking = async () => {
+    // Without a server, the page may have nothing of the conversation, and she would answer a stranger.
+    const { conversation } = options;
+    if (hasServer() && conversation && !(await loadNeededHistory(conversation)))
+      throw new ClientApiError('LOCAL_SERVER_UNREACHABLE', '本机服务没有回应，可能已经停止', { retryable: true });
+    return callAI(turn.message.text, { ...options, onDelta }, settings);
+  };
   const reply = await unlessStopped(turn.signal, asking).finally(endWait);
 
   // A reply that wasn't streamed brings its thoughts all at once.

@@ -8,6 +8,7 @@ import { port } from '../../base/port.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotAvatar, conversationBotName } from '../../state/cards/binding.ts';
+import { hasEarlier } from '../../state/conversation-records.ts';
 import { userDisplayName } from '../../state/profile.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { elements } from '../../ui/elements.ts';
@@ -194,6 +195,8 @@ export function setMessages(
   if (JSON.stringify(nextLook) !== JSON.stringify(look)) look = nextLook;
 
   const visible = messages.filter(isMessageShown);
+  // Those that come before a few will push them down otherwise.
+  list.classList.toggle('is-beginning', visible.length < CHUNK_ROWS && hasEarlier(conversation));
   const arrived = assignChunks(visible);
   if (animate) for (const { id } of arrived) if (chunkByMessage.get(id)!.isAtEnd) newMessages.add(id);
   arePlaced = false;
