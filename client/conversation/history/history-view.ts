@@ -61,7 +61,7 @@ export function startHistoryView() {
   answeringKnown.add(drawFrameSoon);
 }
 
-function drawHistorySoon() {
+export function drawHistorySoon() {
   areMessagesStale = true;
   drawFrameSoon();
 }
