@@ -149,18 +149,16 @@ function isSame(value: unknown, json: unknown): boolean {
 const UNREAD = Symbol('unread');
 
 /** Like `isSame`, for a record whose members are parts. What was never read is still behind a getter, which isn't called. */
-function hasSameMembers(record: object, read: object | undefined): boolean {
-  if (!read) return false;
+function hasSameMembers(record: Record<string, unknown>, read: unknown): boolean {
+  if (!isRecord(read)) return false;
   const names = Object.keys(record);
-  const known = Object.entries(read);
-  return (
-    names.length === known.length &&
-    known.every(([name, member], at) => {
-      if (name !== names[at]) return false;
-      if (member === UNREAD) return Object.getOwnPropertyDescriptor(record, name)!.get !== undefined;
-      return isSame((record as Record<string, unknown>)[name], member);
-    })
-  );
+  const known = Object.keys(read);
+  const isKept = (name: string, at: number) =>
+    name === known[at] &&
+    (read[name] === UNREAD
+      ? Object.getOwnPropertyDescriptor(record, name)!.get !== undefined
+      : isSame(record[name], read[name]));
+  return names.length === known.length && names.every(isKept);
 }
 
 const NONE: readonly string[] = [];
@@ -393,7 +391,7 @@ export function changesTo(parts: Parts, part: string, value: unknown): StorePatc
     const read = parts.readBelow(at);
     const isAsRead = levels > 0 ? hasSameMembers : isSame;
     inPlace.forEach((record, index) => {
-      if (isAsRead(record, read.get(record.id) as object | undefined)) return;
+      if (isAsRead(record, read.get(record.id))) return;
       const known = parts.get(below[index]!)!;
       write(below[index]!, known, record, levels, `${placeOf(known) || 0} `);
     });
