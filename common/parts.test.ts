@@ -71,16 +71,23 @@ test('a message that a plug-in has put into the list twice costs no other one it
   expect(save()).toEqual([]);
 });
 
-test('what a page has not read yet stays as it is', () => {
+test.each(['written', 'read'])('what a page has not read yet of a record that it has %s stays as it is', (how) => {
   const parts = new Parts();
-  const [talk] = [{ id: 'a', title: 'old', messages: [{ id: 'm' }] }];
-  put(parts, changesTo(parts, TALKS, [talk]));
-  const unread = Object.defineProperty({ id: 'a', title: 'new' }, 'messages', {
-    enumerable: true,
-    get: () => expect.fail('was read'),
-  });
-  expect(put(parts, changesTo(parts, TALKS, [unread]))).toEqual(['a/title']);
-  expect(parts.get(partKey(`${TALKS}/a/messages`, 'm'))).toContain('{"id":"m"}');
+  const talk = `${TALKS}/a`;
+  const members = { id: 'a', title: 'old', pair: { model: 'old' } };
+  put(parts, changesTo(parts, TALKS, [{ ...members, messages: [{ id: 'm' }] }]));
+  const known = how === 'read' ? (parts.readRecord(talk, `${talk}/messages`) as typeof members) : members;
+  const unread = Object.defineProperty(known, 'messages', { enumerable: true, get: () => expect.fail('was read') });
+  const save = () => put(parts, changesTo(parts, TALKS, [unread]));
+  expect(save()).toEqual([]);
+  parts.put(`${talk}/title`, '"theirs"');
+  expect(save()).toEqual(['a/title']);
+  if (how === 'read') parts.readRecord(talk, `${talk}/messages`);
+  parts.put(`${talk}/pair/model`, '"theirs"');
+  expect(save()).toEqual(['a/pair/model']);
+  unread.pair.model = 'new';
+  expect(save()).toEqual(['a/pair/model']);
+  expect(parts.get(partKey(`${talk}/messages`, 'm'))).toContain('{"id":"m"}');
 });
 
 test('a place that is too large for a number costs no record its text', () => {

@@ -145,6 +145,22 @@ function isSame(value: unknown, json: unknown): boolean {
   return true;
 }
 
+/** Stands for a member of a record that wasn't read with it. */
+const UNREAD = Symbol('unread');
+
+/** Like `isSame`, for a record whose members are parts. What was never read is still behind a getter, which isn't called. */
+function hasSameMembers(record: Record<string, unknown>, read: unknown): boolean {
+  if (!isRecord(read)) return false;
+  const names = Object.keys(record);
+  const known = Object.keys(read);
+  const isKept = (name: string, at: number) =>
+    name === known[at] &&
+    (read[name] === UNREAD
+      ? Object.getOwnPropertyDescriptor(record, name)!.get !== undefined
+      : isSame(record[name], read[name]));
+  return names.length === known.length && names.every(isKept);
+}
+
 const NONE: readonly string[] = [];
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 const NOTHING_READ: ReadonlyMap<string, unknown> = new Map();
@@ -184,16 +200,24 @@ export class Parts {
         this.put(`${part}/${inner}`, null);
       this.#below.delete(part);
       this.#read.delete(part);
-      this.#read.get(above)?.delete(name);
+      this.#forgetRead(part);
       this.#inOrder.delete(above);
       return siblings.delete(name);
     }
     const known = siblings.get(name);
     if (known === text) return false;
-    this.#read.get(above)?.delete(name);
+    this.#forgetRead(part);
     this.#keepOrder(part, above, text, known);
     this.#below.set(above, siblings.set(name, text));
     return true;
+  }
+
+  /** Forgets how a part was read, and each record around it: they change with it. */
+  #forgetRead(part: string) {
+    if (!part || this.#read.size === 0) return;
+    const [above, name] = splitPart(part);
+    this.#read.get(above)?.delete(name);
+    this.#forgetRead(above);
   }
 
   /**
@@ -264,12 +288,17 @@ export class Parts {
     return `{${members.join(',')}}`;
   }
 
-  /** The record that a part holds. As long as it isn't changed, saving it again costs next to nothing. */
-  readRecord(part: string): unknown {
+  /**
+   * The record that a part holds, except the member `leaveOut`. As long as it isn't changed, saving it again costs next to
+   * nothing.
+   */
+  readRecord(part: string, leaveOut?: string): unknown {
     const [above, name] = splitPart(part);
-    const record = parseJson(jsonOf(this.#below.get(above)?.get(name) ?? ''));
+    const record = parseJson(this.#json(part, jsonOf(this.#below.get(above)?.get(name) ?? ''), leaveOut));
+    const copy = copyOf(record);
+    if (leaveOut && isRecord(copy)) copy[nameOf(leaveOut)] = UNREAD;
     const read = this.#read.get(above) ?? new Map<string, unknown>();
-    this.#read.set(above, read.set(name, copyOf(record)));
+    this.#read.set(above, read.set(name, copy));
     return record;
   }
 
@@ -360,8 +389,9 @@ export function changesTo(parts: Parts, part: string, value: unknown): StorePatc
   ) {
     const below = parts.below(at);
     const read = parts.readBelow(at);
+    const isAsRead = levels > 0 ? hasSameMembers : isSame;
     inPlace.forEach((record, index) => {
-      if (isSame(record, read.get(record.id))) return;
+      if (isAsRead(record, read.get(record.id))) return;
       const known = parts.get(below[index]!)!;
       write(below[index]!, known, record, levels, `${placeOf(known) || 0} `);
     });

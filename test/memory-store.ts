@@ -58,7 +58,7 @@ export const Store = {
 
 export const parts = {
   read: (part: string, leaveOut?: string) => held.read(part, leaveOut),
-  readRecord: (part: string) => held.readRecord(part),
+  readRecord: (part: string, leaveOut?: string) => held.readRecord(part, leaveOut),
   below: (part: string) => held.below(part),
   write(part: string, value: unknown) {
     if (put(changesTo(held, part, value)).length > 0) written.push(valueKeyOf(part));

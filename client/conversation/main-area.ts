@@ -14,7 +14,7 @@ import {
 import { elements } from '../ui/elements.ts';
 import { startChatNotices } from './chat-notices.ts';
 import { scrollChatToBottom, watchChatScroll } from './history/history-scroll.ts';
-import { drawHistory, startHistoryView } from './history/history-view.ts';
+import { drawHistory, drawHistorySoon, startHistoryView } from './history/history-view.ts';
 import { startTurnStatus } from './history/turn-status.ts';
 import { leftOff, rememberPlace } from './left-off.ts';
 
@@ -48,12 +48,24 @@ function showMainPart() {
   };
   const shown = parts[view.mainPart];
   const inConversation = shown === elements.conversationHistory;
+  if (!inConversation) inSight = null;
   for (const part of new Set(Object.values(parts))) part!.classList.toggle('hidden', part !== shown);
   elements.inputBar!.classList.toggle('hidden', !inConversation);
   document.body.classList.toggle('mm-in-conv', inConversation);
 }
 
+/** The conversation whose history is in sight. */
+let inSight: string | null = null;
+
 function showOpened() {
+  const { currentConversationId: opened } = state;
+  if (opened && opened === inSight) {
+    // The user has sent a message: the next frame shows it, and lays out the page once.
+    drawHistorySoon();
+    requestAnimationFrame(scrollChatToBottom);
+    return;
+  }
+  inSight = opened;
   drawHistory();
   scrollChatToBottom();
 }

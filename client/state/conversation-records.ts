@@ -27,7 +27,7 @@ const readConversation = (part: string) => withLazyMessages(membersOf(part), mes
 
 /** The members of a stored record. Damage may have taken any of them, but never the name of the part. */
 const membersOf = (part: string) =>
-  withValidTypes({ ...(readPart(part, messagesPart(part)) as Conversation), id: nameOf(part) });
+  withValidTypes({ ...(parts.readRecord(part, messagesPart(part)) as Conversation), id: nameOf(part) });
 
 /** By conversation that was read from the store, the messages that have been decoded. */
 const decoded = new WeakMap<Conversation, ChatMessage[]>();

@@ -192,7 +192,8 @@ const GROWTH = 1.5;
 /** Stores the trace now and then while the agent still works on the turn. */
 export function storeGrowingTrace(conversationId: string, messageId: string) {
   const { timeline = [], storedLength = 0 } = traces.get(messageId) ?? {};
-  if (timeline.length >= GROWTH * storedLength) finishTurnTrace(conversationId, messageId);
+  if (timeline.length > storedLength && timeline.length >= GROWTH * storedLength)
+    finishTurnTrace(conversationId, messageId);
 }
 
 /** Writes the trace into the user's message. The caller saves. */

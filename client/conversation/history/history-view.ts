@@ -62,7 +62,7 @@ export function startHistoryView() {
   answeringKnown.add(drawFrameSoon);
 }
 
-function drawHistorySoon() {
+export function drawHistorySoon() {
   areMessagesStale = true;
   drawFrameSoon();
 }

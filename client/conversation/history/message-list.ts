@@ -233,8 +233,9 @@ function assignChunks(messages: readonly ChatMessage[]): ChatMessage[] {
     if (!home && isPastEnd) arrived.push(message);
   }
   for (const [each, messagesOfEach] of arranged) {
+    const { length } = each.messages;
     each.messages = messagesOfEach;
-    each.element.style.setProperty('--rows', String(messagesOfEach.length));
+    if (messagesOfEach.length !== length) each.element.style.setProperty('--rows', String(messagesOfEach.length));
   }
   chunks = [...arranged.keys()];
   for (const each of chunks.slice(0, -END_CHUNKS)) if (each.isAtEnd) each.leaveEnd();

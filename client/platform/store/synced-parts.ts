@@ -69,8 +69,8 @@ export class SyncedParts {
   }
 
   /** See `Parts.readRecord`. */
-  readRecord(part: string): unknown {
-    return this.copy.parts.readRecord(part);
+  readRecord(part: string, leaveOut?: string): unknown {
+    return this.copy.parts.readRecord(part, leaveOut);
   }
 
   /** The parts right below this one, in order; of a long history maybe only the last. */
