@@ -11,7 +11,7 @@ test('a zip file can hold more files than its first format allows', async () => 
     const sums = () => ({ size: content.length, crc: crc32(content) });
     for (let at = 0; at < count; at++) yield { path: `技能/${at}.txt`, packed, sums };
   }
-  const zip = await fromBufferPromise(Buffer.concat(await Array.fromAsync(zipOf(files()))));
+  const zip = await fromBufferPromise(await buffer(zipOf(files())));
   let last;
   for await (const entry of zip.eachEntry()) last = entry;
   expect([zip.entryCount, last!.fileName]).toEqual([count, `技能/${count - 1}.txt`]);
