@@ -240,6 +240,14 @@ test('before a backup takes the place of everything, the user can learn what it 
   ]);
 });
 
+test('a backup is restored with `curl -T`, which names no type', async () => {
+  const to = await device({});
+  const backup = await backupOf(await device({ [TALKS]: [talk('t', '一')] }));
+  const reply = await fetch(`${to.url}${ROUTES.dataImport}?mode=replace`, { method: 'PUT', body: backup });
+  expect(await reply.json()).toEqual({ ok: true });
+  expect(JSON.parse((await everything(to)).values[TALKS])).toHaveLength(1);
+});
+
 /** Two devices may have begun their lists at the same place, and then the ids decide. */
 const byId = (value: unknown) =>
   Array.isArray(value) && value[0]?.id ? Object.fromEntries(value.map((record) => [record.id, record])) : value;

@@ -71,7 +71,8 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     return c.json({ ok: true, losses: await findLosses(from, c.env.incoming) } satisfies LossesReply);
   });
 
-  routes.post(ROUTES.dataImport, async (c) => {
+  // `curl -T` sends a PUT.
+  routes.on(['POST', 'PUT'], ROUTES.dataImport, async (c) => {
     requireBytes(c);
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
@@ -104,9 +105,9 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
   return routes;
 }
 
-/** Refuses other types: another website can only send this one after a CORS preflight, which fails. */
+/** Refuses other types: another website can only send this one, or a PUT, after a CORS preflight, which fails. */
 function requireBytes(c: Context) {
-  if (mediaType(c) !== 'application/octet-stream')
+  if (c.req.method !== 'PUT' && mediaType(c) !== 'application/octet-stream')
     throw new Refused(
       415,
       'BYTES_EXPECTED',
