@@ -30,6 +30,12 @@ const DATA = {
 
 const count = (page: Page) => page.locator('.message-item').count();
 
+async function jumpToKept(page: Page) {
+  await page.click('#railNotesBtn');
+  await page.locator('.note-card').click();
+  await page.getByText('跳转到对话').click();
+}
+
 /** What stands in the page one frame after a click, and whether its end is in sight. */
 const openLong = (page: Page) =>
   page.evaluate(async () => {
@@ -177,9 +183,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
   });
 
   test('leads to a kept message before the page has drawn it', async () => {
-    await page.click('#railNotesBtn');
-    await page.locator('.note-card').click();
-    await page.getByText('跳转到对话').click();
+    await jumpToKept(page);
     await page.locator('#msg-m3.highlight-pulse').waitFor();
     const top = () => page.locator('#msg-m3').evaluate((element) => element.getBoundingClientRect().top);
     await expect.poll(() => count(page)).toBe(MESSAGES);
@@ -190,6 +194,30 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await page.click('#railChatBtn');
     await page.click('[data-conv-id="short"]');
     await expect.poll(() => count(page)).toBe(2);
+  });
+
+  test('says that the rest waits for the server, and leads to a kept message once that is back', async () => {
+    await shared.server.kill();
+    await jumpToKept(page);
+    const notice = page.locator('#historyStart');
+    await notice.getByText('较早的消息都还在，连上后显示').waitFor();
+    await shared.server.start();
+    await page.locator('#msg-m3.highlight-pulse').waitFor();
+    await expect.poll(() => notice.textContent()).toBe('');
+  });
+
+  test('leads nobody to a kept message who has gone elsewhere while it was on its way', async () => {
+    const line = Promise.withResolvers<void>();
+    await page.route('**/api/store?history=*', (route) => line.promise.then(() => route.continue()));
+    await jumpToKept(page);
+    await page.getByText('正在翻到那条消息…').waitFor();
+    await page.click('#railChatBtn');
+    await page.click('[data-conv-id="short"]');
+    expect((await openLong(page)).below).toBe(0);
+    await page.locator('#historyStart').getByText('正在加载较早的消息…').waitFor({ state: 'attached' });
+    line.resolve();
+    await expect.poll(() => count(page)).toBe(MESSAGES);
+    expect(await page.locator('.highlight-pulse').count()).toBe(0);
   });
 
   test('scrolls up without a jump, whatever the height of what comes into sight', async () => {

@@ -141,6 +141,9 @@ export async function loadHistoryUntil(
   return messagesHere(conversation);
 }
 
+/** Lets the earlier messages of a conversation come in larger pieces, since the user waits for one of them. */
+export const hurryHistory = (conversation: Conversation) => parts.hurryHistory(messagesPart(partOf(conversation)));
+
 /** Whether the server has earlier messages of a conversation than this page. */
 export const hasEarlier = (conversation: Conversation): boolean => parts.isCut(messagesPart(partOf(conversation)));
 

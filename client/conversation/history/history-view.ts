@@ -7,20 +7,16 @@ import { turnTraceChanged } from '../../chat/turn/trace.ts';
 import { turnEvents } from '../../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../../chat/turn/under-way.ts';
 import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
-import { worthAskingAgain } from '../../platform/server/contact.ts';
+import { admission, admissionChanged, worthAskingAgain } from '../../platform/server/contact.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import {
-  hasEarlier,
-  historyEnd,
-  loadHistory,
-  loadHistoryUntil,
-  messagesHere,
-} from '../../state/conversation-records.ts';
+import { hasEarlier, historyEnd, hurryHistory, loadHistory, messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
+import { conversationOpened, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
 import { elements } from '../../ui/elements.ts';
 import { painted } from '../../ui/motion.ts';
+import { draw, html, nothing } from '../../ui/template.ts';
 import { toggleMessageFavorite } from '../notes/favorites.ts';
 import { answeringKnown } from '../turns/elsewhere.ts';
 import { runningTurns } from '../turns/live-turns.ts';
@@ -35,8 +31,15 @@ import { announce } from './turn-status.ts';
 const FIRST_MESSAGES = 24;
 /** The duration of the pulse in the style sheet. */
 const PULSE_MS = 2200;
+/** How long the earlier messages may be on their way before the user reads about it: longer than the server restarts. */
+const SLOW_MS = 5000;
+
+const start = document.getElementById('historyStart')!;
 
 let openId = '';
+let openedAt = 0;
+/** The message that the user wants to see, while it isn't here yet. */
+let soughtId = '';
 /** Whether the open conversation has yet to show its first messages: the last ones may all be hidden. */
 let isOpening = false;
 /** Whether all messages that the page has are drawn, and not only the last ones. */
@@ -60,6 +63,10 @@ export function startHistoryView() {
   turnEvents.add(({ type, messageId }) => (type === 'text' ? drawFrameSoon() : drawTurnSoon(messageId)));
   turnTraceChanged.add(drawTurnSoon);
   answeringKnown.add(drawFrameSoon);
+  admissionChanged.add(drawFrameSoon);
+  // Whoever goes elsewhere, or writes a message, isn't led back.
+  conversationOpened.add(stopSeeking);
+  changes.view.add(() => view.mainPart !== 'conversation' && stopSeeking());
 }
 
 export function drawHistorySoon() {
@@ -98,6 +105,8 @@ function drawFrame() {
   for (const id of changedTurns) redrawMessage(id);
   changedTurns.clear();
   const isDrawn = drawSlice();
+  if (soughtId) seek(conversation);
+  drawStart(conversation);
 
   // If several replies are on their way, the newest shows.
   const turn = runningTurns(conversation.id).at(-1);
@@ -116,9 +125,26 @@ function openHistory(conversation: Conversation | null) {
   isOpening = true;
   isEndDrawn = false;
   areMessagesStale = true;
+  openedAt = performance.now();
   beginList();
+  draw(start, nothing);
   clearHistoryEnd();
-  if (conversation) void readEarlier(conversation);
+  if (!conversation) return;
+  void readEarlier(conversation);
+  setTimeout(drawFrameSoon, SLOW_MS);
+}
+
+/** Tells why the conversation seems to begin where it doesn't. */
+function drawStart(conversation: Conversation) {
+  const words = soughtId || hasEarlier(conversation) ? whatIsToCome() : '';
+  start.classList.toggle('is-pinned', soughtId !== '');
+  draw(start, words ? html`<span>${words}</span>` : nothing);
+}
+
+function whatIsToCome(): string {
+  if (admission() !== 'admitted') return '较早的消息都还在，连上后显示';
+  if (soughtId) return '正在翻到那条消息…';
+  return performance.now() - openedAt < SLOW_MS ? '' : '正在加载较早的消息…';
 }
 
 async function readEarlier(conversation: Conversation) {
@@ -142,19 +168,25 @@ function drawEarlier({ id }: Conversation) {
   drawHistorySoon();
 }
 
-/** Scrolls to a message of the open conversation, however far up, and marks it for a moment. */
-export async function showMessage(id: string) {
-  const row = findRow(id);
-  if (row) return pointTo(row);
+/** Scrolls to a message of the open conversation, as soon as it is here, and marks it for a moment. */
+export function showMessage(id: string) {
+  soughtId = id;
   const conversation = getCurrentConversation();
-  if (!conversation) return;
-  const isHere = (here: readonly ChatMessage[]) => here.some((message) => message.id === id);
-  await (hasEarlier(conversation) ? loadHistoryUntil(conversation, isHere) : loadHistory(conversation));
-  if (conversation.id !== openId) return;
-  isEndDrawn = true;
-  drawHistory();
-  const earlierRow = findRow(id);
-  if (earlierRow) pointTo(earlierRow);
+  if (conversation) hurryHistory(conversation);
+  drawFrameSoon();
+}
+
+function seek(conversation: Conversation) {
+  const row = findRow(soughtId);
+  if (row) pointTo(row);
+  // It may have been deleted.
+  if (row || (isEndDrawn && !hasEarlier(conversation))) soughtId = '';
+}
+
+function stopSeeking() {
+  if (!soughtId) return;
+  soughtId = '';
+  drawFrameSoon();
 }
 
 function pointTo(row: HTMLElement) {

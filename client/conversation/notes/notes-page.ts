@@ -141,6 +141,6 @@ function jumpToOriginal(favorite: Favorite | null) {
   if (!conversation) return;
   collapseFavorite();
   switchConversation(conversation.id);
-  void showMessage(favorite!.messageId ?? '');
+  showMessage(favorite!.messageId ?? '');
   elements.conversationHistory!.focus({ preventScroll: true });
 }

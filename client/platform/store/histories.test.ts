@@ -35,6 +35,19 @@ test('who needs little of a history loads little, and rows that come into view t
   expect(load).toHaveBeenCalledTimes(2);
 });
 
+test.each([
+  ['in small pieces, so that nobody waits long', false, 7],
+  ['in large ones when the user waits for many', true, 2],
+])('a long history comes %s', async (_, isHurried, pieces) => {
+  const years = Array.from({ length: 3000 }, (_message, at) => message(`m${at}`));
+  const { parts, backend } = await openPage(fakeServer({ [TALKS]: JSON.stringify([talk('long', years)]) }), browser());
+  const load = vi.spyOn(backend, 'load');
+  if (isHurried) parts.hurryHistory(LIST);
+  void parts.loadHistory(LIST);
+  await settle();
+  expect([parts.below(LIST).length, load.mock.calls.length]).toEqual([3000, pieces]);
+});
+
 test('a plug-in finds the picture of an old message whose change was held back without it', async () => {
   const imageDataUrl = `data:image/png;base64,${'A'.repeat(2000)}`;
   const messages = long.map((each) => (each.id === 'm20' ? { ...each, imageDataUrl } : each));

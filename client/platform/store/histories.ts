@@ -43,6 +43,8 @@ export class Histories {
   readonly #requests = new Map<string, Request>();
   /** By their limits, the requests that still take in other histories. */
   readonly #open = new Map<number, Request>();
+  /** The histories of which somebody waits for many pieces. */
+  readonly #hurried = new Set<string>();
   /** The last history that the background has loaded; it goes through them in order. */
   #cursor = '';
   #mayFill = false;
@@ -91,9 +93,15 @@ export class Histories {
     }
   }
 
+  /** Makes the pieces of a history larger from the next one on. */
+  hurry(list: string) {
+    this.#hurried.add(list);
+  }
+
   /** Asks for the next piece of a history, together with all others that are asked for in the same task. */
   #ask(list: string, missing: number): Request {
-    const limit = Math.min(PIECE_CHARACTERS, missing * MESSAGE_CHARACTERS);
+    const most = this.#hurried.has(list) ? PAGE_CHARACTERS : PIECE_CHARACTERS;
+    const limit = Math.min(most, missing * MESSAGE_CHARACTERS);
     let request = this.#open.get(limit);
     if (!request || request.lists.length >= TOGETHER) {
       const lists: string[] = [];

@@ -88,6 +88,11 @@ export class SyncedParts {
     return this.histories.load(list, count);
   }
 
+  /** Lets a history come in larger pieces, since somebody waits for many of them. */
+  hurryHistory(list: string) {
+    this.histories.hurry(list);
+  }
+
   loadHistoryNow(list: string) {
     this.histories.loadNow(list);
   }
