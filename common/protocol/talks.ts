@@ -7,8 +7,8 @@ import type { Quote } from '../quotes.ts';
 
 /** POST /api/talks/log, with the query of GET /api/logs/tail: its lines, with a mark in place of what was said. */
 export interface LogWithoutTalk {
-  /** Messages that the server hasn't saved yet, with their ids. */
-  unsaved: { id: string; text: string }[];
+  /** The words of messages that the server hasn't saved yet. */
+  unsaved: { id: string; text: string; voiceJp?: string; imageDescription?: string; remindedAt?: number }[];
 }
 
 /** GET /api/talks/counts, or with `?night` also whether a message is from between midnight and three o'clock. */
