@@ -1,4 +1,4 @@
-import type { Quote } from '../quotes.ts';
+import type { Quote, QuoteSearch } from '../quotes.ts';
 
 /**
  * What the server finds out about all conversations, since a page has only those that it shows. The answer to
@@ -25,7 +25,12 @@ export interface GivenAddresses {
   addresses: string[];
 }
 
-/** POST /api/talks/search, with a `QuoteSearch`. */
+/** POST /api/talks/search */
+export interface TalksSearch extends Omit<QuoteSearch, 'conversations'> {
+  /** Null for all, the one last used first. */
+  conversations: QuoteSearch['conversations'] | null;
+}
+
 export interface TalksFound {
   ok: true;
   /** What is worth quoting, best first. */

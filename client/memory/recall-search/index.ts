@@ -5,10 +5,12 @@ import { bestMatches, type MessagePlace, type Span } from '../../../common/quote
 import { searchable } from '../../../common/search-terms.ts';
 import { midnight } from '../../base/calendar.ts';
 import { fullDate } from '../../base/days.ts';
+import { pause } from '../../base/pause.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { RecallQuery } from '../../chat/services.ts';
+import { saveNow } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import { loadHistoryUntil } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
@@ -23,6 +25,8 @@ import { lastWordsOfUser } from '../wish-to-forget.ts';
 import { hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
+/** How long the search waits for what the page is just saving. */
+const SAVE_MS = 1000;
 const VECTOR_HITS = 24;
 const ITEM_HITS = 30;
 const MAX_DIARY = 5;
@@ -65,9 +69,12 @@ export async function runRecallSearch(
   const query: RecallQuery = { text: (search.query ?? '').trim(), conversation: asking };
   const asked = askedIn(search);
   if (!query.text && !asked.time && !asked.title) return { ok: false, text: NOTHING_ASKED };
-  const [recalled, items] = query.text
-    ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
-    : [null, null];
+  const [recalled, items] = await Promise.all([
+    query.text ? recall(query) : null,
+    query.text ? searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' }) : null,
+    // The server finds only what it has.
+    Promise.race([saveNow(), pause(SAVE_MS)]),
+  ]);
   // She has promised not to speak of it again, but the user may ask for it.
   const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking) : '');
   const diary = findDiary(asked, recalled ?? [], items ?? []);

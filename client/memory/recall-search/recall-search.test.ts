@@ -2,10 +2,10 @@ import { DatabaseSync } from 'node:sqlite';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { forgottenAt } from '../../../common/forgotten.ts';
 import { emptyMemoryCore } from '../../../common/memory.ts';
-import { findQuotes, type QuoteSearch } from '../../../common/quotes.ts';
+import type { TalksSearch } from '../../../common/protocol/talks.ts';
 import { migrate } from '../../../server/database.ts';
 import { Values } from '../../../server/store/values.ts';
-import { historiesIn } from '../../../server/talks/search.ts';
+import { searchTalks } from '../../../server/talks/search.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
 import { hasServer } from '../../platform/edition.ts';
@@ -47,9 +47,7 @@ function searchOnServer() {
   const values = new Values(migrate(new DatabaseSync(':memory:')));
   values.write({ data: { ostrel_open_conversations: JSON.stringify(state.conversations) } });
   vi.mocked(askServer).mockImplementationOnce(async (_route, request) => {
-    const search = request!.json as QuoteSearch;
-    const histories = historiesIn(values, search.question, new AbortController().signal);
-    return JSON.parse(JSON.stringify({ ok: true, quotes: await findQuotes(search, histories) }));
+    return JSON.parse(JSON.stringify(await searchTalks(values, request!.json as TalksSearch)));
   });
 }
 
