@@ -1,7 +1,7 @@
 /** Searches all conversations for what is worth quoting, for a persona who looks up what was said. */
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { nameOf, partKey, placeInList, splitPart } from '../../common/parts.ts';
+import { jsonOf, nameOf, partKey, placeInList, splitPart } from '../../common/parts.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { TalksFound, TalksSearch } from '../../common/protocol/talks.ts';
 import { findQuotes, type Histories, type MessagePlace, type SaidMessage } from '../../common/quotes.ts';
@@ -56,14 +56,14 @@ function historiesIn(values: Values, question: MessagePlace | null, gone?: Abort
   const isQuestion = (conversationId: string, { id }: StoredMessage) =>
     conversationId === question?.conversationId && id === question.messageId;
   return {
-    async *backwards(conversationId, look) {
+    async *backwards(conversationId, look, patterns) {
       if (gone?.aborted) return;
       yield* saidInOneText(values, conversationId).filter(isSaid).toReversed().map(quotable);
       const before = conversationId === question?.conversationId ? placeOf(values, question) : undefined;
-      for await (const messages of storedIn(values, conversationId, before)) {
+      for await (const messages of storedIn(values, conversationId, before, patterns)) {
         if (gone?.aborted) return;
         for (const [name, text] of messages) {
-          const isWorthIt = look(text, nameOf(name)) || !isPlain(text);
+          const isWorthIt = jsonOf(text) !== '' && (look(text, nameOf(name)) || !isPlain(text));
           const message = isWorthIt && messageOf(name, text);
           if (!isWorthIt) yield null;
           else if (message && isSaid(message)) yield quotable(message);
