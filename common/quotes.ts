@@ -62,8 +62,11 @@ type Look = (stored: string, messageId: string) => boolean;
 
 /** Where messages are read. Only those count that the user could read before the question. */
 export interface Histories<Message> {
-  /** The messages of a conversation, newest first. One that only counts comes as null: its stored text doesn't pass `look`. */
-  backwards(conversationId: string, look: Look): AsyncIterable<Message | null>;
+  /**
+   * The messages of a conversation, newest first. One that only counts comes as null: its stored text doesn't pass `look`,
+   * or is like none of these patterns, with which a database can tell before it reads a text.
+   */
+  backwards(conversationId: string, look: Look, patterns?: readonly string[]): AsyncIterable<Message | null>;
   /** A message and those behind it, so many in all. */
   from(place: MessagePlace, count: number): readonly Message[] | Promise<readonly Message[]>;
 }
@@ -106,7 +109,8 @@ async function withWords(
     const clues = new RegExp(wanted.map(clueTo).join('|'), 'i');
     const partClues = new RegExp(wanted.map(clueToParts).join('|'), 'i');
     const look: Look = (stored, id) => clues.test(stored) || ranks.has(id) || (acceptsParts && partClues.test(stored));
-    for await (const message of histories.backwards(conversationId, look)) {
+    const patterns = ranks.size > 0 ? [ANY] : patternsOf(wanted, acceptsParts);
+    for await (const message of histories.backwards(conversationId, look, patterns)) {
       searched += 1;
       if (!message) continue;
       const text = searchable(message.text);
@@ -215,6 +219,19 @@ function hasInParts(text: string, word: string): boolean {
 
 /** The clue to a word whose first characters may stand apart. Where JSON writes one with a backslash, there are more between. */
 const clueToParts = (word: string) => `${clueTo(word[0]!)}[^]{0,${3 * BETWEEN}}${clueTo(word[1] ?? '')}`;
+
+/** Matches any text. */
+const ANY = '%';
+
+/** Patterns of SQL's LIKE, of which each stored text fits one that has any of the words, whole or in parts. */
+function patternsOf(words: readonly string[], inParts: boolean): string[] {
+  const shortest = words.filter((word) => !words.some((other) => other !== word && word.includes(other)));
+  return shortest.map((word) => {
+    const clues = (inParts && word.length === 2 && !isLatin(word) ? [...word] : [word]).map(clueTo);
+    // LIKE knows no alternatives, and the two cases of English letters only.
+    return clues.every((clue) => /^[a-z\d\p{Lo}]{1,99}$/u.test(clue)) ? `%${clues.join('%')}%` : ANY;
+  });
+}
 
 interface Match<T> {
   item: T;

@@ -31,7 +31,7 @@ test.each([
 });
 
 test('other words name no days, and a long hostile text costs no time', () => {
-  for (const text of ['以前天天见面', '目前天气好', '一周三次', '12月20日', '然后天黑了', ''])
+  for (const text of ['以前天天见面', '目前天气好', '一周三次', '12月20日', '然后天黑了', '9999999999天前', ''])
     expect(daysFromToday(text)).toBeNull();
   const start = process.cpuUsage();
   for (const text of ['上', '三', '1', '周 ']) daysFromToday(text.repeat(100_000));

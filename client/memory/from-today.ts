@@ -55,6 +55,8 @@ export function daysFromToday(text: string, now = new Date(), past = false): Spa
     const found = way.exec(text);
     if (!found) continue;
     const [first, last] = daysOf(found, now, past);
+    // No calendar has the day 9999999999天前.
+    if (Number.isNaN(first.getTime() + last.getTime())) continue;
     return { words: found[0], first, last };
   }
   return null;

@@ -1,4 +1,4 @@
-import type { Quote } from '../quotes.ts';
+import type { Quote, QuoteSearch } from '../quotes.ts';
 
 /**
  * What the server finds out about all conversations, since a page has only those that it shows. The answer to
@@ -7,8 +7,8 @@ import type { Quote } from '../quotes.ts';
 
 /** POST /api/talks/log, with the query of GET /api/logs/tail: its lines, with a mark in place of what was said. */
 export interface LogWithoutTalk {
-  /** Messages that the server hasn't saved yet, with their ids. */
-  unsaved: { id: string; text: string }[];
+  /** The words of messages that the server hasn't saved yet. */
+  unsaved: { id: string; text: string; voiceJp?: string; imageDescription?: string; remindedAt?: number }[];
 }
 
 /** GET /api/talks/counts, or with `?night` also whether a message is from between midnight and three o'clock. */
@@ -25,7 +25,12 @@ export interface GivenAddresses {
   addresses: string[];
 }
 
-/** POST /api/talks/search, with a `QuoteSearch`. */
+/** POST /api/talks/search */
+export interface TalksSearch extends Omit<QuoteSearch, 'conversations'> {
+  /** Null for all, the one last used first. */
+  conversations: QuoteSearch['conversations'] | null;
+}
+
 export interface TalksFound {
   ok: true;
   /** What is worth quoting, best first. */

@@ -9,6 +9,9 @@ export type Child = [name: string, text: string];
 /** Gives messages of a history as somebody wants to read them. */
 export type MessageForm = (history: string, messages: Child[]) => Child[];
 
+/** Comparing a text with more patterns takes longer than reading it. */
+const MOST_PATTERNS = 4;
+
 export type PartRows = ReturnType<typeof openRows>;
 
 /** The queries of the table of all parts. A row's `rev` is the revision of the last write that pages must hear of. */
@@ -25,9 +28,10 @@ export function openRows(database: DatabaseSync) {
   }
   const entries = "SELECT iif(above = '', name, above || '/' || name), value FROM store_parts WHERE value IS NOT NULL";
   const isBelow = "(above = ?1 OR above > ?1 || '/' AND above < ?1 || '0')";
+  const isLike = Array.from({ length: MOST_PATTERNS }, (_, at) => `value LIKE ?${4 + at}`).join(' OR ');
   const earlier = database.prepare(`
-    SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
-    AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
+    SELECT name, iif(${isLike}, value, substr(value, 1, instr(value, ' '))) FROM store_parts
+    WHERE above = ?1 AND value IS NOT NULL AND CAST(value AS REAL) <= ?2 AND (CAST(value AS REAL) < ?2 OR name < ?3) ORDER BY CAST(value AS REAL) DESC, name DESC`);
   earlier.setReturnArrays(true);
   const later = database.prepare(`
     SELECT name, value FROM store_parts WHERE above = ?1 AND value IS NOT NULL
@@ -72,9 +76,14 @@ export function openRows(database: DatabaseSync) {
     end: query<[part: string, count: number], Child>(`
       SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL
       ORDER BY CAST(value AS REAL) DESC, name DESC LIMIT ?`),
-    /** The records of a list before a place in it, from the last to the first. */
-    *before(list: string, [place, name]: PlaceInList): Generator<Child> {
-      const rows = earlier.iterate(list, place, name) as unknown as Iterable<Child>;
+    /**
+     * The records of a list before a place in it, from the last to the first. Those that are like none of the patterns come
+     * without their JSON, which would take most of the time.
+     */
+    *before(list: string, [place, name]: PlaceInList, patterns: readonly string[] = []): Generator<Child> {
+      const isFew = patterns.length > 0 && patterns.length <= MOST_PATTERNS;
+      const like = Array.from({ length: MOST_PATTERNS }, (_, at) => (isFew ? (patterns[at] ?? null) : '%'));
+      const rows = earlier.iterate(list, place, name, ...like) as unknown as Iterable<Child>;
       yield* rows;
     },
     /** The records of a list from a place in it on. */

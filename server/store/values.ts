@@ -118,17 +118,18 @@ export class Values {
 
   /**
    * The messages of one conversation before a place, the newest first, until they reach so many characters, and whether
-   * there are more.
+   * there are more. Those that are like none of the patterns come without their JSON.
    */
   earlier(
     history: string,
     before: PlaceInList,
     limit: number,
     form = asStored,
+    patterns?: readonly string[],
   ): { messages: [name: string, text: string][]; hasMore: boolean } {
     const messages: [string, string][] = [];
     let length = 0;
-    for (const message of this.#rows.before(history, before)) {
+    for (const message of this.#rows.before(history, before, patterns)) {
       if (length >= limit) return { messages, hasMore: true };
       const [[name, text]] = form(history, [message]) as [Child];
       messages.push([name, text]);

@@ -9,7 +9,7 @@ import type { Values } from '../store/values.ts';
 import { openPauses } from './pauses.ts';
 
 /** The number of characters that are read in one task, so that the server answers others in between. */
-const PIECE = 300_000;
+const PIECE = 100_000;
 
 /** A message as it is stored, of any version. */
 export type StoredMessage = Record<string, any> & { id: string; text: string };
@@ -35,16 +35,17 @@ export async function* saidIn(values: Values, conversationId: string): AsyncGene
 
 /**
  * The messages of a conversation before a place, the newest first, as they are stored: most time goes into decoding them
- * with `messageOf`. They come in pieces, each in a task of its own.
+ * with `messageOf`. They come in pieces, each in a task of its own. Those that are like none of the patterns lack their JSON.
  */
 export async function* storedIn(
   values: Values,
   conversationId: string,
   before: PlaceInList = [Infinity, ''],
+  patterns?: readonly string[],
 ): AsyncGenerator<readonly [name: string, text: string][]> {
   const history = historyOf(conversationId);
   for (let place: PlaceInList | null = before; place;) {
-    const { messages, hasMore } = values.earlier(history, place, PIECE);
+    const { messages, hasMore } = values.earlier(history, place, PIECE, undefined, patterns);
     yield messages;
     const first = messages.at(-1);
     place = hasMore && first ? placeInList(...first) : null;

@@ -68,6 +68,8 @@ test.each([
   [['爸爸'], [['陪父亲看 TV', '他好吗']]],
   [['tv'], [['陪父亲看 TV', '他好吗']]],
   [['熬粥'], [['先熬小米粥', '真香']]],
+  [['陪看'], [['陪父亲看 TV', '他好吗']]],
+  [['一', '二', '三', '四', '五', 'tv'], [['陪父亲看 TV', '他好吗']]],
   [['没说过'], []],
 ])('finds %s however it is stored, with what was said next', async (words, found) => {
   expect(await search({ words })).toEqual(found);

@@ -1,10 +1,11 @@
 /** Searches all conversations for what is worth quoting, for a persona who looks up what was said. */
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { nameOf, partKey, placeInList, splitPart } from '../../common/parts.ts';
+import { jsonOf, nameOf, partKey, placeInList, splitPart } from '../../common/parts.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
-import type { TalksFound } from '../../common/protocol/talks.ts';
+import type { TalksFound, TalksSearch } from '../../common/protocol/talks.ts';
 import { findQuotes, type Histories, type MessagePlace, type SaidMessage } from '../../common/quotes.ts';
+import { CONVERSATIONS_KEY } from '../../common/record-lists.ts';
 import { longJson, readJson } from '../http.ts';
 import type { Values } from '../store/values.ts';
 import { historyOf, messageOf, saidInOneText, storedIn, type StoredMessage } from './said.ts';
@@ -15,7 +16,7 @@ const texts = v.array(v.string());
 const span = v.tuple([v.number(), v.number()]);
 const place = v.object({ conversationId: v.string(), messageId: v.string() });
 const quoteSearch = v.object({
-  conversations: texts,
+  conversations: v.nullable(texts),
   words: texts,
   wordsIn: v.array(v.object({ conversationId: v.string(), words: texts })),
   recalled: v.array(place),
@@ -29,25 +30,40 @@ export function searchRoutes(values: Values) {
   const routes = new Hono();
   routes.post(ROUTES.searchTalks, async (c) => {
     const search = await readJson(c, quoteSearch, BODY_LIMIT);
-    const quotes = await findQuotes(search, historiesIn(values, search.question, c.req.raw.signal));
-    return longJson(c, { ok: true, quotes } satisfies TalksFound);
+    return longJson(c, await searchTalks(values, search, c.req.raw.signal));
   });
   return routes;
 }
 
+export async function searchTalks(values: Values, search: TalksSearch, gone?: AbortSignal): Promise<TalksFound> {
+  const conversations = search.conversations ?? lastUsedFirst(values);
+  return {
+    ok: true,
+    quotes: await findQuotes({ ...search, conversations }, historiesIn(values, search.question, gone)),
+  };
+}
+
+function lastUsedFirst(values: Values): string[] {
+  const all = values.names(CONVERSATIONS_KEY).map((name) => ({
+    id: nameOf(name),
+    usedAt: values.part(`${CONVERSATIONS_KEY}/${name}/updatedAt`) ?? '',
+  }));
+  return all.sort((one, other) => other.usedAt.localeCompare(one.usedAt)).map(({ id }) => id);
+}
+
 /** The histories in the database, as far as they lie before the question. Once the page has gone, they end. */
-export function historiesIn(values: Values, question: MessagePlace | null, gone: AbortSignal): Histories<SaidMessage> {
+function historiesIn(values: Values, question: MessagePlace | null, gone?: AbortSignal): Histories<SaidMessage> {
   const isQuestion = (conversationId: string, { id }: StoredMessage) =>
     conversationId === question?.conversationId && id === question.messageId;
   return {
-    async *backwards(conversationId, look) {
-      if (gone.aborted) return;
+    async *backwards(conversationId, look, patterns) {
+      if (gone?.aborted) return;
       yield* saidInOneText(values, conversationId).filter(isSaid).toReversed().map(quotable);
       const before = conversationId === question?.conversationId ? placeOf(values, question) : undefined;
-      for await (const messages of storedIn(values, conversationId, before)) {
-        if (gone.aborted) return;
+      for await (const messages of storedIn(values, conversationId, before, patterns)) {
+        if (gone?.aborted) return;
         for (const [name, text] of messages) {
-          const isWorthIt = look(text, nameOf(name)) || !isPlain(text);
+          const isWorthIt = jsonOf(text) !== '' && (look(text, nameOf(name)) || !isPlain(text));
           const message = isWorthIt && messageOf(name, text);
           if (!isWorthIt) yield null;
           else if (message && isSaid(message)) yield quotable(message);

@@ -6,6 +6,7 @@ import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import { hasServer } from '../../platform/edition.ts';
+import { detectLocalRelay } from '../../platform/egress/relay.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
 import { freshReplyInfo, type ChatTarget, type ReplyInfo } from '../../providers/types.ts';
@@ -43,6 +44,8 @@ async function answer(turn: Turn, conversation: Conversation) {
   const { message } = turn;
   try {
     saveConversations();
+    // The first request would wait for the answer.
+    void detectLocalRelay();
     // The page's first message may come before what gives her memory, hands and voice.
     await unlessStopped(turn.signal, wholePage);
     // The agent looks there for a task that was cut off.

@@ -5,10 +5,12 @@ import { bestMatches, type MessagePlace, type Span } from '../../../common/quote
 import { searchable } from '../../../common/search-terms.ts';
 import { midnight } from '../../base/calendar.ts';
 import { fullDate } from '../../base/days.ts';
+import { pause } from '../../base/pause.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { RecallQuery } from '../../chat/services.ts';
+import { saveNow } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
 import { loadHistoryUntil } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
@@ -23,6 +25,8 @@ import { lastWordsOfUser } from '../wish-to-forget.ts';
 import { hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
+/** How long the search waits for what the page is just saving. */
+const SAVE_MS = 1000;
 const VECTOR_HITS = 24;
 const ITEM_HITS = 30;
 const MAX_DIARY = 5;
@@ -31,6 +35,8 @@ const DIARY_CHARS = 120;
 const NOTHING_ASKED = '回忆检索至少要给一个条件：query（关键词）、date（日期）或 conversation（对话标题关键词）。';
 const NOTHING_FOUND =
   '没有检索到匹配的日记或原话。建议：换一个更独特的关键词（原话里确实出现过的词），或用 date 缩小范围。注意：从未整理过日记的早期对话只能靠关键词命中原话。';
+const NOT_SEARCHED =
+  '以前聊天的原话这次没能查成，所以不知道有没有说过。请如实告诉用户刚才没查成，可以过一会儿再试；不要说“没说过”，也不要编造。';
 const CLOSING = '（以上是磁盘记录里的原文片段，回答时可摘录引用；未检索到的部分不要编造。）';
 
 export interface RecallSearch {
@@ -63,14 +69,17 @@ export async function runRecallSearch(
   const query: RecallQuery = { text: (search.query ?? '').trim(), conversation: asking };
   const asked = askedIn(search);
   if (!query.text && !asked.time && !asked.title) return { ok: false, text: NOTHING_ASKED };
-  const [recalled, items] = query.text
-    ? await Promise.all([recall(query), searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' })])
-    : [null, null];
+  const [recalled, items] = await Promise.all([
+    query.text ? recall(query) : null,
+    query.text ? searchMemoryItems(query.text, { limit: ITEM_HITS, kind: 'diary' }) : null,
+    // The server finds only what it has.
+    Promise.race([saveNow(), pause(SAVE_MS)]),
+  ]);
   // She has promised not to speak of it again, but the user may ask for it.
   const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking) : '');
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quoted = await quotesFor(asked, asking, recalled ?? [], diary, stopped);
-  const found = quoted.filter(({ message }) => !isForgotten(message.text));
+  const found = (quoted ?? []).filter(({ message }) => !isForgotten(message.text));
   // A search by meaning has ranked the quotes already.
   const best = recalled || !query.text ? found : await reranked(query, found);
   const speaker = personaOf(asking);
@@ -78,7 +87,7 @@ export async function runRecallSearch(
   const said = withWhatFollowed(best)
     .map((quote) => `- 「${sourceOf(quote, asking)}」${excerptOf(quote)}`)
     .filter((line) => !isForgotten(line));
-  return { ok: true, text: textOf(told, said) };
+  return { ok: quoted !== null, text: textOf(told, said, quoted !== null) };
 }
 
 function askedIn({ query = '', date = '', conversation = '' }: RecallSearch): Asked {
@@ -134,7 +143,7 @@ async function quotesFor(
   recalled: readonly RecallHit[],
   diary: readonly DiaryEntry[],
   stopped?: AbortSignal,
-): Promise<Find[]> {
+): Promise<Find[] | null> {
   const conversations = state.conversations
     .filter((conversation) => (conversation.title ?? '').toLowerCase().includes(title))
     .sort((one, other) => (other.updatedAt ?? '').localeCompare(one.updatedAt ?? ''));
@@ -177,7 +186,7 @@ async function reranked(query: RecallQuery, quotes: readonly Find[]): Promise<re
   return [...new Set([...order.flatMap((index) => quotes[index] ?? []), ...quotes])];
 }
 
-function textOf(diary: readonly DiaryEntry[], said: readonly string[]): string {
+function textOf(diary: readonly DiaryEntry[], said: readonly string[], isSearched: boolean): string {
   const entries = diary.map(({ date, conversationTitle, content }) => {
     const line = cutText(inOneLine(content), DIARY_CHARS);
     return `- ${date || '未标注日期'} · ${conversationTitle || '未知对话'}：${line}`;
@@ -186,5 +195,7 @@ function textOf(diary: readonly DiaryEntry[], said: readonly string[]): string {
     ...(entries.length > 0 ? ['## 命中的日记', ...entries] : []),
     ...(said.length > 0 ? ['## 找到的原话', ...said] : []),
   ];
-  return lines.length > 0 ? [...lines.map(inOneLine), CLOSING].join('\n') : NOTHING_FOUND;
+  const found = lines.length > 0 ? [...lines.map(inOneLine), CLOSING] : [];
+  if (!isSearched) return [...found, NOT_SEARCHED].join('\n');
+  return found.join('\n') || NOTHING_FOUND;
 }

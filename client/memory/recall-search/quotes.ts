@@ -1,16 +1,15 @@
 /** Has the server find what was really said, and quotes it. */
 import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
-import type { TalksFound } from '../../../common/protocol/talks.ts';
+import type { TalksFound, TalksSearch } from '../../../common/protocol/talks.ts';
 import { findQuotes, type Histories, MAX_QUOTES, type QuoteSearch, type SaidMessage } from '../../../common/quotes.ts';
 import { searchable } from '../../../common/search-terms.ts';
 import { fullDate } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
-import { pause } from '../../base/pause.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { isObservation } from '../../chat/turn/agent-results.ts';
+import { hasServer } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
-import { saveNow } from '../../platform/store/index.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 import { conversationTitle, eachMessage } from '../../state/conversation-records.ts';
@@ -35,16 +34,16 @@ export interface Find extends Said {
   next: readonly SaidMessage[];
 }
 
-/** How long the search waits for what the page is just saving. */
-const SAVE_MS = 1000;
-
-/** Finds what was said, in the server's database or, if it doesn't answer, among the messages that the page has. */
-export async function findSaid(search: QuoteSearch, stopped?: AbortSignal): Promise<Find[]> {
-  await Promise.race([saveNow(), pause(SAVE_MS)]);
-  const answer = await askServer<TalksFound>(ROUTES.searchTalks, { json: search, signal: stopped ?? null }).catch(
-    () => null,
-  );
+/**
+ * Finds what was said, in the server's database or, in a page that has everything itself, among its messages. Null when
+ * the server hasn't searched: other pages have only a few messages.
+ */
+export async function findSaid(search: QuoteSearch, stopped?: AbortSignal): Promise<Find[] | null> {
+  const isEverywhere = search.conversations.length === state.conversations.length;
+  const json: TalksSearch = { ...search, conversations: isEverywhere ? null : search.conversations };
+  const answer = await askServer<TalksFound>(ROUTES.searchTalks, { json, signal: stopped ?? null }).catch(() => null);
   stopped?.throwIfAborted();
+  if (!answer?.ok && hasServer()) return null;
   const quotes = answer?.ok ? answer.quotes : await findQuotes(search, historiesBefore(search.question));
   return quotes.flatMap(({ conversationId, word, said: [message, ...next] }) => {
     const conversation = findConversation(conversationId);

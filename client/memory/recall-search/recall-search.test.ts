@@ -2,12 +2,13 @@ import { DatabaseSync } from 'node:sqlite';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { forgottenAt } from '../../../common/forgotten.ts';
 import { emptyMemoryCore } from '../../../common/memory.ts';
-import { findQuotes, type QuoteSearch } from '../../../common/quotes.ts';
+import type { TalksSearch } from '../../../common/protocol/talks.ts';
 import { migrate } from '../../../server/database.ts';
 import { Values } from '../../../server/store/values.ts';
-import { historiesIn } from '../../../server/talks/search.ts';
+import { searchTalks } from '../../../server/talks/search.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { message } from '../../../test/messages.ts';
+import { hasServer } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
@@ -21,6 +22,7 @@ import { type RecallSearch, runRecallSearch } from './index.ts';
 vi.mock('../vectors/recall.ts', { spy: true });
 vi.mock('../item-search.ts', { spy: true });
 vi.mock('../../platform/server/ask.ts', { spy: true });
+vi.mock('../../platform/edition.ts', { spy: true });
 
 beforeEach(() => {
   emptyStore();
@@ -28,6 +30,7 @@ beforeEach(() => {
   vi.mocked(rerankMemoryTexts).mockReset().mockResolvedValue(null);
   vi.mocked(searchMemoryItems).mockReset().mockResolvedValue(null);
   vi.mocked(askServer).mockReset().mockRejectedValue(new Error('No server'));
+  vi.mocked(hasServer).mockReturnValue(false);
   state.memoryCore = emptyMemoryCore();
   state.conversations = [];
 });
@@ -44,9 +47,7 @@ function searchOnServer() {
   const values = new Values(migrate(new DatabaseSync(':memory:')));
   values.write({ data: { ostrel_open_conversations: JSON.stringify(state.conversations) } });
   vi.mocked(askServer).mockImplementationOnce(async (_route, request) => {
-    const search = request!.json as QuoteSearch;
-    const histories = historiesIn(values, search.question, new AbortController().signal);
-    return JSON.parse(JSON.stringify({ ok: true, quotes: await findQuotes(search, histories) }));
+    return JSON.parse(JSON.stringify(await searchTalks(values, request!.json as TalksSearch)));
   });
 }
 
@@ -105,6 +106,17 @@ test('without a condition nothing is searched; without a result the model is tol
     ok: true,
     text: expect.stringContaining('没有检索到匹配的日记或原话'),
   });
+});
+
+test('a page with a few messages never says that nothing was said when its server has not searched', async () => {
+  vi.mocked(hasServer).mockReturnValue(true);
+  state.conversations = [{ id: 'c', messages: [said('1', '去灯塔吗')] }];
+  const unsearched = { ok: false, text: expect.stringMatching(/^以前聊天的原话这次没能查成/) };
+  expect(await runRecallSearch({ query: '灯塔' }, null)).toEqual(unsearched);
+  vi.mocked(askServer).mockResolvedValueOnce({ ok: false, message: 'HTTP 500' });
+  state.memoryCore.diary = [entry('1月1日', '去了灯塔', 'c')];
+  const { text } = await runRecallSearch({ query: '灯塔' }, null);
+  expect(text).toMatch(/1月1日 · c：去了灯塔[^]*没能查成/);
 });
 
 test('whole histories are searched, each quote names its speaker, and the question itself is no find', async () => {

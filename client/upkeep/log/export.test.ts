@@ -54,7 +54,8 @@ test('the file says what it holds, oldest first, and the download has its name',
   fillSelect(byId<HTMLSelectElement>('logTagSelect'), [{ value: 'Chat', label: 'Chat' }], 'Chat');
   byId<HTMLInputElement>('logSearchInput').value = ' 了 ';
   byId<HTMLInputElement>('logHideChat').checked = true;
-  const message = { id: 'm', role: 'user', text: '第二行！', timestamp: '' };
+  const words = { id: 'm', text: '第二行！', imageDescription: '猫' };
+  const message = { ...words, role: 'user', timestamp: '', imageDataUrl: 'data:image/png;base64,tv0' };
   emptyStore({ ostrel_open_conversations: [{ id: 'c', messages: [message] }] });
   const unconfirmed = { 'ostrel_open_conversations/c/messages/m': '', 'ostrel_open_conversations/c/title': '' };
   vi.spyOn(parts.outbox, 'unconfirmed').mockReturnValue(unconfirmed);
@@ -65,7 +66,7 @@ test('the file says what it holds, oldest first, and the download has its name',
 
   const query = new URLSearchParams({ level: 'INFO', tags: 'Chat', search: '了', limit: '3000' });
   // The server leaves out what was said. It can't know yet what this page hasn't saved.
-  const body = JSON.stringify({ unsaved: [message] });
+  const body = JSON.stringify({ unsaved: [words] });
   expect(ask).toHaveBeenLastCalledWith(`${ROUTES.talkLog}?${query}`, expect.objectContaining({ body }));
   expect(names).toEqual(['didevurude-log-20250314-093005.txt']);
   expect(said).toEqual(['已导出 didevurude-log-20250314-093005.txt（2 条）']);

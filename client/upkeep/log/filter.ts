@@ -1,4 +1,5 @@
 /** What the user wants to see of the log, and how the server is asked for it. */
+import { isObservation } from '../../../common/agent-results.ts';
 import { LEVELS } from '../../../common/log-lines.ts';
 import type { LogEntry, LogLevel, LogTailReply } from '../../../common/protocol/log.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
@@ -43,13 +44,25 @@ export const passes =
   (entry: LogEntry): boolean =>
     levels.includes(entry.level) && !(hidesChat && isChatLine(entry));
 
+/** What was said in messages that the server hasn't saved yet, without their pictures: an open log asks again and again. */
+const unsavedWords = () =>
+  unsavedMessages()
+    .filter((message) => !isObservation(message))
+    .map(({ id, text, voiceJp, imageDescription, remindedAt }) => ({
+      id,
+      text,
+      voiceJp,
+      imageDescription,
+      remindedAt,
+    }));
+
 /** Asks the server for lines of the log. Rejects when nobody answers. */
 export async function askLog(filter: LogFilter, range: { since?: number; sinceSeq?: number; limit?: number }) {
   const query = { level: minimumLevel(filter), tags: filter.tag, search: filter.search, ...range };
   const given = Object.entries(query).filter(([, value]) => value !== undefined && value !== '');
   const texts = given.map(([name, value]) => [name, String(value)]);
   const [route, request] = filter.hidesChat
-    ? [ROUTES.talkLog, { json: { unsaved: unsavedMessages() } satisfies LogWithoutTalk }]
+    ? [ROUTES.talkLog, { json: { unsaved: unsavedWords() } satisfies LogWithoutTalk }]
     : [ROUTES.logTail, {}];
   return askServer<LogTailReply | { ok: false }>(`${route}?${new URLSearchParams(texts)}`, request);
 }
