@@ -85,6 +85,19 @@ export const toStore = (conversations: readonly Conversation[]): Conversation[] 
     });
   });
 
+/**
+ * Lets the copies that plug-ins put in place of conversations load what they lack: a copy has only the messages that were
+ * here when it was made.
+ */
+export function completeCopies(conversations: readonly Conversation[]) {
+  for (const conversation of conversations) {
+    const { value, configurable } = Object.getOwnPropertyDescriptor(conversation, 'messages') ?? {};
+    if (!configurable || !Array.isArray(value) || !conversation.id) continue;
+    withLazyMessages(conversation, messagesPart(partOf(conversation)));
+    decoded.set(conversation, value);
+  }
+}
+
 /** The number of a conversation's messages on this page. Counting doesn't decode them. */
 export const messageCount = (conversation: Conversation): number =>
   hasDecodedMessages(conversation)

@@ -135,6 +135,22 @@ test('an early message that another page changes keeps its place when those arou
   expect(await loadHistory(long)).toEqual(['a', 'b', 'c', 'd'].map(message));
 });
 
+test('a plug-in’s copy of a conversation, made without the server, has all messages once that is back', () => {
+  state.conversations = [conversation('long', ['a', 'b', 'c', 'd'])];
+  saveConversations();
+  cutHistory(`${KEYS.conversations}/long/messages`);
+  state.conversations = [];
+  loadConversations();
+  const away = vi.spyOn(parts, 'loadHistoryNow').mockImplementation(() => {});
+  state.conversations = state.conversations.map((each) => ({ ...each }));
+  const [copy] = state.conversations as [Conversation];
+  expect(copy.messages).toHaveLength(2);
+  copy.messages.push(message('new'));
+  saveConversations();
+  away.mockRestore();
+  expect(copy.messages).toEqual(['a', 'b', 'c', 'd', 'new'].map(message));
+});
+
 test('damage to one message or member costs no other, and nothing more with the next save', () => {
   const damaged = [conversation('a', ['1', '2', '3'], { title: '雾港' })];
   emptyStore({ [KEYS.conversations]: damaged });

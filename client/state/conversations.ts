@@ -8,7 +8,14 @@ import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';
 import { parts, Store, whenLoaded } from '../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from './app-state.ts';
 import { changes } from './changes.ts';
-import { addEarlierMessages, hasMessages, readConversations, toStore, withValidTypes } from './conversation-records.ts';
+import {
+  addEarlierMessages,
+  completeCopies,
+  hasMessages,
+  readConversations,
+  toStore,
+  withValidTypes,
+} from './conversation-records.ts';
 import type { Conversation, Favorite } from './records.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { readStored, writeStored } from './stored.ts';
@@ -19,6 +26,7 @@ const BEGUN_ELSEWHERE_MS = 60_000;
 
 export function saveConversations() {
   parts.write(CONVERSATIONS_KEY, toStore(state.conversations));
+  completeCopies(state.conversations);
   changes.conversations.call();
 }
 

@@ -48,6 +48,25 @@ test.each([
   expect([parts.below(LIST).length, load.mock.calls.length]).toEqual([3000, pieces]);
 });
 
+test('a plug-in that reads all histories has the page stand still for few requests, and for one without a server', async () => {
+  const talks = Array.from({ length: 200 }, (_, at) => talk(`t${at}`, long));
+  const fake = fakeServer({ [TALKS]: JSON.stringify(talks) });
+  const { parts, backend } = await openPage(fake, browser());
+  const load = vi.spyOn(backend, 'loadNow');
+  const readAll = () =>
+    talks.map(({ id }) => {
+      parts.loadHistoryNow(`${TALKS}/${id}/messages`);
+      return parts.below(`${TALKS}/${id}/messages`).length;
+    });
+  fake.server.up = false;
+  readAll();
+  expect(load).toHaveBeenCalledTimes(1);
+  fake.server.up = true;
+  await settle();
+  expect(readAll()).toEqual(talks.map(() => 60));
+  expect(load.mock.calls.length).toBeLessThan(15);
+});
+
 test('a plug-in finds the picture of an old message whose change was held back without it', async () => {
   const imageDataUrl = `data:image/png;base64,${'A'.repeat(2000)}`;
   const messages = long.map((each) => (each.id === 'm20' ? { ...each, imageDataUrl } : each));

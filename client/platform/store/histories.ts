@@ -19,6 +19,9 @@ const MESSAGE_CHARACTERS = 600;
 /** The number of histories in one request, whose address has room for some more. */
 const TOGETHER = 40;
 
+/** The place behind all messages. */
+const END = firstPlace();
+
 /** The pause before the background begins: the first moments of the page belong to what the user sees first. */
 const REST_MS = 300;
 
@@ -48,6 +51,8 @@ export class Histories {
   /** The last history that the background has loaded; it goes through them in order. */
   #cursor = '';
   #mayFill = false;
+  /** How many histories the next blocking request brings; 0 in a task in which one has failed. */
+  #atOnce = 1;
   #isFilling = false;
 
   constructor(backend: StoreBackend, copy: Copy) {
@@ -126,10 +131,20 @@ export class Histories {
     return loaded !== null;
   }
 
-  /** Loads a whole history for a plug-in, which can't wait: blocks the page until it is here. */
+  /**
+   * Loads a whole history for a plug-in, which can't wait: blocks the page until it is here. Whoever reads several in one
+   * task mostly reads all, so each request brings more of those that come next.
+   */
   loadNow(list: string) {
-    if (!this.#copy.cut.has(list) && !this.#copy.bare.has(list)) return;
-    const loaded = this.#backend.loadNow?.({ history: list });
+    const { cut, bare } = this.#copy;
+    if (this.#atOnce === 0 || (!cut.has(list) && !bare.has(list))) return;
+    const lacking = [...new Set([...cut.keys(), ...bare])];
+    const start = lacking.indexOf(list);
+    const lists = [...lacking.slice(start), ...lacking.slice(0, start)].slice(0, this.#atOnce);
+    if (this.#atOnce === 1) void nextTask().then(() => (this.#atOnce = 1));
+    const before = Object.fromEntries(lists.map((each) => [each, END]));
+    const loaded = this.#backend.loadNow?.({ before, limit: Number.MAX_SAFE_INTEGER });
+    this.#atOnce = loaded ? Math.min(1.5 * this.#atOnce, TOGETHER) : 0;
     if (loaded) this.#take(loaded, true);
   }
 
