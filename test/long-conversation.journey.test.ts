@@ -196,6 +196,29 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await expect.poll(() => count(page)).toBe(2);
   });
 
+  test('of many years brings what is far back only to whoever goes there, or searches the page', async () => {
+    const text = '雾散之前，先把茶喝完。'.repeat(20);
+    const years = Array.from({ length: 9000 }, (_, at) => ({ ...messages[at % 2]!, id: `y${at}`, text }));
+    await shared.server.write({ ostrel_open_conversations: JSON.stringify([{ id: 'long', messages: years }]) });
+    await page.reload();
+    await allStarted(page);
+    await openLong(page);
+    const settled = async () => {
+      for (let before = -1, now = 0; before !== now; before = now, now = await count(page))
+        await page.waitForTimeout(700);
+      return count(page);
+    };
+    const first = await settled();
+    expect(first).toBeGreaterThan(1000);
+    expect(first).toBeLessThan(4000);
+    await page.locator('#conversationHistory').press('Home');
+    const second = await settled();
+    expect(second).toBeGreaterThan(first);
+    expect(second).toBeLessThan(9000);
+    await page.keyboard.press('Control+f');
+    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+  });
+
   test('says that the rest waits for the server, and leads to a kept message once that is back', async () => {
     await shared.server.kill();
     await jumpToKept(page);

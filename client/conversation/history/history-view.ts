@@ -1,6 +1,6 @@
 /**
  * Draws the open conversation from its records, at most once a frame. It opens at its end; the earlier messages follow
- * in slices, so that the page can react meanwhile.
+ * in slices, so that the page can react meanwhile. Of a conversation of years, most come only when the user goes there.
  */
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { turnTraceChanged } from '../../chat/turn/trace.ts';
@@ -10,7 +10,15 @@ import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
 import { admission, admissionChanged, worthAskingAgain } from '../../platform/server/contact.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { changes } from '../../state/changes.ts';
-import { hasEarlier, historyEnd, hurryHistory, loadHistory, messagesHere } from '../../state/conversation-records.ts';
+import {
+  hasEarlier,
+  historyEnd,
+  hurryHistory,
+  loadHistory,
+  loadHistoryUntil,
+  messageCount,
+  messagesHere,
+} from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { conversationOpened, view } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
@@ -29,6 +37,8 @@ import { announce } from './turn-status.ts';
 
 /** The number of messages that are drawn first, enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
+/** The number of messages that come unasked: most conversations, and months of a long one. */
+const AT_HAND = 2000;
 /** The duration of the pulse in the style sheet. */
 const PULSE_MS = 2200;
 /** How long the earlier messages may be on their way before the user reads about it: longer than the server restarts. */
@@ -37,7 +47,13 @@ const SLOW_MS = 5000;
 const start = document.getElementById('historyStart')!;
 
 let openId = '';
-let openedAt = 0;
+/** How many messages of the open conversation the user may want to see. */
+let wanted = AT_HAND;
+/** The conversation whose earlier messages are being read. */
+let readingId = '';
+/** Whether the user is near the first message that is here. */
+let isNearStart = false;
+let isNearSince = 0;
 /** The message that the user wants to see, while it isn't here yet. */
 let soughtId = '';
 /** Whether the open conversation has yet to show its first messages: the last ones may all be hidden. */
@@ -64,6 +80,16 @@ export function startHistoryView() {
   turnTraceChanged.add(drawTurnSoon);
   answeringKnown.add(drawFrameSoon);
   admissionChanged.add(drawFrameSoon);
+  new IntersectionObserver(([entry]) => approachStart(entry!.isIntersecting), {
+    root: elements.conversationHistory,
+    rootMargin: '400%',
+  }).observe(start);
+  // The browser's own search finds only what is in the page.
+  addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+    if (!(ctrlKey || metaKey) || key.toLowerCase() !== 'f') return;
+    wanted = Infinity;
+    hurryEarlier();
+  });
   // Whoever goes elsewhere, or writes a message, isn't led back.
   conversationOpened.add(stopSeeking);
   changes.view.add(() => view.mainPart !== 'conversation' && stopSeeking());
@@ -125,7 +151,8 @@ function openHistory(conversation: Conversation | null) {
   isOpening = true;
   isEndDrawn = false;
   areMessagesStale = true;
-  openedAt = performance.now();
+  wanted = AT_HAND;
+  isNearSince = performance.now();
   beginList();
   draw(start, nothing);
   clearHistoryEnd();
@@ -134,9 +161,30 @@ function openHistory(conversation: Conversation | null) {
   setTimeout(drawFrameSoon, SLOW_MS);
 }
 
+function approachStart(isNear: boolean) {
+  isNearStart = isNear;
+  if (!isNear) return;
+  isNearSince = performance.now();
+  setTimeout(drawFrameSoon, SLOW_MS);
+  readOn();
+}
+
+/** Reads earlier messages, unless that has still to begin. */
+function readOn() {
+  const conversation = getCurrentConversation();
+  if (conversation && isEndDrawn && hasEarlier(conversation)) void readEarlier(conversation);
+}
+
+/** To be called when the user waits for earlier messages. */
+function hurryEarlier() {
+  const conversation = getCurrentConversation();
+  if (conversation) hurryHistory(conversation);
+  readOn();
+}
+
 /** Tells why the conversation seems to begin where it doesn't. */
 function drawStart(conversation: Conversation) {
-  const words = soughtId || hasEarlier(conversation) ? whatIsToCome() : '';
+  const words = soughtId || (isNearStart && hasEarlier(conversation)) ? whatIsToCome() : '';
   start.classList.toggle('is-pinned', soughtId !== '');
   draw(start, words ? html`<span>${words}</span>` : nothing);
 }
@@ -144,21 +192,35 @@ function drawStart(conversation: Conversation) {
 function whatIsToCome(): string {
   if (admission() !== 'admitted') return '较早的消息都还在，连上后显示';
   if (soughtId) return '正在翻到那条消息…';
-  return performance.now() - openedAt < SLOW_MS ? '' : '正在加载较早的消息…';
+  return performance.now() - isNearSince < SLOW_MS ? '' : '正在加载较早的消息…';
 }
 
 async function readEarlier(conversation: Conversation) {
+  if (readingId === conversation.id) return;
+  readingId = conversation.id;
+  await readWhatIsWanted(conversation);
+  if (readingId === conversation.id) readingId = '';
+}
+
+async function readWhatIsWanted(conversation: Conversation) {
   // The last messages are drawn before the earlier ones are read.
   await painted();
   // They come in pieces, each of which is drawn as it arrives. The app's cache has them all at once.
   if (!HAS_EMBEDDED_SERVER && hasEarlier(conversation)) drawEarlier(conversation);
+  const isEnough = () => conversation.id !== openId || (!soughtId && messageCount(conversation) >= wanted);
   for (;;) {
-    await loadHistory(conversation).catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
+    const isWholeHere = HAS_EMBEDDED_SERVER || !hasEarlier(conversation);
+    const loaded = isWholeHere ? loadHistory(conversation) : loadHistoryUntil(conversation, isEnough);
+    await loaded.catch((error) => console.warn('[Chat] 较早的消息没有读到:', error));
     drawEarlier(conversation);
     // The line may have broken. In the app, the store goes on by itself.
     if (HAS_EMBEDDED_SERVER || !hasEarlier(conversation)) return;
-    await worthAskingAgain();
-    if (conversation.id !== openId) return;
+    if (isEnough()) {
+      // By then, what has come stands above the user, unless most of it is hidden.
+      await painted();
+      if (!isNearStart || conversation.id !== openId) return;
+      wanted = 2 * messageCount(conversation);
+    } else await worthAskingAgain();
   }
 }
 
@@ -171,8 +233,7 @@ function drawEarlier({ id }: Conversation) {
 /** Scrolls to a message of the open conversation, as soon as it is here, and marks it for a moment. */
 export function showMessage(id: string) {
   soughtId = id;
-  const conversation = getCurrentConversation();
-  if (conversation) hurryHistory(conversation);
+  hurryEarlier();
   drawFrameSoon();
 }
 
