@@ -1,11 +1,10 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { isLocalAddress } from '../../../common/local-address.ts';
-import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { hasServer } from '../../platform/edition.ts';
 import { detectLocalRelay } from '../../platform/egress/relay.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
@@ -14,7 +13,7 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { loadNeededHistory } from '../needed-history.ts';
+import { loadNeededHistory, requireNeededHistory } from '../needed-history.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
@@ -186,8 +185,7 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   const asking = async () => {
     // Without a server, the page may have nothing of the conversation, and she would answer a stranger.
     const { conversation } = options;
-    if (hasServer() && conversation && !(await loadNeededHistory(conversation)))
-      throw new ClientApiError('LOCAL_SERVER_UNREACHABLE', '本机服务没有回应，可能已经停止', { retryable: true });
+    if (conversation) await requireNeededHistory(conversation);
     return callAI(turn.message.text, { ...options, onDelta }, settings);
   };
   const reply = await unlessStopped(turn.signal, asking).finally(endWait);
