@@ -54,8 +54,7 @@ async function answer(turn: Turn, conversation: Conversation) {
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
-    const pictures = await unlessStopped(turn.signal, () => pictureToSend(message, conversation));
-    const options = turnOptions(turn, conversation, pictures, japanese);
+    const options = turnOptions(turn, conversation, japanese);
     const text = await runAttempts(turn, options);
     // If the conversation was deleted, the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
@@ -89,6 +88,7 @@ const RETRYABLE_CHAT_CODES: readonly string[] = [
 ];
 
 interface TurnOptions extends RoleplayCallOptions {
+  conversation: Conversation;
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
   /** A first reply that was cut off, while it is requested again. The user keeps it if they stop the second request. */
@@ -96,19 +96,13 @@ interface TurnOptions extends RoleplayCallOptions {
 }
 
 /** The options that all attempts of a turn share. */
-function turnOptions(
-  turn: Turn,
-  conversation: Conversation,
-  imageDataUrls: readonly string[],
-  includeVoiceJp: boolean,
-): TurnOptions {
+function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
     conversation,
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrls,
     seesEarlierPictures: true,
     unfinished: null,
     onNotice(text, unfinished) {
@@ -126,7 +120,7 @@ function turnOptions(
 async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
-  const own = chatSettingsOf(options.conversation ?? null);
+  const own = chatSettingsOf(options.conversation);
   let first: unknown;
   for (let failures = 0; ;) {
     try {
@@ -175,7 +169,7 @@ function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown):
 
 /** Asks one model; if `settings` is null, the conversation's own. */
 async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
-  const endWait = explainWait(turn, settings ?? chatSettingsOf(options.conversation ?? null));
+  const endWait = explainWait(turn, settings ?? chatSettingsOf(options.conversation));
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
     endWait();
@@ -185,8 +179,9 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   const asking = async () => {
     // Without a server, the page may have nothing of the conversation, and she would answer a stranger.
     const { conversation } = options;
-    if (conversation) await requireNeededHistory(conversation);
-    return callAI(turn.message.text, { ...options, onDelta }, settings);
+    await requireNeededHistory(conversation);
+    const imageDataUrls = await pictureToSend(turn.message, conversation);
+    return callAI(turn.message.text, { ...options, imageDataUrls, onDelta }, settings);
   };
   const reply = await unlessStopped(turn.signal, asking).finally(endWait);
 
