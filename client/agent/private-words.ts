@@ -11,7 +11,7 @@ import { isObservation } from '../chat/turn/agent-results.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';
-import { eachMessage, loadHistory } from '../state/conversation-records.ts';
+import { eachMessage, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { readAddress, siteOf } from './addresses.ts';
 import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
@@ -38,7 +38,7 @@ interface Texts {
 async function textsFor({ conversationId }: AgentRun): Promise<Texts> {
   const conversation = findConversation(conversationId);
   // She may have carried a secret on in her own words since she read it, so even the oldest result counts.
-  const messages = conversation ? await loadHistory(conversation) : [];
+  const messages = conversation ? await requireHistory(conversation) : [];
   const results = messages.filter((message) => isObservation(message) && message.foreign !== false);
   const textsOf = (chosen: readonly ChatMessage[]) => chosen.map(({ text }) => text);
   const memory = [...memoryContents(state.memoryCore), state.userProfile.impression].join('\n');
@@ -56,7 +56,7 @@ async function textsFor({ conversationId }: AgentRun): Promise<Texts> {
 
 /**
  * The private words in a text or an address that is to leave, the longest first. An address that others have written says
- * nothing, and she may go on from there.
+ * nothing, and she may go on from there. Rejects if the server doesn't give the whole conversation.
  */
 export async function privateWordsIn(run: AgentRun, sent: string): Promise<string[]> {
   if (sent.length < ROW) return [];

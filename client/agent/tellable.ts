@@ -23,7 +23,11 @@ export async function tellableOf(
   if (operation?.isPublic?.(args)) {
     // A page shows what was typed or searched there.
     const told = textsIn(args).join('\n');
-    if ((await privateWordsIn(run, told)).length > 0) progress.told += lettersIn(told);
+    const isHarmless = await privateWordsIn(run, told).then(
+      (words) => words.length === 0,
+      () => false,
+    );
+    if (!isHarmless) progress.told += lettersIn(told);
     return progress.told && tellable === 'all' ? 'rest' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);

@@ -7,7 +7,7 @@ import { activeChatSettings } from '../providers/models/pairs.ts';
 import type { RequestMessage } from '../providers/types.ts';
 import { state } from '../state/app-state.ts';
 import { effectiveCardForConversation } from '../state/cards/binding.ts';
-import { loadHistoryUntil } from '../state/conversation-records.ts';
+import { requireHistory } from '../state/conversation-records.ts';
 import { lastOpenConversation } from '../state/conversations.ts';
 import { getUserProfileName, MAX_IMPRESSION, saveUserProfile } from '../state/profile.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
@@ -42,7 +42,7 @@ async function writeImpression(): Promise<ImpressionResult> {
   await wholePage();
   const seen = (messages: readonly ChatMessage[]) => messages.filter(({ hidden }) => !hidden);
   const isEnough = (messages: readonly ChatMessage[]) => seen(messages).length >= DIALOGUE_MESSAGES;
-  const messages = conversation ? await loadHistoryUntil(conversation, isEnough) : [];
+  const messages = conversation ? await requireHistory(conversation, isEnough) : [];
   const model = activeChatSettings();
   const dialogue = seen(messages)
     .slice(-DIALOGUE_MESSAGES)

@@ -3,7 +3,7 @@
  * only the end of a long conversation, and nobody should wait for the rest.
  */
 import { isReminder } from '../../common/message-time.ts';
-import { hasEarlier, loadHistoryUntil } from '../state/conversation-records.ts';
+import { loadHistoryUntil, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 
@@ -17,13 +17,10 @@ export const QUOTABLE_LENGTH = 50;
 export const isSpoken = (message: ChatMessage): boolean =>
   message.role !== 'tool' && !message.hidden && !isReminder(message);
 
-/**
- * Waits until the page has as much of a conversation as a reply needs. Mostly, that is there. Completes with false if the
- * server has kept it back.
- */
-export async function loadNeededHistory(conversation: Conversation): Promise<boolean> {
-  const pictures = [...sentPicturesIn(conversation.id).keys()];
-  const isEnough = (messages: readonly ChatMessage[]) => {
+/** Tells whether these last messages of a conversation are as many as a reply needs. */
+function enoughForReply({ id: conversationId }: Conversation) {
+  const pictures = [...sentPicturesIn(conversationId).keys()];
+  return (messages: readonly ChatMessage[]) => {
     const has = (count: number, isCounted: (message: ChatMessage) => boolean) =>
       messages.filter(isCounted).length >= count;
     return (
@@ -34,5 +31,12 @@ export async function loadNeededHistory(conversation: Conversation): Promise<boo
       pictures.every((id) => has(1, (message) => message.id === id))
     );
   };
-  return isEnough(await loadHistoryUntil(conversation, isEnough)) || !hasEarlier(conversation);
 }
+
+/** Waits until the page has as much of a conversation as a reply needs, or the server doesn't answer. Mostly, it is there. */
+export const loadNeededHistory = (conversation: Conversation) =>
+  loadHistoryUntil(conversation, enoughForReply(conversation));
+
+/** The same, but rejects if the server doesn't answer. */
+export const requireNeededHistory = (conversation: Conversation) =>
+  requireHistory(conversation, enoughForReply(conversation));

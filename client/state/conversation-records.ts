@@ -6,8 +6,10 @@ import { withOwnIds } from '../../common/own-ids.ts';
 import { nameOf, partKey } from '../../common/parts.ts';
 import { withReadableWords } from '../../common/pictures-in-text.ts';
 import { CONVERSATIONS_KEY, messagesFrom, withText } from '../../common/record-lists.ts';
+import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { nextTask } from '../base/in-slices.ts';
 import { asText, isRecord, parseJson } from '../base/json.ts';
+import { hasServer } from '../platform/edition.ts';
 import type { Arrived } from '../platform/store/copy.ts';
 import { parts } from '../platform/store/index.ts';
 import { findConversation } from './app-state.ts';
@@ -152,6 +154,20 @@ export async function loadHistoryUntil(
     if (parts.below(list).length <= before) break;
   }
   return messagesHere(conversation);
+}
+
+/**
+ * The last messages of a conversation, as many as `isEnough` wants, or else all. Rejects if the server doesn't answer, for
+ * whoever would do harm by taking the end of a conversation for all of it.
+ */
+export async function requireHistory(
+  conversation: Conversation,
+  isEnough: (messages: readonly ChatMessage[]) => boolean = () => false,
+): Promise<readonly ChatMessage[]> {
+  const messages = await loadHistoryUntil(conversation, isEnough);
+  if (hasServer() && hasEarlier(conversation) && !isEnough(messages))
+    throw new ClientApiError('LOCAL_SERVER_UNREACHABLE', '本机服务没有回应，可能已经停止', { retryable: true });
+  return messages;
 }
 
 /** Lets the earlier messages of a conversation come in larger pieces, since the user waits for one of them. */

@@ -201,7 +201,9 @@ test('a conversation that was deleted meanwhile stays deleted', async () => {
 
 test('a reminder that another device has written is told here, even if the clock here is behind', async () => {
   const [drink, walk] = [task('喝水', Date.now() + HOUR), task('散步', Date.now() + HOUR)];
-  have([drink, walk], [{ id: 'old', messages: [hello, { ...hello, id: messageIdOf(drink), text: '该喝水啦。' }] }]);
+  const reminder = { ...hello, id: messageIdOf(drink), text: '该喝水啦。' };
+  // While this device slept, the talk has gone on.
+  have([drink, walk], [{ id: 'old', messages: [hello, reminder, { ...hello, id: 'later' }] }]);
   // The page has nothing yet of a conversation that is far down in the list.
   cutHistory('ostrel_open_conversations/old/messages', 0);
   state.conversations = [];

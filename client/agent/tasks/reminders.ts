@@ -71,7 +71,7 @@ export function followReminders() {
 async function tellOfReminder(task: ScheduledTask) {
   // Of the conversation in which another page has just reminded the user, this one may have nothing yet.
   const place = newestConversation();
-  if (place) await loadHistoryEnd(place, 1);
+  if (place) await loadHistoryEnd(place, NEWEST);
   for (const conversation of state.conversations) {
     const message = historyEnd(conversation, NEWEST).find(({ id }) => id === messageIdOf(task));
     if (message) reminded.call({ task, conversation, text: message.text });

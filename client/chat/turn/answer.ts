@@ -1,11 +1,10 @@
 /** Answers a message of the user, from its arrival to the persona's reply in the conversation. */
 import { isLocalAddress } from '../../../common/local-address.ts';
-import { ClientApiError, pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
+import { pauseBeforeRetry, toClientApiError } from '../../base/errors/client-api-error.ts';
 import { getClientErrorPresentation } from '../../base/errors/presentation.ts';
 import { pause } from '../../base/pause.ts';
 import { wholePage } from '../../base/start.ts';
 import { unlessStopped } from '../../base/unless-stopped.ts';
-import { hasServer } from '../../platform/edition.ts';
 import { detectLocalRelay } from '../../platform/egress/relay.ts';
 import { chatSettingsOf, fallbackChatChainSettings } from '../../providers/models/pairs.ts';
 import { findSuccessor, isModelGone, noteRefusal } from '../../providers/models/successor.ts';
@@ -14,7 +13,7 @@ import { findConversation, getCurrentConversation, state } from '../../state/app
 import { messagesHere } from '../../state/conversation-records.ts';
 import { saveConversations } from '../../state/conversations.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { loadNeededHistory } from '../needed-history.ts';
+import { loadNeededHistory, requireNeededHistory } from '../needed-history.ts';
 import type { ReplyChunk, RoleplayCallOptions, UnfinishedReply } from '../roleplay/ask-model.ts';
 import { callAI } from '../roleplay/call-ai.ts';
 import { agent } from '../services.ts';
@@ -55,8 +54,7 @@ async function answer(turn: Turn, conversation: Conversation) {
 
     const voice = configuredSpeech();
     const japanese = voice !== null && state.settings.ttsLang === 'japanese';
-    const pictures = await unlessStopped(turn.signal, () => pictureToSend(message, conversation));
-    const options = turnOptions(turn, conversation, pictures, japanese);
+    const options = turnOptions(turn, conversation, japanese);
     const text = await runAttempts(turn, options);
     // If the conversation was deleted, the reply must not act either.
     if (!findConversation(conversation.id)) return turn.settle('dropped');
@@ -90,6 +88,7 @@ const RETRYABLE_CHAT_CODES: readonly string[] = [
 ];
 
 interface TurnOptions extends RoleplayCallOptions {
+  conversation: Conversation;
   includeVoiceJp: boolean;
   replyInfo: ReplyInfo;
   /** A first reply that was cut off, while it is requested again. The user keeps it if they stop the second request. */
@@ -97,19 +96,13 @@ interface TurnOptions extends RoleplayCallOptions {
 }
 
 /** The options that all attempts of a turn share. */
-function turnOptions(
-  turn: Turn,
-  conversation: Conversation,
-  imageDataUrls: readonly string[],
-  includeVoiceJp: boolean,
-): TurnOptions {
+function turnOptions(turn: Turn, conversation: Conversation, includeVoiceJp: boolean): TurnOptions {
   const { message, signal } = turn;
   const options: TurnOptions = {
     conversation,
     answered: message,
     includeVoiceJp,
     signal,
-    imageDataUrls,
     seesEarlierPictures: true,
     unfinished: null,
     onNotice(text, unfinished) {
@@ -127,7 +120,7 @@ function turnOptions(
 async function runAttempts(turn: Turn, options: TurnOptions): Promise<string> {
   const start = performance.now();
   const fallbacks = fallbackChatChainSettings(options.conversation);
-  const own = chatSettingsOf(options.conversation ?? null);
+  const own = chatSettingsOf(options.conversation);
   let first: unknown;
   for (let failures = 0; ;) {
     try {
@@ -176,7 +169,7 @@ function unfinishedReply({ unfinished, replyInfo }: TurnOptions, stop: unknown):
 
 /** Asks one model; if `settings` is null, the conversation's own. */
 async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | null): Promise<string> {
-  const endWait = explainWait(turn, settings ?? chatSettingsOf(options.conversation ?? null));
+  const endWait = explainWait(turn, settings ?? chatSettingsOf(options.conversation));
   let reasoned = false;
   const onDelta = ({ kind, text, phase }: ReplyChunk) => {
     endWait();
@@ -186,9 +179,9 @@ async function attempt(turn: Turn, options: TurnOptions, settings: ChatTarget | 
   const asking = async () => {
     // Without a server, the page may have nothing of the conversation, and she would answer a stranger.
     const { conversation } = options;
-    if (hasServer() && conversation && !(await loadNeededHistory(conversation)))
-      throw new ClientApiError('LOCAL_SERVER_UNREACHABLE', '本机服务没有回应，可能已经停止', { retryable: true });
-    return callAI(turn.message.text, { ...options, onDelta }, settings);
+    await requireNeededHistory(conversation);
+    const imageDataUrls = await pictureToSend(turn.message, conversation);
+    return callAI(turn.message.text, { ...options, imageDataUrls, onDelta }, settings);
   };
   const reply = await unlessStopped(turn.signal, asking).finally(endWait);
 

@@ -7,6 +7,7 @@ import {
   type Answer,
   type FakeProvider,
 } from '../../../test/fake-provider.ts';
+import { ROUTES } from '../../../common/protocol/routes.ts';
 import { changeElsewhere, cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { hasPicture, speaks } from '../../../test/provider-dialects.ts';
 import { provideAgent } from '../../../test/services.ts';
@@ -203,6 +204,22 @@ test('a message that is sent again right after the start reaches the model once'
   provider.answer(speaks({ text: '在。' }));
   await handleUserInput(historyEnd(state.conversations[0]!, 1)[0]!);
   expect(JSON.stringify(provider.requests[0]!.json.messages).split('在吗')).toHaveLength(2);
+});
+
+test('a picture that the server has waits for it like the message', async () => {
+  skipPauses();
+  const goOn = fetch;
+  let isAway = true;
+  vi.stubGlobal('fetch', async (address: string, request?: RequestInit) => {
+    if (!String(address).startsWith(ROUTES.picture)) return goOn(address, request);
+    if (!isAway) return new Response('tv0', { headers: { 'content-type': 'image/png' } });
+    isAway = false;
+    throw new TypeError('Failed to fetch');
+  });
+  provider.answer(speaks({ text: '真好看。' }));
+  await say({ imageDataUrl: `${ROUTES.picture}?message=u` });
+  expect(texts()).toEqual(['在吗', '真好看。']);
+  expect(hasPicture(provider.requests[0]!)).toBe(true);
 });
 
 test('a message that is being answered is not answered twice', async () => {

@@ -11,7 +11,7 @@ import { serviceOf } from '../../providers/base-url.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
-import { conversationTitle, hasMessages, loadHistoryUntil } from '../../state/conversation-records.ts';
+import { conversationTitle, hasMessages, requireHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
@@ -32,7 +32,7 @@ export type SummaryResult =
 
 const MEMORY_SUMMARY_LENGTH = 80;
 
-/** Summarises a conversation into the memory. Throws when the model can't be asked. */
+/** Summarises a conversation into the memory. Throws when the model or the server can't be asked. */
 export async function requestMemorySummary(conversationId: string): Promise<SummaryResult> {
   const conversation = findConversation(conversationId);
   if (!conversation || !hasMessages(conversation)) return { ok: false, reason: 'empty' };
@@ -54,7 +54,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
     !message.hidden &&
     !isAgentResult(message) &&
     !isLeftOutOfSummaries(message, serviceOf(model));
-  const history = await loadHistoryUntil(conversation, (messages) => messages.filter(isSaid).length >= count + BEFORE);
+  const history = await requireHistory(conversation, (messages) => messages.filter(isSaid).length >= count + BEFORE);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
   // What is noted down without it would replace today's entry.
   await readMemoryFirst();

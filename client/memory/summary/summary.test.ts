@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
-import { cutHistory } from '../../../test/memory-store.ts';
+import { cutHistory, parts } from '../../../test/memory-store.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { state } from '../../state/app-state.ts';
@@ -75,6 +75,20 @@ test('of a long conversation, a summary fetches only what it reads', async () =>
   expect([dialogue[0], dialogue.length]).toEqual([['user', '第385句'], 15]);
   expect(messagesHere(state.conversations[0]!).length).toBeLessThan(200);
   expect(state.conversations[0]!.summarisedTo).toBe('第399句');
+});
+
+test('a summary that lacks messages since the server is away leaves them for the next one', async () => {
+  const messages = Array.from({ length: 9 }, (_, index) => said('user', `第${index}句`));
+  state.conversations = [{ id: 'long', messages }];
+  saveConversations();
+  state.conversations = [];
+  cutHistory(`${CONVERSATIONS_KEY}/long/messages`);
+  loadConversations();
+  const noAnswer = vi.spyOn(parts, 'loadHistory').mockResolvedValue();
+  await expect(requestMemorySummary('long')).rejects.toThrow('本机服务没有回应');
+  noAnswer.mockRestore();
+  await requestMemorySummary('long');
+  expect(sent(0)[1]).toEqual(['user', '第0句']);
 });
 
 test('the model learns what a picture showed, and that the user hasn’t said it', async () => {
