@@ -74,6 +74,8 @@ async function measure(
   await rest();
   await page.evaluate(() => (window.watch.blocked = 0));
   const figures = { opened: await openLong(page), 'until whole': 0, key: 0, stream: 0 };
+  // Whoever searches the page gets all of the conversation.
+  await page.keyboard.press('Control+f');
   await page.waitForFunction((rows) => document.querySelectorAll('.message-item').length >= rows, size, {
     timeout: 120_000,
     polling: 500,

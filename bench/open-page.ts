@@ -54,6 +54,9 @@ async function workOfTurns(
   }
   const open = await workOfTurn(page, rest, provider);
   await page.reload();
+  await page.waitForSelector('.message-item');
+  // Whoever searches the page gets all of the conversation.
+  await page.keyboard.press('Control+f');
   await page.waitForFunction((count) => document.querySelectorAll('.message-item').length >= count, MESSAGES);
   const reloaded = await workOfTurn(page, rest, provider);
   await context.close();
