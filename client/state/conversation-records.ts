@@ -180,7 +180,7 @@ export const hasEarlier = (conversation: Conversation): boolean => parts.isCut(m
 export const hasMessages = (conversation: Conversation): boolean =>
   historyEnd(conversation, 1).length > 0 || hasEarlier(conversation);
 
-/** Blocks the page until all messages are there, for plug-ins, which read `conversation.messages` without waiting. */
+/** Blocks the page until all messages are there, with their pictures: the browser doesn't wait before it prints. */
 export const loadHistoryNow = (conversation: Conversation) => parts.loadHistoryNow(messagesPart(partOf(conversation)));
 
 /** Decodes a long history in several tasks, so that the page reacts in between. */

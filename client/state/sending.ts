@@ -8,7 +8,8 @@ import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';
 import { findConversation } from './app-state.ts';
-import { loadHistoryUntil, messagesIn } from './conversation-records.ts';
+import { hasEarlier, loadHistoryUntil, messagesIn } from './conversation-records.ts';
+import type { ChatMessage } from './records.ts';
 import { forgetSentPictures } from './sent-pictures.ts';
 import { type ComposerImage, keepUnsent, readPicture, unsentChanged, unsentIn } from './unsent.ts';
 
@@ -78,22 +79,29 @@ export function startGivingBack() {
 /** Other devices write with their own clocks, which may be set to the wrong zone. */
 const CLOCKS_DIFFER_MS = 24 * 60 * 60_000;
 
+/** Tells whether messages reach back to when another one was sent, and so have it if it was saved. */
+const reachBackTo = (messageId: string) => (messages: readonly ChatMessage[]) => {
+  const start = timeOfId(messageId) - CLOCKS_DIFFER_MS;
+  const oldest = messages[0] ? timeOfMessage(messages[0]) : 0;
+  return (oldest > 0 && oldest < start) || messages.some(({ id }) => id === messageId);
+};
+
 /** Waits until the page has all that has come since a message was sent, and with it the message, if it was saved. */
 async function loadSince({ conversationId, messageId = '' }: Partial<Sending>) {
   const conversation = findConversation(conversationId ?? null);
-  if (!conversation) return;
-  const start = timeOfId(messageId) - CLOCKS_DIFFER_MS;
-  await loadHistoryUntil(conversation, (messages) => {
-    const oldest = messages[0] ? timeOfMessage(messages[0]) : 0;
-    return (oldest > 0 && oldest < start) || messages.some(({ id }) => id === messageId);
-  });
+  if (conversation) await loadHistoryUntil(conversation, reachBackTo(messageId));
 }
 
-/** Returns false if the message has to wait for another page, because the composer holds only one picture. */
+/**
+ * Returns false if the message has to wait for another page: the composer holds only one picture, and without the server
+ * nobody knows whether the message was saved.
+ */
 function giveBack({ conversationId, messageId, text, ...kept }: Sending): boolean {
   const picture = readPicture(kept.picture);
   const conversation = findConversation(conversationId);
-  if (messagesIn(conversationId).some(({ id }) => id === messageId)) return true;
+  const messages = messagesIn(conversationId);
+  if (messages.some(({ id }) => id === messageId)) return true;
+  if (conversation && hasEarlier(conversation) && !reachBackTo(messageId)(messages)) return false;
   forgetSentPictures((_, id) => id === messageId);
   const unsent = unsentIn(conversation && conversationId);
   if (picture && unsent.picture && picture.dataUrls[0] !== unsent.picture.dataUrls[0]) return false;

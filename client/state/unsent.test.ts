@@ -100,6 +100,12 @@ test('a message that was saved isn’t given back, though much has come since an
   state.conversations = [];
   loadConversations();
   await endWhileSending(message('m', '在吗'));
+  // The line breaks before the page has what has come since.
+  const load = vi.spyOn(parts, 'loadHistory').mockResolvedValue();
+  startGivingBack();
+  await new Promise((done) => setTimeout(done, 2000));
+  expect([isSending(), unsentIn('a').text]).toEqual([true, '']);
+  load.mockRestore();
   startGivingBack();
   await vi.waitFor(() => expect(isSending()).toBe(false));
   expect(unsentIn('a').text).toBe('');

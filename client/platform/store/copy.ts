@@ -196,13 +196,21 @@ export class Copy {
   #isEarly(part: string, text: string): boolean {
     const [list, name] = splitPart(part);
     const start = this.cut.get(list);
-    return start !== undefined && this.parts.get(part) === undefined && isBefore(placeInList(name, text), start);
+    const place = placeInList(name, text);
+    if (start === undefined || this.parts.get(part) !== undefined || !isBefore(place, start)) return false;
+    // This page may have written there before it had the end. What follows that shows.
+    return isBefore(place, this.#firstHere(list));
   }
 
-  /** Whether the page has a history from before a place on. */
+  /** The place of the first message that the page has; behind all messages when it has none. */
+  #firstHere(list: string): PlaceInList {
+    const [first] = this.parts.below(list);
+    return first ? placeInList(splitPart(first)[1], this.parts.get(first)!) : firstPlace();
+  }
+
+  /** Whether the page has all of a history, or anything before a place in it. */
   reachesBefore(list: string, place: PlaceInList): boolean {
-    const start = this.cut.get(list);
-    return this.parts.get(list) !== undefined && (!start || isBefore(start, place));
+    return this.parts.get(list) !== undefined && (!this.cut.has(list) || isBefore(this.#firstHere(list), place));
   }
 
   /**

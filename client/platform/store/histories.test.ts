@@ -35,6 +35,33 @@ test('who needs little of a history loads little, and rows that come into view t
   expect(load).toHaveBeenCalledTimes(2);
 });
 
+test('a page that has written into a history before it had the end finds what others have added', async () => {
+  const talks = [...Array.from({ length: 40 }, (_, at) => talk(`t${at}`, [])), talk('long', long)];
+  const fake = fakeServer({ [TALKS]: JSON.stringify(talks) });
+  const [page, other] = [await openPage(fake, browser()), await openPage(fake, browser())];
+  const ends = () =>
+    page.parts
+      .below(LIST)
+      .slice(-2)
+      .map((part) => part.slice(LIST.length + 1));
+  async function add(...ids: string[]) {
+    other.parts.write(LIST, [...JSON.parse(other.parts.read(LIST)!), ...ids.map((id) => message(id))]);
+    await settle();
+  }
+  page.parts.write(LIST, [message('own1'), message('own2')]);
+  void other.parts.loadHistory(LIST);
+  await settle();
+  await add('a', 'b');
+  expect(ends()).toEqual(['a', 'b']);
+
+  page.disconnect();
+  await add('c', 'd');
+  fake.server.restore(fake.server.data as Record<string, string>);
+  page.reconnect();
+  await settle();
+  expect(ends()).toEqual(['c', 'd']);
+});
+
 test.each([
   ['in small pieces, so that nobody waits long', false, 7],
   ['in large ones when the user waits for many', true, 2],
