@@ -7,7 +7,7 @@ import { memoryContents } from '../../common/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { GivenAddresses } from '../../common/protocol/talks.ts';
 import { uniqueBy } from '../base/unique.ts';
-import { isObservation } from '../chat/turn/agent-results.ts';
+import { isObservation } from '../../common/agent-results.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';

@@ -8,7 +8,7 @@ import { textFromBase64 } from '../base/base64.ts';
 import { QUOTABLE_LENGTH } from '../chat/needed-history.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';
-import { AGENT_RESULT_HEADING, isAgentResult } from '../chat/turn/agent-results.ts';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../../common/agent-results.ts';
 import { toolsAllowedFor } from '../providers/chat/terms.ts';
 import { chatSettingsOf } from '../providers/models/pairs.ts';
 import { findConversation, state } from '../state/app-state.ts';

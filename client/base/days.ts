@@ -1,5 +1,4 @@
-/** Days and times as models read them, and as stored texts name them. */
-export { parseIsoTime } from '../../common/message-time.ts';
+/** Days as models read them, and as stored texts name them. */
 
 /** Writes a day as 2026年8月8日. */
 export const fullDate = (time: Date): string => `${time.getFullYear()}年${time.getMonth() + 1}月${time.getDate()}日`;

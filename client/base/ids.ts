@@ -1,5 +1,3 @@
-export { timeOfId } from '../../common/time-of-id.ts';
-
 /** Makes an id of the time and random digits, which is unique in practice. */
 export function newId(prefix: string, digits: number): string {
   // `Math.random` may give fewer digits.

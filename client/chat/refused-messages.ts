@@ -6,7 +6,7 @@ import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { hasOtherCause, isPictureRefusal } from '../base/errors/reply-errors.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage, Refusal } from '../state/records.ts';
-import { isObservation } from './turn/agent-results.ts';
+import { isObservation } from '../../common/agent-results.ts';
 
 /** What a request goes without, and why. */
 export type LeftOut = ReadonlyMap<ChatMessage, Refusal>;

@@ -1,6 +1,7 @@
 /** Days as the diary writes them. */
 import type { DiaryEntry } from '../../common/memory.ts';
-import { fullDate, parseIsoTime } from '../base/days.ts';
+import { parseIsoTime } from '../../common/message-time.ts';
+import { fullDate } from '../base/days.ts';
 
 export const todayDateStr = (): string => fullDate(new Date());
 

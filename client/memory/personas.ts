@@ -1,7 +1,7 @@
 /** All personas share one memory. This tells with which of them something has happened. */
 import type { DiaryEntry } from '../../common/memory.ts';
-import { parseIsoTime } from '../base/days.ts';
-import { timeOfId } from '../base/ids.ts';
+import { parseIsoTime } from '../../common/message-time.ts';
+import { timeOfId } from '../../common/time-of-id.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName, conversationBoundCard } from '../state/cards/binding.ts';
 import type { Conversation } from '../state/records.ts';

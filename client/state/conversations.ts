@@ -1,7 +1,7 @@
 /** Conversations with their messages, folders and favourites. */
 import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
 import { CATEGORIES_KEY, CONVERSATIONS_KEY, FAVORITES_KEY, RECORD_LISTS } from '../../common/record-lists.ts';
-import { timeOfId } from '../base/ids.ts';
+import { timeOfId } from '../../common/time-of-id.ts';
 import { asText, isRecord } from '../base/json.ts';
 import { HAS_EMBEDDED_SERVER } from '../platform/edition.ts';
 import { whenChangedElsewhere } from '../platform/multi-device-sync.ts';

@@ -3,7 +3,7 @@
  * page gives it back to the composer, unless the server has it.
  */
 import { timeOfMessage } from '../../common/message-time.ts';
-import { timeOfId } from '../base/ids.ts';
+import { timeOfId } from '../../common/time-of-id.ts';
 import { pause } from '../base/pause.ts';
 import { parts, saveNow, serverReached } from '../platform/store/index.ts';
 import { keep, keptKeys, readKept } from '../platform/store/local.ts';

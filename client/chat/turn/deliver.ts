@@ -13,7 +13,7 @@ import type { RoleplayCallOptions } from '../roleplay/ask-model.ts';
 import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { agent, live2dService, speech, type SpeechService } from '../services.ts';
 import { splitVoiceReply } from '../spoken-text.ts';
-import { AGENT_RESULT_HEADING } from './agent-results.ts';
+import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { summariseWhenDue } from './auto-memory.ts';
 import { holdToolReply, isPendingToolReply } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';

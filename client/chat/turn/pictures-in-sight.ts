@@ -5,7 +5,8 @@ import { fetchFromServer } from '../../platform/server/ask.ts';
 import { messagesIn } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { forgetSentPictures, keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
-import { isAgentResult, lastSaid } from './agent-results.ts';
+import { isAgentResult } from '../../../common/agent-results.ts';
+import { lastSaid } from './last-said.ts';
 import { cameToRest } from './busy.ts';
 
 /**

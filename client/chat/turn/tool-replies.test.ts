@@ -3,7 +3,8 @@ import { message } from '../../../test/messages.ts';
 import { state } from '../../state/app-state.ts';
 import type { Conversation } from '../../state/records.ts';
 import { switchConversation } from '../../state/view.ts';
-import { AGENT_RESULT_HEADING, lastSaid } from './agent-results.ts';
+import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
+import { lastSaid } from './last-said.ts';
 import { agentMarkPendingReply, holdToolReply, isPendingToolReply, settlePendingToolReply } from './tool-replies.ts';
 
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));

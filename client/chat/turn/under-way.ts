@@ -1,7 +1,7 @@
 /** Tells what the persona has begun for the user and not ended: a reply, or a task. */
 import { Store } from '../../platform/store/index.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
-import { lastSaid } from './agent-results.ts';
+import { lastSaid } from './last-said.ts';
 
 /**
  * The user's message that has no reply, or whose task has no end. One that this page is at work on doesn't count. The

@@ -4,7 +4,7 @@
  */
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
-import { isAgentResult } from '../../chat/turn/agent-results.ts';
+import { isAgentResult } from '../../../common/agent-results.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';

@@ -7,7 +7,7 @@ import { searchable } from '../../../common/search-terms.ts';
 import { fullDate } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
-import { isObservation } from '../../chat/turn/agent-results.ts';
+import { isObservation } from '../../../common/agent-results.ts';
 import { hasServer } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { findConversation, state } from '../../state/app-state.ts';

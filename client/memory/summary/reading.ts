@@ -1,6 +1,6 @@
 /** Chooses what of a conversation a summary reads: what no summary has read yet, and a little of what came before. */
 import { timeOfMessage } from '../../../common/message-time.ts';
-import { timeOfId } from '../../base/ids.ts';
+import { timeOfId } from '../../../common/time-of-id.ts';
 import { cutText, DAY_MS } from '../../base/text.ts';
 import { type DatedMessage, withDays } from '../../chat/prompt/day-marks.ts';
 import { NO_WORDS } from '../../chat/prompt/dialogue.ts';

@@ -2,8 +2,6 @@
 import { isAgentResult } from '../../../common/agent-results.ts';
 import type { ChatMessage } from '../../state/records.ts';
 
-export { AGENT_RESULT_HEADING, isAgentResult, isObservation, isResult } from '../../../common/agent-results.ts';
-
 const isHiddenResult = (message: ChatMessage) =>
   message.role === 'tool' || (message.hidden === true && isAgentResult(message));
 
