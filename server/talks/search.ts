@@ -72,7 +72,7 @@ function historiesIn(values: Values, question: MessagePlace | null, gone?: Abort
     },
     from(start, count) {
       const said: SaidMessage[] = [];
-      for (const message of messagesFrom(values, start)) {
+      for (const message of messagesSince(values, start)) {
         if (said.length === count || isQuestion(start.conversationId, message)) break;
         if (isSaid(message)) said.push(quotable(message));
       }
@@ -102,7 +102,7 @@ function placeOf(values: Values, { conversationId, messageId }: MessagePlace) {
 }
 
 /** A message and all behind it. */
-function* messagesFrom(values: Values, start: MessagePlace): Generator<StoredMessage> {
+function* messagesSince(values: Values, start: MessagePlace): Generator<StoredMessage> {
   const whole = saidInOneText(values, start.conversationId);
   const at = whole.findIndex(({ id }) => id === start.messageId);
   if (at >= 0) yield* whole.slice(at);
