@@ -200,8 +200,11 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     const text = '雾散之前，先把茶喝完。'.repeat(20);
     const years = Array.from({ length: 9000 }, (_, at) => ({ ...messages[at % 2]!, id: `y${at}`, text }));
     await shared.server.write({ ostrel_open_conversations: JSON.stringify([{ id: 'long', messages: years }]) });
-    await page.reload();
-    await allStarted(page);
+    const openAnew = async () => {
+      await page.reload();
+      await allStarted(page);
+    };
+    await openAnew();
     await openLong(page);
     const settled = async () => {
       for (let before = -1, now = 0; before !== now; before = now, now = await count(page))
@@ -217,6 +220,41 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     expect(second).toBeLessThan(9000);
     await page.keyboard.press('Control+f');
     await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+
+    // So does a search that begins in the very frame that shows the last of what comes unasked.
+    await openAnew();
+    await page.evaluate((unasked) => {
+      const history = document.getElementById('conversationHistory')!;
+      const watcher = new MutationObserver(() => {
+        const chunks = [...history.querySelectorAll<HTMLElement>('.history-chunk')];
+        const rows = chunks.reduce((sum, { style }) => sum + Number(style.getPropertyValue('--rows')), 0);
+        if (rows < unasked) return;
+        watcher.disconnect();
+        dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true }));
+      });
+      watcher.observe(history, { childList: true, subtree: true });
+    }, first);
+    await openLong(page);
+    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+  });
+
+  test('shows all that is here to whoever comes back from the list while the server is away', async () => {
+    page = await shared.open({ viewport: { width: 390, height: 800 } });
+    await allStarted(page);
+    let answers = 1;
+    await page.route('**/api/store?history=*', (route) => (answers-- > 0 ? route.continue() : route.abort()));
+    const lost = page.waitForEvent('requestfailed', (request) => request.url().includes('history='));
+    await page.click('[data-conv-id="long"]');
+    await lost;
+    await expect.poll(() => count(page)).toBeGreaterThan(50);
+    const here = await count(page);
+    await shared.server.kill();
+    await page.goBack();
+    // The page has noticed, and drawn what is open: nothing.
+    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(0);
+    await page.click('[data-conv-id="long"]');
+    await expect.poll(() => count(page)).toBeGreaterThanOrEqual(here);
+    await shared.server.start();
   });
 
   test('says that the rest waits for the server, and leads to a kept message once that is back', async () => {

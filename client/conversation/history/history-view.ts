@@ -157,6 +157,8 @@ function openHistory(conversation: Conversation | null) {
   draw(start, nothing);
   clearHistoryEnd();
   if (!conversation) return;
+  // Whoever comes back from the list may find it being read, but what is here has to be drawn anew.
+  readingId = '';
   void readEarlier(conversation);
   setTimeout(drawFrameSoon, SLOW_MS);
 }
@@ -218,7 +220,10 @@ async function readWhatIsWanted(conversation: Conversation) {
     if (isEnough()) {
       // By then, what has come stands above the user, unless most of it is hidden.
       await painted();
-      if (!isNearStart || conversation.id !== openId) return;
+      if (conversation.id !== openId) return;
+      // Meanwhile the user may have asked for more.
+      if (!isEnough()) continue;
+      if (!isNearStart) return;
       wanted = 2 * messageCount(conversation);
     } else await worthAskingAgain();
   }
