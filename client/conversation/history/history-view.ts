@@ -37,7 +37,7 @@ import { announce } from './turn-status.ts';
 
 /** The number of messages that are drawn first, enough to fill a tall screen. */
 const FIRST_MESSAGES = 24;
-/** The number of messages that come unasked: most conversations, and months of a long one. */
+/** The least number of messages that come unasked: most conversations, and months of a long one. */
 const AT_HAND = 2000;
 /** The duration of the pulse in the style sheet. */
 const PULSE_MS = 2200;
