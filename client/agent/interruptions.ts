@@ -1,7 +1,7 @@
 /** What becomes of a task when the user writes again before it is done. */
+import { isObservation } from '../../common/agent-results.ts';
 import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
-import { isObservation } from '../../common/agent-results.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';

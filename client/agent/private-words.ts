@@ -2,12 +2,12 @@
  * Finds what a text would carry out of the house: words from the user's files, the output of commands, her memory and old
  * talks. What the user has said in this conversation, and what stands on web pages, anybody may know.
  */
+import { isObservation } from '../../common/agent-results.ts';
 import { addressesWith } from '../../common/given-addresses.ts';
 import { memoryContents } from '../../common/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import type { GivenAddresses } from '../../common/protocol/talks.ts';
 import { uniqueBy } from '../base/unique.ts';
-import { isObservation } from '../../common/agent-results.ts';
 import { askServer } from '../platform/server/ask.ts';
 import { findConversation, state } from '../state/app-state.ts';
 import { conversationBotName } from '../state/cards/binding.ts';

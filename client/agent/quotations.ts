@@ -2,13 +2,13 @@
  * Finds the tags that the persona only quotes, for example from a file that she has read. Whoever wrote them there must
  * not act through her.
  */
+import { AGENT_RESULT_HEADING, isAgentResult } from '../../common/agent-results.ts';
 import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
 import { withoutPercentSigns } from '../../common/percent-signs.ts';
 import { textFromBase64 } from '../base/base64.ts';
 import { QUOTABLE_LENGTH } from '../chat/needed-history.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';
-import { AGENT_RESULT_HEADING, isAgentResult } from '../../common/agent-results.ts';
 import { toolsAllowedFor } from '../providers/chat/terms.ts';
 import { chatSettingsOf } from '../providers/models/pairs.ts';
 import { findConversation, state } from '../state/app-state.ts';

@@ -1,6 +1,6 @@
 /** Puts the results of operations into the conversation that asked for them, whatever is on the screen. */
-import { generateId, newId } from '../base/ids.ts';
 import { AGENT_RESULT_HEADING } from '../../common/agent-results.ts';
+import { generateId, newId } from '../base/ids.ts';
 import { findConversation } from '../state/app-state.ts';
 import { messagesHere } from '../state/conversation-records.ts';
 import { saveConversations } from '../state/conversations.ts';

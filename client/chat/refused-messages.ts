@@ -2,11 +2,11 @@
  * A service that refuses a message for its content or its length refuses each request that holds it. So the message
  * stays in the conversation, and that service doesn't get it any more.
  */
+import { isObservation } from '../../common/agent-results.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { hasOtherCause, isPictureRefusal } from '../base/errors/reply-errors.ts';
 import { saveConversations } from '../state/conversations.ts';
 import type { ChatMessage, Refusal } from '../state/records.ts';
-import { isObservation } from '../../common/agent-results.ts';
 
 /** What a request goes without, and why. */
 export type LeftOut = ReadonlyMap<ChatMessage, Refusal>;

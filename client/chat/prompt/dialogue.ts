@@ -1,3 +1,4 @@
+import { AGENT_RESULT_HEADING, isObservation, isResult } from '../../../common/agent-results.ts';
 import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { cutText } from '../../base/text.ts';
 import { asObservation } from '../../providers/chat/messages.ts';
@@ -7,7 +8,6 @@ import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
 import { HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
-import { AGENT_RESULT_HEADING, isObservation, isResult } from '../../../common/agent-results.ts';
 import { type DatedMessage, withDays, withTime } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';

@@ -1,6 +1,6 @@
+import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { live2dService } from '../services.ts';
 import { splitVoiceReply } from '../spoken-text.ts';
-import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { ACTING_TAGS, findReplyTags, withoutTagsAndScenes } from './reply-tags.ts';
 
 /** Anything but blanks, quotation marks and markup. A mere "……" is an answer. */

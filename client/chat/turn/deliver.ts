@@ -1,4 +1,5 @@
 /** Adds a reply to the conversation, and has it shown and spoken. */
+import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { generateId } from '../../base/ids.ts';
 import { cutText } from '../../base/text.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
@@ -13,7 +14,6 @@ import type { RoleplayCallOptions } from '../roleplay/ask-model.ts';
 import { stripReplyTags } from '../roleplay/reply-tags.ts';
 import { agent, live2dService, speech, type SpeechService } from '../services.ts';
 import { splitVoiceReply } from '../spoken-text.ts';
-import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { summariseWhenDue } from './auto-memory.ts';
 import { holdToolReply, isPendingToolReply } from './tool-replies.ts';
 import { guarded, type Turn } from './turn.ts';

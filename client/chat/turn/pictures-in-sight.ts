@@ -1,11 +1,11 @@
 /** What the model sees of the user's pictures, and how long: until the persona is done with all that was said with them. */
+import { isAgentResult } from '../../../common/agent-results.ts';
 import { isPictureAddress } from '../../../common/pictures-apart.ts';
 import { toBase64 } from '../../base/base64.ts';
 import { fetchFromServer } from '../../platform/server/ask.ts';
 import { messagesIn } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { forgetSentPictures, keepSentPicture, sentPicture } from '../../state/sent-pictures.ts';
-import { isAgentResult } from '../../../common/agent-results.ts';
 import { lastSaid } from './last-said.ts';
 import { cameToRest } from './busy.ts';
 

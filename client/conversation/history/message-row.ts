@@ -4,11 +4,11 @@
  */
 import { guard } from 'lit-html/directives/guard.js';
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
+import { AGENT_RESULT_HEADING, isAgentResult } from '../../../common/agent-results.ts';
 import { isPictureAddress, pictureNamed } from '../../../common/pictures-apart.ts';
 import { safeAttrId } from '../../base/html.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { estimateVoiceDurationSeconds, formatVoiceDuration } from '../../chat/spoken-text.ts';
-import { AGENT_RESULT_HEADING, isAgentResult } from '../../../common/agent-results.ts';
 import { serverReached } from '../../platform/store/index.ts';
 import type { ChatMessage } from '../../state/records.ts';
 import { html, icon, nothing, type TemplateResult } from '../../ui/template.ts';

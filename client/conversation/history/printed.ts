@@ -3,8 +3,8 @@
  * searching needs. So a plain copy of the whole conversation takes the page's place while it prints.
  */
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js';
-import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { isAgentResult } from '../../../common/agent-results.ts';
+import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { isMessageShown } from '../../chat/turn/deliver.ts';
 import { getCurrentConversation } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';

@@ -1,4 +1,5 @@
 /** Has the server find what was really said, and quotes it. */
+import { isObservation } from '../../../common/agent-results.ts';
 import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { TalksFound, TalksSearch } from '../../../common/protocol/talks.ts';
@@ -7,7 +8,6 @@ import { searchable } from '../../../common/search-terms.ts';
 import { fullDate } from '../../base/days.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
-import { isObservation } from '../../../common/agent-results.ts';
 import { hasServer } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { findConversation, state } from '../../state/app-state.ts';

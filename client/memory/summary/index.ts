@@ -1,11 +1,11 @@
 /** Notes down what a conversation leaves to remember. */
+import { isAgentResult } from '../../../common/agent-results.ts';
 import { quoteTalk } from '../../../common/log-quotations.ts';
 import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { timeOfMessage } from '../../../common/message-time.ts';
 import { fullDate } from '../../base/days.ts';
 import { DAY_MS } from '../../base/text.ts';
 import { isLeftOutOfSummaries } from '../../chat/refused-messages.ts';
-import { isAgentResult } from '../../../common/agent-results.ts';
 import { changeConversation } from '../../conversation/lifecycle/conversations.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
