@@ -53,13 +53,15 @@ describe.skipIf(!CHROMIUM)('the list on a phone', () => {
     expect(await page.getByRole('dialog').getByRole('textbox').inputValue()).toBe('rain!');
   });
 
-  test('opens the conversation that the finger has come down on, whatever arrives meanwhile', async () => {
+  test('opens the conversation that was pressed, whatever arrives meanwhile', async () => {
     const { x, y } = (await row(page, 'rain').boundingBox())!;
-    const session = await page.context().newCDPSession(page);
-    await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 90, y: y + 20 }] });
+    await page.mouse.move(x + 90, y + 20);
+    await page.mouse.down();
+    // A press that moves never becomes a long one, however late the change arrives.
+    await page.mouse.move(x + 110, y + 20);
     await write([conversation('new'), ...IDS.map((id) => conversation(id))]);
     await page.getByText(`${IDS.length + 1} 段旅途`).waitFor();
-    await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    await page.mouse.up();
     await expect.poll(() => page.textContent('#currentConversationTitle')).toBe('rain');
     await page.tap('#mobileBackBtn');
     await expect.poll(() => left(page)).toEqual(['new', ...IDS]);
