@@ -220,10 +220,7 @@ export class Parts {
     this.#forgetRead(above);
   }
 
-  /**
-   * Adds records, in their order, to a list that begins behind them. This costs as much as the new ones, however long the
-   * list is.
-   */
+  /** Adds records, in their order, to a list that begins behind them, without sorting it anew. */
   putBefore(list: string, records: readonly (readonly [name: string, text: string])[]) {
     const order = this.#inOrder.get(list);
     const siblings = this.#below.get(list) ?? new Map<string, string>();

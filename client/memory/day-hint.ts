@@ -14,8 +14,8 @@ export interface NamedTime {
   readonly spans: readonly Span[];
 }
 
-/** The first year from which there are messages. */
-const FIRST_YEAR = 2020;
+/** No talk with a model is older, also of those that come from elsewhere. */
+const FIRST_YEAR = 2000;
 
 /** The time that a text names by its date or, as in 昨天 and 上周三, by its distance from today. */
 export function timeNamedIn(text: string): NamedTime | null {

@@ -290,6 +290,9 @@ test('a day or a month without a diary brings what was said then', async () => {
   expect(await found('10月24日')).toEqual(['2026-10-24']);
   expect(await found('2026年10月')).toEqual(['2026-10-23', '2026-10-24']);
   expect(await found('9月')).toEqual([]);
+  // Imported talks may be older than this program.
+  state.conversations[0]!.messages = [said('x', '在2014-09-01', { timestamp: '2014-09-01T12:00:00Z' })];
+  expect(await found('9月')).toEqual(['2014-09-01']);
 });
 
 test('a title alone brings how its conversations ended', async () => {

@@ -8,8 +8,7 @@ import {
   planText,
   TEXT_KINDS,
 } from '../../../common/memory.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
-import { parseIsoTime } from '../../../common/message-time.ts';
+import { parseIsoTime, timeOfMessage } from '../../../common/message-time.ts';
 import { inSlices } from '../../base/in-slices.ts';
 import { inOneLine } from '../../base/text.ts';
 import { uniqueBy } from '../../base/unique.ts';

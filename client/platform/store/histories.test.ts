@@ -35,6 +35,21 @@ test('who needs little of a history loads little, and rows that come into view t
   expect(load).toHaveBeenCalledTimes(2);
 });
 
+test('an open page that had only a few messages fetches no histories when years of talks are imported elsewhere', async () => {
+  const fake = fakeServer({ [TALKS]: JSON.stringify([talk('first', [message('a')])]) });
+  fake.server.write({ data: { ostrel_theme: 'dark' } });
+  const { parts, reconnect } = await openPage(fake, browser());
+  const talks = Array.from({ length: 50 }, (_, at) => talk(`t${at}`, long));
+  fake.server.restore({ [TALKS]: JSON.stringify(talks) });
+  reconnect();
+  await settle();
+  const lists = [0, 49].map((at) => `${TALKS}/t${at}/messages`);
+  expect(lists.map((list) => [parts.below(list).length, parts.isCut(list)])).toEqual([
+    [2, true],
+    [0, true],
+  ]);
+});
+
 test('a page that has written into a history before it had the end finds what others have added', async () => {
   const talks = [...Array.from({ length: 40 }, (_, at) => talk(`t${at}`, [])), talk('long', long)];
   const fake = fakeServer({ [TALKS]: JSON.stringify(talks) });

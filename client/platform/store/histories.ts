@@ -169,7 +169,9 @@ export class Histories {
    */
   async completeSnapshot(snapshot: LoadedStore): Promise<boolean> {
     const { parts, cut } = snapshot;
-    let after: string | undefined = this.#copy.cut.size === 0 ? '' : undefined;
+    // A page that has all of these gets them in fewer requests.
+    const hasAll = this.#copy.cut.size === 0 && cut.every((list) => this.#copy.parts.get(list) !== undefined);
+    let after: string | undefined = hasAll ? '' : undefined;
     while (cut.length > 0 && after !== undefined) {
       const page: LoadedStore | null = await this.#backend.load({ after, limit: PAGE_CHARACTERS });
       if (!page) return false;

@@ -316,8 +316,8 @@ export class Outbox {
   /** Sends what the server has lost to damage, unless it was deleted meanwhile. */
   giveBack(lost: StorePatch) {
     const changes = Object.entries(lost).map(([part, text]) => {
-      // A page that had only the address of a picture may have given back its message without it.
-      const bare = text && withoutPictures(text);
+      // Another page that had only the address of a picture may have given back its message without it.
+      const bare = this.#backend.isAlone ? text : text && withoutPictures(text);
       const bases = bare === text ? [NEVER_THERE] : [NEVER_THERE, partPrint(bare)];
       return [part, { text, time: 0, bases }] as [string, Change];
     });

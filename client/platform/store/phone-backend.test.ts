@@ -16,6 +16,7 @@ const THEME = 'ostrel_theme';
 const TALKS = 'ostrel_open_conversations';
 const KEYS = 'didevurude_open_api_secrets';
 const SETTINGS = 'ostrel_open_settings';
+const PICTURE = `data:image/png;base64,${'A'.repeat(2000)}`;
 const talk = (id: string, ...said: string[]) => ({ id, messages: said.map((id) => ({ id })) });
 const settle = () => vi.advanceTimersByTimeAsync(30_000);
 const NEVER = Promise.resolve('');
@@ -310,6 +311,20 @@ test.each([0, 1600])('what damage has cost the server that is up after %i ms, th
   const page = await openPage(fake, restarted(app, late(ms)));
   await settle();
   expect([fake.server.data, page.store.snapshot()]).toEqual([data, data]);
+});
+
+test.each([
+  ['', {}],
+  [', nor its picture', { imageDataUrl: PICTURE }],
+])('after damage, the phone gives back no message that was deleted%s', async (_, picture) => {
+  const stored = (...messages: object[]) => ({ [TALKS]: JSON.stringify([{ id: 'a', messages }]) });
+  const [lost, deleted] = [{ id: '1' }, { id: '2', ...picture }];
+  const { fake, app } = await usedPhone(stored(lost, deleted));
+  fake.server.restore(stored(deleted), 1);
+  fake.server.write({ parts: true, data: { [`${TALKS}/a/messages/2`]: null } });
+  const page = await openPage(fake, restarted(app));
+  await settle();
+  expect([fake.server.data, page.store.snapshot()]).toEqual([stored(lost), stored(lost)]);
 });
 
 test('after an import that the app didn’t survive, the next start waits for the server', async () => {
