@@ -211,17 +211,24 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
         await page.waitForTimeout(700);
       return count(page);
     };
+    await expect.poll(() => count(page), { timeout: 15_000 }).toBeGreaterThan(1000);
     const first = await settled();
-    expect(first).toBeGreaterThan(1000);
     expect(first).toBeLessThan(4000);
-    await page.locator('#conversationHistory').press('Home');
+    await page.locator('#conversationHistory').evaluate((history) => (history.scrollTop = 0));
     const second = await settled();
     expect(second).toBeGreaterThan(first);
     expect(second).toBeLessThan(9000);
-    await page.keyboard.press('Control+f');
-    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+    // The key leads to the very first message, unless the user goes back to the end meanwhile.
+    const history = page.locator('#conversationHistory');
+    await history.press('Home');
+    await page.getByText('正在翻到最早的消息…').waitFor();
+    await history.press('End');
+    await expect.poll(() => page.locator('#historyStart').textContent()).toBe('');
+    await history.press('Home');
+    await page.locator('#msg-y0.highlight-pulse').waitFor();
+    expect(await count(page)).toBe(9000);
 
-    // So does a search that begins in the very frame that shows the last of what comes unasked.
+    // A search brings everything, too, also when it begins in the very frame that shows the last of what comes unasked.
     await openAnew();
     await page.evaluate((unasked) => {
       const history = document.getElementById('conversationHistory')!;

@@ -3,12 +3,16 @@
  * lines break anew in a narrower window. At the end of the history, the user stays at the end. Browsers have scroll
  * anchoring of their own, but not all, so the style sheet switches it off.
  */
+import { port } from '../../base/port.ts';
 import { elements } from '../../ui/elements.ts';
 import { sameWords, wordsBelow } from './words.ts';
 
 const NEAR_PX = 80;
 /** The pause after which a scroll counts as finished. */
 const REST_MS = 150;
+
+/** The user has gone to the first or the last row by this key. */
+export const wentByKey = port<['Home' | 'End']>('[Chat] 没有翻到对话的开头:');
 
 const history = elements.conversationHistory!;
 const historyEnd = document.getElementById('historyEnd')!;
@@ -201,10 +205,11 @@ export function watchList(opened: HTMLElement) {
 function goToEnd(event: KeyboardEvent) {
   const { target, key, altKey, shiftKey } = event;
   const first = list?.querySelector<HTMLElement>('.message-item');
-  if (target !== history || altKey || shiftKey || !first || !['Home', 'End'].includes(key)) return;
+  if (target !== history || altKey || shiftKey || !first || (key !== 'Home' && key !== 'End')) return;
   event.preventDefault();
   if (key === 'End') scrollChatToBottom();
   else scrollToRow(first);
+  wentByKey.call(key);
 }
 
 /** Starts to follow the user's scrolling. */

@@ -29,7 +29,7 @@ import { toggleMessageFavorite } from '../notes/favorites.ts';
 import { answeringKnown } from '../turns/elsewhere.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
-import { readOnIn, scrollToRow } from './history-scroll.ts';
+import { readOnIn, scrollToRow, wentByKey } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
 import { keepSelection } from './selection.ts';
@@ -43,6 +43,9 @@ const AT_HAND = 2000;
 const PULSE_MS = 2200;
 /** How long the earlier messages may be on their way before the user reads about it: longer than the server restarts. */
 const SLOW_MS = 5000;
+
+/** Sought in place of a message's id: the first message, whichever that is. */
+const FIRST = '/';
 
 const start = document.getElementById('historyStart')!;
 
@@ -89,6 +92,11 @@ export function startHistoryView() {
     if (!(ctrlKey || metaKey) || key.toLowerCase() !== 'f') return;
     wanted = Infinity;
     hurryEarlier();
+  });
+  wentByKey.add((key) => {
+    const conversation = getCurrentConversation();
+    if (key === 'End') stopSeeking();
+    else if (conversation && hasEarlier(conversation)) showMessage(FIRST);
   });
   // Whoever goes elsewhere, or writes a message, isn't led back.
   conversationOpened.add(stopSeeking);
@@ -193,7 +201,7 @@ function drawStart(conversation: Conversation) {
 
 function whatIsToCome(): string {
   if (admission() !== 'admitted') return '较早的消息都还在，连上后显示';
-  if (soughtId) return '正在翻到那条消息…';
+  if (soughtId) return soughtId === FIRST ? '正在翻到最早的消息…' : '正在翻到那条消息…';
   return performance.now() - isNearSince < SLOW_MS ? '' : '正在加载较早的消息…';
 }
 
@@ -243,10 +251,12 @@ export function showMessage(id: string) {
 }
 
 function seek(conversation: Conversation) {
+  const isAllHere = isEndDrawn && !hasEarlier(conversation);
+  if (soughtId === FIRST && isAllHere) soughtId = messages.find(isMessageShown)?.id ?? '';
   const row = findRow(soughtId);
   if (row) pointTo(row);
   // It may have been deleted.
-  if (row || (isEndDrawn && !hasEarlier(conversation))) soughtId = '';
+  if (row || isAllHere) soughtId = '';
 }
 
 function stopSeeking() {
