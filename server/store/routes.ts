@@ -11,7 +11,7 @@ import {
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol/store.ts';
-import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
+import { jsonBody, longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery, withMember } from '../http.ts';
 import type { Live } from './live.ts';
 import { leavePictures, pictureFile } from './pictures.ts';
 import type { MessageForm } from './rows.ts';
@@ -69,6 +69,13 @@ export function storeRoutes(values: Values, live: Live) {
         rev,
         data: values.texts(key === undefined ? undefined : [key]),
       } satisfies StoreSnapshot);
+    const histories = before === undefined ? c.req.queries('history') : undefined;
+    // Plug-ins have the page stand still for this.
+    if (!pictures && !limit && (histories ?? after) !== undefined) {
+      const head = { ok: true, rev, damage: values.damage } satisfies Omit<PartsSnapshot, 'parts'>;
+      const json = values.historiesJson(histories ?? values.historyNames(after!));
+      return jsonBody(c, withMember(head, 'parts', [...json]));
+    }
     const bare = new Set<string>();
     const form = pictures && leavePictures(bare);
     const found =

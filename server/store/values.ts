@@ -116,6 +116,22 @@ export class Values {
     return { [part]: Object.fromEntries(form(part, this.#rows.children(part))) };
   }
 
+  /** Whole histories as the JSON of a tree. */
+  *historiesJson(histories: Iterable<string>): Generator<Uint8Array> {
+    let mark = '{';
+    for (const history of histories) {
+      yield Buffer.from(`${mark}${JSON.stringify(history)}:`);
+      yield this.#rows.json(history)[0]![0];
+      mark = ',';
+    }
+    yield Buffer.from(mark === '{' ? '{}' : '}');
+  }
+
+  /** The names of the histories behind a cursor. */
+  *historyNames(cursor: string): Generator<string> {
+    for (let [next] = this.#rows.nextHistory(cursor); next; [next] = this.#rows.nextHistory(next[0])) yield next[0];
+  }
+
   /**
    * The messages of one conversation before a place, the newest first, until they reach so many characters, and whether
    * there are more. Those that are like none of the patterns come without their JSON.
