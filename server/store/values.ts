@@ -111,11 +111,6 @@ export class Values {
     return outlineOf(this.#rows, form);
   }
 
-  /** All messages of one conversation. */
-  history(part: string, form = asStored): PartTree {
-    return { [part]: Object.fromEntries(form(part, this.#rows.children(part))) };
-  }
-
   /** Whole histories as the JSON of a tree. */
   *historiesJson(histories: Iterable<string>): Generator<Uint8Array> {
     let mark = '{';
