@@ -78,6 +78,10 @@ export const longJson = (c: Context, reply: object) => jsonBody(c, Buffer.from(J
 export const jsonBody = (c: Context, json: Buffer<ArrayBuffer>) =>
   c.body(json, 200, { 'content-type': 'application/json' });
 
+/** An object as JSON, with one more member that is JSON already. */
+export const withMember = (head: object, name: string, json: readonly Uint8Array[]) =>
+  Buffer.concat([Buffer.from(`${JSON.stringify(head).slice(0, -1)},"${name}":`), ...json, Buffer.from('}')]);
+
 export const mediaType = (c: Context) => c.req.header('content-type')?.split(';')[0]?.trim().toLowerCase();
 
 const readText = async (c: Context, maxBytes: number) =>

@@ -68,7 +68,10 @@ export function fakeServer(data: Record<string, string> = {}) {
   };
   const find = (question: Question, form?: MessageForm): LoadedStore => {
     const rest = { whole: false, cut: [], rev: values.revision(), damage: values.damage };
-    if ('history' in question) return { ...rest, parts: values.history(question.history, form) };
+    if ('history' in question) {
+      const json = Buffer.concat([...values.historiesJson(question.history)]).toString();
+      return { ...rest, parts: JSON.parse(json) };
+    }
     if ('before' in question) {
       const ends = Object.entries(question.before).map(
         ([list, place]) => [list, values.earlier(list, place, question.limit, form)] as const,

@@ -46,7 +46,7 @@ export interface StoreSnapshot {
  * GET /api/store, in parts:
  * - `?parts=<revision>`: what has changed since then; since 0 everything, but of long histories only the end.
  * - `?history=<part>`: all messages of one conversation. With `&before=<place> <name>&limit=<characters>` only those
- *   before that message, from the newest on: `cut` names the history if there are more. Both may be repeated, for several
+ *   before that message, from the newest on: `cut` names the history if there are more. All may be repeated, for several
  *   conversations, each of which may have so many characters.
  * - `?after=<cursor>&limit=<characters>`: whole histories, one after the other, '' being the first cursor.
  *   Without a limit all that are left.

@@ -11,7 +11,7 @@ import type {
 } from '../../common/protocol/memory.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { Claims } from '../claims.ts';
-import { jsonBody, QueryLimit, readJson, readQuery } from '../http.ts';
+import { jsonBody, QueryLimit, readJson, readQuery, withMember } from '../http.ts';
 import type { Log } from '../log/log.ts';
 import type { Live } from '../store/live.ts';
 import { type CoreStore, openCore } from './core.ts';
@@ -153,7 +153,3 @@ function indexRoutes(vectors: VectorStore) {
 
   return routes;
 }
-
-/** An object as JSON, with one more member that is JSON already. */
-const withMember = (head: object, name: string, json: readonly Uint8Array[]) =>
-  Buffer.concat([Buffer.from(`${JSON.stringify(head).slice(0, -1)},"${name}":`), ...json, Buffer.from('}')]);

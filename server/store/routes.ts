@@ -11,7 +11,7 @@ import {
   type StoreSnapshot,
   type StoreWritten,
 } from '../../common/protocol/store.ts';
-import { longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery } from '../http.ts';
+import { jsonBody, longJson, QueryLimit, QueryNumber, Refused, readJson, readQuery, withMember } from '../http.ts';
 import type { Live } from './live.ts';
 import { leavePictures, pictureFile } from './pictures.ts';
 import type { MessageForm } from './rows.ts';
@@ -69,13 +69,18 @@ export function storeRoutes(values: Values, live: Live) {
         rev,
         data: values.texts(key === undefined ? undefined : [key]),
       } satisfies StoreSnapshot);
+    const histories = c.req.queries('history');
+    // Plug-ins have the page stand still for this.
+    if (!pictures && !limit && before === undefined && (histories ?? after) !== undefined) {
+      const head = { ok: true, rev, damage: values.damage } satisfies Omit<PartsSnapshot, 'parts'>;
+      const json = values.historiesJson(histories ?? values.historyNames(after!));
+      return jsonBody(c, withMember(head, 'parts', [...json]));
+    }
     const bare = new Set<string>();
     const form = pictures && leavePictures(bare);
     const found =
-      history !== undefined
-        ? before === undefined
-          ? { parts: values.history(history, form) }
-          : endsBefore(values, c.req.queries('history')!, c.req.queries('before')!, limit, form)
+      histories !== undefined
+        ? endsBefore(values, histories, c.req.queries('before'), limit, form)
         : after !== undefined
           ? values.historiesAfter(after, limit ?? Infinity, form)
           : changesSince(values, parts ?? 0, form);
@@ -118,18 +123,18 @@ export function storeRoutes(values: Values, live: Live) {
   return routes;
 }
 
-/** Answers with the last messages of each history before one that is named by its place, a blank, and its name. */
+/** Answers with the last messages of each history, before one that may be named by its place, a blank, and its name. */
 function endsBefore(
   values: Values,
   histories: readonly string[],
-  before: readonly string[],
+  before: readonly string[] = [],
   limit = Infinity,
   form?: MessageForm,
 ) {
   const parts: PartTree = {};
   const cut: string[] = [];
   for (const [at, history] of histories.entries()) {
-    const { messages, hasMore } = values.earlier(history, placeFrom(before[at] ?? ''), limit, form);
+    const { messages, hasMore } = values.earlier(history, placeFrom(before[at] ?? 'Infinity '), limit, form);
     parts[history] = Object.fromEntries(messages);
     if (hasMore) cut.push(history);
   }

@@ -62,6 +62,10 @@ export function openRows(database: DatabaseSync) {
     below: query<[part: string], Entry>(`${entries} AND ${isBelow}`),
     /** The parts right below a part, by name; below '' lie the values. */
     children: query<[part: string], Child>('SELECT name, value FROM store_parts WHERE above = ? AND value IS NOT NULL'),
+    /** The parts right below a part as JSON. Decoding and encoding long histories would take most of the time. */
+    json: query<[part: string], [json: Uint8Array]>(`
+      SELECT CAST('{' || coalesce(group_concat(json_quote(name) || ':' || json_quote(value)), '') || '}' AS BLOB)
+      FROM store_parts WHERE above = ? AND value IS NOT NULL`),
     size: query<[part: string], [count: number]>(
       'SELECT count(*) FROM store_parts WHERE above = ? AND value IS NOT NULL',
     ),

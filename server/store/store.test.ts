@@ -130,7 +130,7 @@ test('what was deleted a hundred thousand writes ago is forgotten', () => {
 
 test('pages speak of parts and hear what changed since, others of whole values', async () => {
   const TALKS = 'ostrel_open_conversations';
-  const said = Array.from({ length: 9 }, (_, at) => ({ id: `m${at}`, text: '茶' }));
+  const said = Array.from({ length: 9 }, (_, at) => ({ id: `m"${at}\0`, text: '“茶”\n"\\\0' }));
   const talks = [
     { id: 'a', title: '雾港', messages: said },
     { id: 'b', title: '灯塔', messages: [], modelPair: { providerId: 'p', model: 'own' } },
@@ -143,9 +143,11 @@ test('pages speak of parts and hear what changed since, others of whole values',
     cut: [`${TALKS}/a/messages`],
     parts: { [`${TALKS}/a`]: { title: '"雾港"' }, [`${TALKS}/b/modelPair`]: { model: '"own"' } },
   });
-  expect(Object.keys(start.parts[`${TALKS}/a/messages`])).toEqual(['m8', 'm7']);
+  expect(Object.keys(start.parts[`${TALKS}/a/messages`])).toEqual(['m"8\0', 'm"7\0']);
   const whole = await read(`?history=${TALKS}/a/messages`);
   expect(Object.keys(whole.parts[`${TALKS}/a/messages`])).toHaveLength(9);
+  const both = await read(`?history=${TALKS}/a/messages&history=${TALKS}/a`);
+  expect(both.parts).toEqual({ ...whole.parts, [`${TALKS}/a`]: start.parts[`${TALKS}/a`] });
   const first = await read('?after=&limit=1');
   expect(first).toMatchObject({ next: `${TALKS}/a/messages`, parts: whole.parts });
   expect(await read(`?after=${first.next}`)).not.toHaveProperty('next');

@@ -111,9 +111,20 @@ export class Values {
     return outlineOf(this.#rows, form);
   }
 
-  /** All messages of one conversation. */
-  history(part: string, form = asStored): PartTree {
-    return { [part]: Object.fromEntries(form(part, this.#rows.children(part))) };
+  /** Whole histories as the JSON of a tree. */
+  *historiesJson(histories: Iterable<string>): Generator<Uint8Array> {
+    let mark = '{';
+    for (const history of histories) {
+      yield Buffer.from(`${mark}${JSON.stringify(history)}:`);
+      yield this.#rows.json(history)[0]![0];
+      mark = ',';
+    }
+    yield Buffer.from(mark === '{' ? '{}' : '}');
+  }
+
+  /** The names of the histories behind a cursor. */
+  *historyNames(cursor: string): Generator<string> {
+    for (let [next] = this.#rows.nextHistory(cursor); next; [next] = this.#rows.nextHistory(next[0])) yield next[0];
   }
 
   /**

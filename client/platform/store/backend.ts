@@ -18,7 +18,7 @@ export type SaveOutcome =
 
 /** What a page asks the server for; the queries of `PartsSnapshot`. */
 export type Question = { parts: number } | HistoryQuestion;
-export type HistoryQuestion = { history: string } | { after: string; limit?: number } | EarlierQuestion;
+export type HistoryQuestion = { history: readonly string[] } | { after: string; limit?: number } | EarlierQuestion;
 /** Asks for the last messages before a place in each of these histories, as many as have so many characters. */
 export interface EarlierQuestion {
   before: Record<string, PlaceInList>;

@@ -81,7 +81,7 @@ export async function historiesIn(
   question: HistoryQuestion,
 ): Promise<{ parts: PartTree; next?: string }> {
   const isAsked = (list: string) => {
-    if ('history' in question) return list === question.history;
+    if ('history' in question) return question.history.includes(list);
     // The page takes of a history what it lacks.
     return 'before' in question ? Object.hasOwn(question.before, list) : list > question.after;
   };

@@ -19,9 +19,6 @@ const MESSAGE_CHARACTERS = 600;
 /** The number of histories in one request, whose address has room for some more. */
 const TOGETHER = 40;
 
-/** The place behind all messages. */
-const END = firstPlace();
-
 /** The pause before the background begins: the first moments of the page belong to what the user sees first. */
 const REST_MS = 300;
 
@@ -142,8 +139,7 @@ export class Histories {
     const start = lacking.indexOf(list);
     const lists = [...lacking.slice(start), ...lacking.slice(0, start)].slice(0, this.#atOnce);
     if (this.#atOnce === 1) void nextTask().then(() => (this.#atOnce = 1));
-    const before = Object.fromEntries(lists.map((each) => [each, END]));
-    const loaded = this.#backend.loadNow?.({ before, limit: Number.MAX_SAFE_INTEGER });
+    const loaded = this.#backend.loadNow?.({ history: lists });
     this.#atOnce = loaded ? Math.min(1.5 * this.#atOnce, TOGETHER) : 0;
     if (loaded) this.#take(loaded, true);
   }

@@ -97,14 +97,14 @@ export function createPhoneBackend({ server, ready, files, page, saveFailed }: P
   async function isThere(): Promise<boolean> {
     if (!(await ready())) return false;
     // Any short answer of the store will do.
-    return (await inTime(server.load({ history: SECRETS_KEY }), AGAIN_MS)) !== null;
+    return (await inTime(server.load({ history: [SECRETS_KEY] }), AGAIN_MS)) !== null;
   }
 
   /** Asks the server, also for the keys if the cache stood in for it before. */
   async function ask(question: Question): Promise<LoadedStore | null> {
     const loaded = await server.load(question);
     if (!loaded || !('parts' in question) || loaded.whole || !lacksKeys) return loaded;
-    const keys = await server.load({ history: SECRETS_KEY });
+    const keys = await server.load({ history: [SECRETS_KEY] });
     if (!keys) return null;
     if (Object.keys(keys.parts[SECRETS_KEY] ?? {}).length > 0) {
       loaded.parts[''] = { ...loaded.parts[''], [SECRETS_KEY]: '{}' };

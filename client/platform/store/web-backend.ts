@@ -120,7 +120,8 @@ function address(question: Question): string {
     ['history', history],
     ['before', `${place} ${name}`],
   ]);
-  return `${ROUTES.store}?${new URLSearchParams([...ends, ...Object.entries(plain).map(([name, value]) => [name, `${value}`])])}`;
+  const others = Object.entries(plain).flatMap(([name, value]) => [value].flat().map((each) => [name, `${each}`]));
+  return `${ROUTES.store}?${new URLSearchParams([...ends, ...others])}`;
 }
 
 function fitsKeepalive(body: string): boolean {
