@@ -437,7 +437,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       const page = await open();
       if (name === 'WebKit') await page.evaluate(replaceRecorder, voice(400));
       const text = ({ path }: { path: string }) => (path === '/generation' ? '今天去海边吗' : '走吧。');
-      provider.answer(speaks({ text, soundMs: 2000 }));
+      provider.answer(speaks({ text, soundMs: 5000 }));
       await page.click('.initial-composer-shell .mic-btn');
       await page.until(() => document.querySelector('.mic-dock.is-listening') !== null);
       await page.evaluate(() => new Promise((heard) => setTimeout(heard, 1000)));
