@@ -183,8 +183,9 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
   });
 
   test('leads to a kept message before the page has drawn it', async () => {
-    await jumpToKept(page);
-    await page.locator('#msg-m3.highlight-pulse').waitFor();
+    // The mark is soon gone.
+    const marked = page.locator('#msg-m3.highlight-pulse').waitFor();
+    await Promise.all([marked, jumpToKept(page)]);
     const top = () => page.locator('#msg-m3').evaluate((element) => element.getBoundingClientRect().top);
     await expect.poll(() => count(page)).toBe(MESSAGES);
     expect(await top()).toBeGreaterThan(60);
