@@ -207,20 +207,18 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     };
     await openAnew();
     await openLong(page);
-    const settled = async () => {
+    const settledAbove = async (least: number) => {
+      await expect.poll(() => count(page)).toBeGreaterThan(least);
       for (let before = -1, now = 0; before !== now; before = now, now = await count(page))
         await page.waitForTimeout(700);
       return count(page);
     };
-    const first = await settled();
-    expect(first).toBeGreaterThan(1000);
+    const first = await settledAbove(1999);
     expect(first).toBeLessThan(4000);
     await page.locator('#conversationHistory').press('Home');
-    const second = await settled();
-    expect(second).toBeGreaterThan(first);
-    expect(second).toBeLessThan(9000);
+    expect(await settledAbove(first)).toBeLessThan(9000);
     await page.keyboard.press('Control+f');
-    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+    await expect.poll(() => count(page)).toBe(9000);
 
     // So does a search that begins in the very frame that shows the last of what comes unasked.
     await openAnew();
@@ -236,7 +234,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
       watcher.observe(history, { childList: true, subtree: true });
     }, first);
     await openLong(page);
-    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+    await expect.poll(() => count(page)).toBe(9000);
   });
 
   test('shows all that is here to whoever comes back from the list while the server is away', async () => {
