@@ -294,12 +294,13 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       await page.click('#railNotesBtn');
       await page.click('.note-card');
       await page.click('#detailJumpBtn');
-      await page.until(() => document.querySelector('#msg-m1001.highlight-pulse') !== null);
+      await page.until(() => {
+        const top = document.querySelector('#msg-m1001')?.getBoundingClientRect().top ?? 0;
+        return top > 60 && top < 700;
+      });
       const top = () => page.evaluate(() => document.querySelector('#msg-m1001')!.getBoundingClientRect().top);
       const first = await top();
       await page.until((all) => document.querySelectorAll('.message-item').length === all, MESSAGES);
-      expect(first).toBeGreaterThan(60);
-      expect(first).toBeLessThan(700);
       expect(await top()).toBeCloseTo(first, 0);
     });
 
@@ -436,7 +437,7 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       const page = await open();
       if (name === 'WebKit') await page.evaluate(replaceRecorder, voice(400));
       const text = ({ path }: { path: string }) => (path === '/generation' ? '今天去海边吗' : '走吧。');
-      provider.answer(speaks({ text, soundMs: 2000 }));
+      provider.answer(speaks({ text, soundMs: 5000 }));
       await page.click('.initial-composer-shell .mic-btn');
       await page.until(() => document.querySelector('.mic-dock.is-listening') !== null);
       await page.evaluate(() => new Promise((heard) => setTimeout(heard, 1000)));

@@ -82,7 +82,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
   test('grows at its end, unless somebody reads further up or stops it', async () => {
     const page = await open({ viewport: { width: 390, height: 500 } });
     await page.click('#textInput');
-    provider.answer(reply('一行字。\n'.repeat(40), 400, '还有一行。\n'.repeat(40), 10_000));
+    provider.answer(stream([piece('一行字。\n'.repeat(40)), 400, piece('还有一行。\n'.repeat(40))], 'silence'));
     await page.keyboard.type('慢慢说');
     // The second tap falls on the button that stops the reply.
     await page.dblclick('#conversationSendBtn');
@@ -113,7 +113,8 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     await page.keyboard.insertText('\n'.repeat(20));
     expect(await height()).toBe(8 * line);
 
-    provider.answer(reply(500, '**好**。'));
+    const thought = Promise.withResolvers<void>();
+    provider.answer(reply(thought.promise, '**好**。'));
     await page.keyboard.press('Enter');
     expect([await height(), (await history(page)).at(-1), await heard(page)]).toEqual([
       line,
@@ -122,6 +123,7 @@ describe.skipIf(!CHROMIUM)('a conversation', () => {
     ]);
     await page.evaluate(() => void window.showCustomAlert('还在吗？'));
     await page.getByRole('dialog').waitFor();
+    thought.resolve();
     await expect.poll(() => heard(page)).toBe('好。');
   });
 

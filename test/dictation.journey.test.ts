@@ -32,7 +32,7 @@ describe.skipIf(!CHROMIUM)('the microphone', () => {
 
   test('over HTTPS, what it hears is recognised, sent and answered aloud; the draft stays', async () => {
     provider.answer(
-      speaks({ text: ({ path }) => (path === '/generation' ? '今天去海边吗' : '走吧。'), key: 'sk', soundMs: 3000 }),
+      speaks({ text: ({ path }) => (path === '/generation' ? '今天去海边吗' : '走吧。'), key: 'sk', soundMs: 10_000 }),
     );
     const asr = { id: 'a', name: '', apiFormat: 'aliyun', baseUrl: `${provider.url}/generation`, model: '' };
     const chat = { id: 'c', name: '', apiFormat: 'openai-compatible', baseUrl: provider.url, model: 'm' };

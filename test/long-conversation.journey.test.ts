@@ -183,8 +183,9 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
   });
 
   test('leads to a kept message before the page has drawn it', async () => {
-    await jumpToKept(page);
-    await page.locator('#msg-m3.highlight-pulse').waitFor();
+    // The mark is soon gone.
+    const marked = page.locator('#msg-m3.highlight-pulse').waitFor();
+    await Promise.all([marked, jumpToKept(page)]);
     const top = () => page.locator('#msg-m3').evaluate((element) => element.getBoundingClientRect().top);
     await expect.poll(() => count(page)).toBe(MESSAGES);
     expect(await top()).toBeGreaterThan(60);
@@ -206,26 +207,28 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     };
     await openAnew();
     await openLong(page);
-    const settled = async () => {
+    const settledAbove = async (least: number) => {
+      await expect.poll(() => count(page)).toBeGreaterThan(least);
       for (let before = -1, now = 0; before !== now; before = now, now = await count(page))
         await page.waitForTimeout(700);
       return count(page);
     };
-    await expect.poll(() => count(page), { timeout: 15_000 }).toBeGreaterThan(1000);
-    const first = await settled();
+    const first = await settledAbove(1999);
     expect(first).toBeLessThan(4000);
-    await page.locator('#conversationHistory').evaluate((history) => (history.scrollTop = 0));
-    const second = await settled();
-    expect(second).toBeGreaterThan(first);
-    expect(second).toBeLessThan(9000);
-    // The key leads to the very first message, unless the user goes back to the end meanwhile.
     const history = page.locator('#conversationHistory');
+    await history.evaluate((scrolled) => (scrolled.scrollTop = 0));
+    expect(await settledAbove(first)).toBeLessThan(9000);
+    // The key leads to the very first message, unless the user goes back to the end meanwhile.
+    const held = Promise.withResolvers<void>();
+    await page.route('**/api/store?*', async (route) => held.promise.then(() => route.continue()));
     await history.press('Home');
     await page.getByText('正在翻到最早的消息…').waitFor();
     await history.press('End');
     await expect.poll(() => page.locator('#historyStart').textContent()).toBe('');
+    held.resolve();
     await history.press('Home');
-    await page.locator('#msg-y0.highlight-pulse').waitFor();
+    await expect.poll(() => history.evaluate((scrolled) => scrolled.querySelector('.message-item')!.id)).toBe('msg-y0');
+    await expect.poll(() => history.evaluate((scrolled) => scrolled.scrollTop)).toBeLessThan(20);
     expect(await count(page)).toBe(9000);
 
     // A search brings everything, too, also when it begins in the very frame that shows the last of what comes unasked.
@@ -242,7 +245,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
       watcher.observe(history, { childList: true, subtree: true });
     }, first);
     await openLong(page);
-    await expect.poll(() => count(page), { timeout: 15_000 }).toBe(9000);
+    await expect.poll(() => count(page)).toBe(9000);
   });
 
   test('shows all that is here to whoever comes back from the list while the server is away', async () => {
@@ -319,6 +322,9 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
         const history = document.getElementById('conversationHistory')!;
         return Math.round(row.getBoundingClientRect().top - history.getBoundingClientRect().top);
       });
+    // A wider window has no longer lines.
+    await page.setViewportSize({ width: 1500, height: 800 });
+    await page.waitForTimeout(500);
     await page.mouse.move(700, 400);
     await page.mouse.wheel(0, -3000);
     await page.waitForTimeout(500);

@@ -15,19 +15,19 @@ describe.skipIf(!CHROMIUM)('a request to a provider, from the page through the r
   test('streams past the time-out’s length, and a stop reaches the provider', async () => {
     const page = await shared.open();
     provider.answer(
-      stream([piece('从前'), 900, piece('有座'), 900, piece('灯塔'), 900, 'data: [DONE]\n\n']),
+      stream([...[...'从前有座灯塔'].flatMap((letter) => [piece(letter), 1000]), 'data: [DONE]\n\n']),
       stream([piece('停')], 'silence'),
     );
 
     const told = await page.evaluate(async () => {
-      const pieces: { text: string; at: number }[] = [];
-      const onDelta = ({ text }: { text: string }) => pieces.push({ text, at: performance.now() });
+      const start = performance.now();
+      const onDelta = () => {};
       const target = { apiFormat: '', baseUrl: 'https://api.deepseek.com/v1', model: 'm', apiKey: 'sk-very-secret' };
-      const text = await window.ChatProviders.callOpenAICompatibleChat([], { timeoutMs: 1500, onDelta }, target);
-      return { pieces, text, gap: pieces[2]!.at - pieces[0]!.at };
+      const text = await window.ChatProviders.callOpenAICompatibleChat([], { timeoutMs: 5000, onDelta }, target);
+      return { text, tookMs: performance.now() - start };
     });
     expect(told.text).toBe('从前有座灯塔');
-    expect(told.gap).toBeGreaterThan(1500);
+    expect(told.tookMs).toBeGreaterThan(5000);
     expect(provider.requests[0]).toMatchObject({
       path: '/v1/chat/completions',
       headers: { authorization: 'Bearer sk-very-secret' },

@@ -137,8 +137,9 @@ describe.skipIf(!CHROMIUM)('the conversation screen', () => {
 
     await page.click('#railNotesBtn');
     await page.locator('.note-card').click();
-    await page.getByText('跳转到对话').click();
-    await page.locator('#msg-a0.highlight-pulse').waitFor();
+    // The mark is soon gone.
+    const marked = page.locator('#msg-a0.highlight-pulse').waitFor();
+    await Promise.all([marked, page.getByText('跳转到对话').click()]);
     await expect.poll(() => first.evaluate((row) => row.getBoundingClientRect().top)).toBeGreaterThan(60);
     expect(await title(page)).toBe('雾港两日');
 

@@ -111,14 +111,19 @@ describe.skipIf(!CHROMIUM)('her voice', () => {
   test('a reply that is too long for the service is one voice, with one player', async () => {
     provider.answer(speaks({ soundMs: 700 }));
     const page = await open('dashscope', '', ['雾散之前，先把茶喝完。'.repeat(80)]);
-    const player = page.locator('.ai-voice-player');
     for (const _ of ['from the service', 'again']) {
-      await player.click();
-      await page.waitForSelector('.ai-voice-player.is-playing');
-      const start = Date.now();
-      await page.waitForSelector('.ai-voice-player:not(.is-playing, .is-error)');
-      // Three pieces of 700 ms each. A busy machine may notice the beginning late.
-      expect(Date.now() - start).toBeGreaterThan(1400);
+      const playedMs = await page.locator('.ai-voice-player').evaluate((player: HTMLElement) => {
+        const played = Promise.withResolvers<number>();
+        let start = 0;
+        new MutationObserver(() => {
+          if (player.matches('.is-playing')) start ||= performance.now();
+          else if (start) played.resolve(performance.now() - start);
+        }).observe(player, { attributeFilter: ['class'] });
+        player.click();
+        return played.promise;
+      });
+      // Three pieces of 700 ms each
+      expect(playedMs).toBeGreaterThan(1400);
     }
     expect(provider.requests.filter(({ json: body }) => body)).toHaveLength(3);
   });

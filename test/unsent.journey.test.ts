@@ -254,7 +254,11 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
   test('can be sent while a reply runs in another conversation', async () => {
     const page = await open();
     await go(page, 'sea');
-    provider.answer(speaks({ text: '慢慢说来。', chunks: 4, pauseMs: 700 }));
+    const thought = Promise.withResolvers<void>();
+    provider.answer(async (request, response) => {
+      await thought.promise;
+      await speaks({ text: '慢慢说来。' })(request, response);
+    });
     await page.keyboard.type('讲个长故事');
     await page.keyboard.press('Enter');
     await page.getByRole('button', { name: '停止生成' }).waitFor();
@@ -265,6 +269,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     await button(page).click();
     await page.locator('.message-item-user', { hasText: '城里呢' }).waitFor();
     expect(await button(page).getAttribute('title')).toBe('停止生成');
+    thought.resolve();
     await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
     await go(page, 'sea');
     await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
