@@ -22,7 +22,7 @@ let atEnd = true;
 export const isReadingEnd = () => atEnd;
 /** The scroll position at the last check, and the sizes that limited it. */
 let lastTop = 0;
-let lastSizes = { scrollHeight: 0, clientHeight: 0, clientWidth: 0 };
+let lastSizes = { scrollHeight: 0, clientHeight: 0, lineWidth: 0 };
 /**
  * What to keep in place, from the outermost element to the innermost, or to words in it, with the distance from the upper
  * edge. An inner one may be drawn anew; then the next outer one counts.
@@ -82,15 +82,16 @@ export function keepPlace() {
  * So the end may have been further up for a moment than it was before or is now, and anywhere if all lines broke anew.
  */
 function scrolledByUser(): number {
-  const { scrollTop, scrollHeight, clientHeight, clientWidth } = history;
+  const { scrollTop, scrollHeight, clientHeight } = history;
+  const lineWidth = list?.clientWidth ?? 0;
   const highestEnd =
-    clientWidth === lastSizes.clientWidth
+    lineWidth === lastSizes.lineWidth
       ? Math.min(scrollHeight, lastSizes.scrollHeight) - Math.max(clientHeight, lastSizes.clientHeight)
       : 0;
   // Anywhere between these two, the browser may have scrolled by itself.
   const [top, bottom] = [Math.min(lastTop, highestEnd), lastTop];
   lastTop = scrollTop;
-  lastSizes = { scrollHeight, clientHeight, clientWidth };
+  lastSizes = { scrollHeight, clientHeight, lineWidth };
   return Math.min(0, scrollTop - top) + Math.max(0, scrollTop - bottom);
 }
 

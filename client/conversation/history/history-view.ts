@@ -63,6 +63,8 @@ let soughtId = '';
 let isOpening = false;
 /** Whether all messages that the page has are drawn, and not only the last ones. */
 let isEndDrawn = false;
+/** Whether the list begins with the first message of the conversation, and not with the first one that is here. */
+let isWhole = false;
 let messages: readonly ChatMessage[] = [];
 let areMessagesStale = true;
 /** Messages whose turns have something new to show. */
@@ -94,9 +96,8 @@ export function startHistoryView() {
     hurryEarlier();
   });
   wentByKey.add((key) => {
-    const conversation = getCurrentConversation();
     if (key === 'End') stopSeeking();
-    else if (conversation && hasEarlier(conversation)) showMessage(FIRST);
+    else showMessage(FIRST);
   });
   // Whoever goes elsewhere, or writes a message, isn't led back.
   conversationOpened.add(stopSeeking);
@@ -132,6 +133,7 @@ function drawFrame() {
   if (areMessagesStale) {
     areMessagesStale = false;
     messages = isEndDrawn ? messagesHere(conversation) : historyEnd(conversation, FIRST_MESSAGES);
+    isWhole = isEndDrawn && !hasEarlier(conversation);
     // New messages are animated, except for a reply that takes the place of its preview.
     arrived = setMessages(conversation, messages, !isOpening && !isReplyPreviewed());
     if (!isOpening) announce(arrived);
@@ -139,7 +141,7 @@ function drawFrame() {
   for (const id of changedTurns) redrawMessage(id);
   changedTurns.clear();
   const isDrawn = drawSlice();
-  if (soughtId) seek(conversation);
+  if (soughtId) seek();
   drawStart(conversation);
 
   // If several replies are on their way, the newest shows.
@@ -250,13 +252,13 @@ export function showMessage(id: string) {
   drawFrameSoon();
 }
 
-function seek(conversation: Conversation) {
-  const isAllHere = isEndDrawn && !hasEarlier(conversation);
-  if (soughtId === FIRST && isAllHere) soughtId = messages.find(isMessageShown)?.id ?? '';
-  const row = findRow(soughtId);
-  if (row) pointTo(row);
+function seek() {
+  const first = soughtId === FIRST && isWhole && messages.find(isMessageShown);
+  const row = findRow(first ? first.id : soughtId);
+  if (row) scrollToRow(row);
+  if (row && !first) mark(row);
   // It may have been deleted.
-  if (row || isAllHere) soughtId = '';
+  if (row || isWhole) soughtId = '';
 }
 
 function stopSeeking() {
@@ -265,8 +267,7 @@ function stopSeeking() {
   drawFrameSoon();
 }
 
-function pointTo(row: HTMLElement) {
-  scrollToRow(row);
+function mark(row: HTMLElement) {
   row.classList.add('highlight-pulse');
   setTimeout(() => row.classList.remove('highlight-pulse'), PULSE_MS);
 }
