@@ -84,7 +84,8 @@ function showProgress(
   const goesOn = async (say: (message: string) => void) => {
     while (!options.signal.aborted) {
       const seconds = Math.round((Date.now() - startedAt) / 1000);
-      const time = `已用 ${Math.floor(seconds / 60)} 分 ${seconds % 60} 秒`;
+      const minutes = Math.floor(seconds / 60);
+      const time = `已用${minutes ? ` ${minutes} 分` : ''} ${seconds % 60} 秒`;
       // Without an answer, the request that all this is about fails, too.
       await Promise.resolve(describe(time)).then(say, () => {});
       await pause(EVERY_MS);
