@@ -247,7 +247,10 @@ test('a backup that a page has sent for a look waits for the import, unless the 
   const look = { method: 'POST', headers: { 'content-type': 'application/octet-stream' } };
   const { backup } = await (await fetch(`${to.url}${ROUTES.dataLosses}?keep`, { ...look, body })).json();
   expect((await everything(to)).values.ostrel_theme).toBe('dark');
+  const read = await listen(to, 'parts=1&alive=1');
   expect(await sendBackup(to, null, { backup })).toEqual({ status: 200, ok: true });
+  // Pages give up on a server that has been silent since their request.
+  expect(await read('memory-change')).toMatch(/"alive".+"alive".+"store-change"/s);
   expect(await everything(to)).toMatchObject({
     values: { ostrel_theme: 'light' },
     skills: { '泡茶/SKILL.md': expect.any(String) },
