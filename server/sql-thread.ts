@@ -14,12 +14,13 @@ type Sqlite = typeof import('node:sqlite');
 export async function inThread<Given, Result>(
   work: (given: Given, sqlite: Sqlite) => Result,
   given: Given,
+  stopped?: AbortSignal,
 ): Promise<Result> {
   const code = `
     const { parentPort, workerData } = require('node:worker_threads');
     parentPort.postMessage((${work})(workerData, require('node:sqlite')));`;
   const worker = new Worker(code, { eval: true, workerData: given });
-  const signal = AbortSignal.timeout(LIMIT_MS);
+  const signal = AbortSignal.any([AbortSignal.timeout(LIMIT_MS), ...(stopped ? [stopped] : [])]);
   try {
     // The files are only closed when the thread ends.
     const [[result]] = await Promise.all([once(worker, 'message', { signal }), once(worker, 'exit', { signal })]);

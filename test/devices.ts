@@ -59,6 +59,8 @@ interface Sent {
   /** The answers to a question about what the backup brings. */
   consent?: string | undefined;
   refusal?: string | undefined;
+  /** The id of a backup that the server has already, in place of its bytes. */
+  backup?: string | undefined;
   /** The keys from a phone's key store. */
   secrets?: Record<string, string>;
 }

@@ -51,10 +51,20 @@ export type Losses = Partial<
   >
 >;
 
-/** POST /api/data/losses, with the backup's bytes as the body. Changes nothing. */
+/**
+ * POST /api/data/losses, with the backup's bytes as the body. Changes nothing. With `keep` in the query, the backup then
+ * waits for a while, and POST /api/data/import?mode=<mode>&backup=<backup> takes it over without a body.
+ */
 export interface LossesReply {
   ok: boolean;
   losses?: Losses;
+  backup?: string;
+}
+
+/** GET /api/data/losses: how many bytes have arrived of the backup that this page is sending there. */
+export interface UploadProgress {
+  ok: boolean;
+  received: number;
 }
 
 /**

@@ -240,6 +240,32 @@ test('before a backup takes the place of everything, the user can learn what it 
   ]);
 });
 
+test('a backup that a page has sent for a look waits for the import, unless the page has left', async () => {
+  const big = { 'skills/泡茶/SKILL.md': ' '.repeat(50_000_000) };
+  const body = await backupOf(await device({ ostrel_theme: 'light' }, big));
+  const to = await device({ ostrel_theme: 'dark' });
+  const look = { method: 'POST', headers: { 'content-type': 'application/octet-stream' } };
+  const { backup } = await (await fetch(`${to.url}${ROUTES.dataLosses}?keep`, { ...look, body })).json();
+  expect((await everything(to)).values.ostrel_theme).toBe('dark');
+  const read = await listen(to, 'parts=1&alive=1');
+  expect(await sendBackup(to, null, { backup })).toEqual({ status: 200, ok: true });
+  // Pages give up on a server that has been silent since their request.
+  expect(await read('memory-change')).toMatch(/"alive".+"alive".+"store-change"/s);
+  expect(await everything(to)).toMatchObject({
+    values: { ostrel_theme: 'light' },
+    skills: { '泡茶/SKILL.md': expect.any(String) },
+  });
+  expect(await sendBackup(to, null, { backup })).toMatchObject({ status: 410 });
+
+  const left = request(`${to.url}${ROUTES.dataLosses}?keep`, look).on('error', () => {});
+  left.end(body);
+  const unpacked = async () =>
+    (await readdir(to.dataDir, { recursive: true })).filter((name) => /^\.upload/.test(name));
+  await expect.poll(unpacked, { interval: 1 }).toContainEqual(expect.stringMatching(/sqlite$/));
+  left.destroy();
+  await expect.poll(unpacked).toEqual([]);
+});
+
 test('a backup is restored with `curl -T`, which names no type', async () => {
   const to = await device({});
   const backup = await backupOf(await device({ [TALKS]: [talk('t', '一')] }));

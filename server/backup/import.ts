@@ -71,6 +71,11 @@ export function openImports(to: BackedUp, log: Log) {
     return backup;
   }
 
+  function keepWaiting(backup: Unpacked) {
+    waiting = backup;
+    patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
+  }
+
   async function open(source: Readable | string): Promise<Unpacked> {
     if (typeof source !== 'string') {
       await takeWaiting()?.drop();
@@ -84,12 +89,8 @@ export function openImports(to: BackedUp, log: Log) {
     try {
       takeOver(to, backup, await comparePlugins(to.mods, backup.places[MODS]), wanted);
     } catch (error) {
-      if (error instanceof Undecided) {
-        waiting = backup;
-        patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
-      } else {
-        await backup.drop();
-      }
+      if (error instanceof Undecided) keepWaiting(backup);
+      else await backup.drop();
       throw error;
     }
     const { length, 0: first } = backup.leftOut;
@@ -105,32 +106,48 @@ export function openImports(to: BackedUp, log: Log) {
       });
   }
 
-  /**
-   * Takes over an upload, or the backup that waits under an id. After a rejection, with a message for the user or with
-   * `Undecided`, nothing has changed.
-   */
-  return async (source: Readable | string, wanted: ImportWanted) => {
-    if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
-    isRunning = true;
-    try {
-      await importBackup(await open(source), wanted);
-    } catch (error) {
-      throw isFull(error) ? new Refused(507, 'DISK_FULL', '磁盘空间不足，什么都没有改。腾出一些空间后再导入') : error;
-    } finally {
-      isRunning = false;
-    }
+  return {
+    /**
+     * Takes over an upload, or the backup that waits under an id. After a rejection, with a message for the user or with
+     * `Undecided`, nothing has changed.
+     */
+    async importBackup(source: Readable | string, wanted: ImportWanted) {
+      if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
+      isRunning = true;
+      try {
+        await importBackup(await open(source), wanted);
+      } catch (error) {
+        throw refusalOf(error);
+      } finally {
+        isRunning = false;
+      }
+    },
+
+    /**
+     * Counts what would be gone for good if this backup took the place of everything. With `isKept`, it then waits for its
+     * import under the returned id, unless the sender has left.
+     */
+    async findLosses(upload: Readable, isKept: boolean, left: AbortSignal): Promise<{ losses: Losses; id?: string }> {
+      const backup = await unpackUpload(to, upload, isKept, left).catch((error) => {
+        throw refusalOf(error);
+      });
+      let isWaiting = false;
+      try {
+        const losses = lossesBy(backup.staged.database, backup.hasMemory, to);
+        if (!isKept || left.aborted) return { losses };
+        isWaiting = true;
+        await takeWaiting()?.drop();
+        keepWaiting(backup);
+        return { losses, id: backup.id };
+      } finally {
+        if (!isWaiting) await backup.drop();
+      }
+    },
   };
 }
 
-/** What would be gone for good if this backup took the place of everything. Changes nothing. */
-export async function findLosses(from: BackedUp, upload: Readable): Promise<Losses> {
-  const { staged, hasMemory, drop } = await unpackUpload(from, upload, false);
-  try {
-    return lossesBy(staged.database, hasMemory, from);
-  } finally {
-    await drop();
-  }
-}
+const refusalOf = (error: unknown) =>
+  isFull(error) ? new Refused(507, 'DISK_FULL', '磁盘空间不足，什么都没有改。腾出一些空间后再导入') : error;
 
 /** A backup beside the user's data, in today's form. */
 interface Unpacked {
@@ -146,7 +163,12 @@ interface Unpacked {
   drop(): Promise<void>;
 }
 
-async function unpackUpload(to: BackedUp, upload: Readable, withFolders = true): Promise<Unpacked> {
+async function unpackUpload(
+  to: BackedUp,
+  upload: Readable,
+  withFolders = true,
+  stopped?: AbortSignal,
+): Promise<Unpacked> {
   const id = randomUUID();
   const work = join(to.dataDir, UPLOADED + id);
   const places = { [MODS]: await to.mods.importFolder(id), [SKILLS]: await to.skills.importFolder(id) };
@@ -158,7 +180,8 @@ async function unpackUpload(to: BackedUp, upload: Readable, withFolders = true):
     const file = join(work, 'backup');
     await receive(upload, file);
     const backup = await unpackBackup(file, work, withFolders ? places : undefined).catch(blameBackup);
-    const staged = await openStaged(backup, work).catch(blameBackup);
+    stopped?.throwIfAborted();
+    const staged = await openStaged(backup, work, stopped).catch(blameBackup);
     await discard(file);
     const end = (remove: () => Promise<void>) => () => {
       staged.database.close();

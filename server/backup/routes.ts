@@ -14,6 +14,7 @@ import {
   type ImportReply,
   type LossesReply,
   SECRETS_HEADER,
+  type UploadProgress,
 } from '../../common/protocol/backup.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../common/protocol/store.ts';
@@ -27,7 +28,7 @@ import type { Live } from '../store/live.ts';
 import type { BackedUp } from './backed-up.ts';
 import { type Backup, EXPORTED, exportBackup } from './export.ts';
 import { Secrets } from './format.ts';
-import { findLosses, openImports, Undecided, UPLOADED } from './import.ts';
+import { openImports, Undecided, UPLOADED } from './import.ts';
 
 const importMode = v.picklist(['merge', 'replace']);
 
@@ -43,7 +44,9 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     if (name.startsWith(EXPORTED) || name.startsWith(UPLOADED))
       rmSync(join(dataDir, name), { recursive: true, force: true });
 
-  const importBackup = openImports(from, log);
+  const { importBackup, findLosses } = openImports(from, log);
+  /** The uploads that are being received or read, by the names of their pages. */
+  const uploads = new Map<string, { received: number }>();
   const consents = openConsents();
   const routes = new Hono<{ Bindings: HttpBindings }>();
 
@@ -68,7 +71,22 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
 
   routes.post(ROUTES.dataLosses, async (c) => {
     requireBytes(c);
-    return c.json({ ok: true, losses: await findLosses(from, c.env.incoming) } satisfies LossesReply);
+    const { incoming } = c.env;
+    const client = c.req.header(STORE_CLIENT_HEADER) ?? '';
+    const upload = { received: 0 };
+    uploads.set(client, upload);
+    incoming.on('data', ({ length }: Buffer) => (upload.received += length)).pause();
+    try {
+      const { losses, id } = await findLosses(incoming, c.req.query('keep') !== undefined, c.req.raw.signal);
+      return c.json({ ok: true, losses, ...(id && { backup: id }) } satisfies LossesReply);
+    } finally {
+      if (uploads.get(client) === upload) uploads.delete(client);
+    }
+  });
+
+  routes.get(ROUTES.dataLosses, (c) => {
+    const upload = uploads.get(c.req.header(STORE_CLIENT_HEADER) ?? '');
+    return c.json({ ok: true, received: upload?.received ?? 0 } satisfies UploadProgress);
   });
 
   // `curl -T` sends a PUT.
@@ -76,9 +94,11 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     requireBytes(c);
     const mode = v.safeParse(importMode, c.req.query('mode'));
     if (!mode.success) throw new Refused(400, 'BAD_REQUEST', '没有说明导入方式：merge 或 replace。');
-    const { consent, refusal } = c.req.query();
+    const { consent, refusal, backup } = c.req.query();
     // The consent names the backup that waits, and the question.
-    const [waiting, token = ''] = (consent ?? refusal)?.split('.') ?? [];
+    const [waiting, token = ''] = (consent ?? refusal ?? backup)?.split('.') ?? [];
+    // Taking over a large backup lasts longer than pages wait for a server that says nothing.
+    live.sayAlive();
     try {
       await importBackup(waiting ?? (c.env.incoming as Readable), {
         mode: mode.output,

@@ -26,9 +26,10 @@ export interface Staged {
 export async function openStaged(
   { database, values, secrets }: Pick<Unpacked, 'database' | 'values' | 'secrets'>,
   work: string,
+  stopped?: AbortSignal,
 ): Promise<Staged> {
   const file = join(work, 'staged.sqlite');
-  if (database) await takeRows(database, file);
+  if (database) await takeRows(database, file, stopped);
   const staged = new DatabaseSync(file);
   try {
     migrate(staged);
@@ -54,10 +55,10 @@ function forgetTasks(rows: PartRows) {
   }
 }
 
-async function takeRows(from: string, to: string) {
+async function takeRows(from: string, to: string, stopped?: AbortSignal) {
   const own = migrate(new DatabaseSync(to), versionOf(from));
   own.close();
-  await inThread(copyRows, { from, to, partedKeys: PARTED_KEYS });
+  await inThread(copyRows, { from, to, partedKeys: PARTED_KEYS }, stopped);
   // The disk needs the room for what comes next.
   rmSync(from);
 }

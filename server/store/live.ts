@@ -30,6 +30,8 @@ export interface Live {
   publishRestore(from: string, wholeValues: () => StorePatch): void;
   /** Tells all pages but the writer that the persona's memory has changed. */
   publishMemoryChange(from: string): void;
+  /** Gives a sign of life. To be called before work that keeps the server from answering for longer than usual. */
+  sayAlive(): void;
   close(): void;
 }
 
@@ -46,12 +48,12 @@ export function openLive(describe: () => Omit<ServerAlive, 'type'>): Live {
   }
 
   const signOfLife = () => eventOf({ type: 'alive', ...describe() });
-  const keepAlive = setInterval(() => {
+  function sayAlive() {
     if (subscribers.size === 0) return;
     const sign = signOfLife();
     tell(undefined, ({ alive }) => (alive ? sign : ':\n\n'));
-  }, ALIVE_MS);
-  keepAlive.unref();
+  }
+  const keepAlive = setInterval(sayAlive, ALIVE_MS).unref();
 
   /** Sends a message to each page but the writer. `textFor` gives its text. */
   function tell(from: string | undefined, textFor: (subscriber: Subscriber) => string) {
@@ -81,6 +83,7 @@ export function openLive(describe: () => Omit<ServerAlive, 'type'>): Live {
     publishRestore: (from, wholeValues) =>
       // A change that isn't in parts makes a page load what it lacks.
       tell(from, ({ parts }) => eventOf({ type: 'store-change', data: parts ? {} : wholeValues(), from })),
+    sayAlive,
     publishMemoryChange: (from) => tell(from, () => eventOf({ type: 'memory-change', from })),
     close() {
       clearInterval(keepAlive);

@@ -43,6 +43,8 @@ export interface ModalOptions {
   extraAction?: { text: string; onClick?(text: string, controls: ExtraControls): unknown };
   /** Whether the user has asked for the dialog, and may press at once. If this isn't given, the page finds it out. */
   isAskedFor?: boolean;
+  /** Called when the dialog shows, with what changes its message from then on. */
+  onShow?(say: (message: string) => void): void;
   /** Called when the user goes back from a question instead of answering it. */
   onLeave?(): void;
   /** Withdraws this question, open or still waiting; it then counts as cancelled. */
@@ -139,6 +141,9 @@ async function ask(options: ModalOptions): Promise<{ answer: unknown; text: stri
     const text = elements.customModalMessage!;
     text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1;
     takeFocus(options, field, settled.signal);
+    options.onShow?.((message) => {
+      if (!settled.signal.aborted) draw(text, unsafeHTML(renderInline(message)));
+    });
     const answer = await nextAnswer(options, field, settled.signal);
     return { answer, text: field?.value ?? '' };
   } finally {

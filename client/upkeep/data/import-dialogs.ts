@@ -1,11 +1,13 @@
 /** Leads the user through an import. */
 import type { BroughtByBackup, ImportMode, Losses } from '../../../common/protocol/backup.ts';
 import { ACCESS_LABELS } from '../../agent/prompt-texts.ts';
+import { pause } from '../../base/pause.ts';
 import { cutText, inOneLine } from '../../base/text.ts';
 import { withoutLogin } from '../../providers/base-url.ts';
 import { showCustomModal } from '../../ui/dialogs.ts';
+import type { ModalOptions } from '../../ui/modal/modal.ts';
 import { type Decision, takeOver } from './import.ts';
-import { findLosses } from './requests.ts';
+import { arrivedOf, findLosses } from './requests.ts';
 
 const modes = (lost: string) => `请选择导入方式：
 
@@ -30,7 +32,8 @@ const LOST: Record<keyof Losses, string> = {
 
 /** Asks the user how to import a backup. Null when they have cancelled. */
 export async function chooseImportMode(title: string, backup: Blob, note = ''): Promise<ImportMode | null> {
-  const losses = await findLosses(backup);
+  const losses = await readBackup(backup);
+  if (!losses) return null;
   const lost = Object.entries(LOST).flatMap(([kind, what]) => {
     const count = losses[kind as keyof Losses];
     return count ? [`${count} ${what}`] : [];
@@ -44,6 +47,51 @@ export async function chooseImportMode(title: string, backup: Blob, note = ''): 
     altValue: 'replace',
   });
   return answer === true ? 'merge' : answer === 'replace' ? answer : null;
+}
+
+/** How long the server may read a backup before the page shows how far it is. */
+const AT_ONCE_MS = 1000;
+
+/** Has the server read a backup. Null when the user has stopped that. */
+async function readBackup(backup: Blob): Promise<Losses | null> {
+  const [stopped, done] = [new AbortController(), new AbortController()];
+  const notice = setTimeout(async () => {
+    await showProgress({ title: '正在读取备份', message: '正在上传…', signal: done.signal }, async (time) => {
+      const arrived = await arrivedOf(backup);
+      return arrived < 1 ? `已上传 ${Math.floor(arrived * 100)}%，${time}。` : `已上传，正在检查里面的内容，${time}。`;
+    });
+    stopped.abort();
+  }, AT_ONCE_MS);
+  try {
+    return await findLosses(backup, stopped.signal);
+  } catch (error) {
+    if (stopped.signal.aborted) return null;
+    throw error;
+  } finally {
+    clearTimeout(notice);
+    done.abort();
+  }
+}
+
+const EVERY_MS = 1000;
+
+/** Covers the page while something goes on, until the signal comes or the user stops it. */
+function showProgress(
+  options: ModalOptions & { signal: AbortSignal },
+  describe: (time: string) => string | Promise<string>,
+) {
+  const startedAt = Date.now();
+  const goesOn = async (say: (message: string) => void) => {
+    while (!options.signal.aborted) {
+      const seconds = Math.round((Date.now() - startedAt) / 1000);
+      const minutes = Math.floor(seconds / 60);
+      const time = `已用${minutes ? ` ${minutes} 分` : ''} ${seconds % 60} 秒`;
+      // Without an answer, the request that all this is about fails, too.
+      await Promise.resolve(describe(time)).then(say, () => {});
+      await pause(EVERY_MS);
+    }
+  };
+  return showCustomModal({ ...options, confirmText: '', onShow: (say) => void goesOn(say) });
 }
 
 /**
@@ -74,13 +122,9 @@ function openNotice() {
   let closing = new AbortController();
   const open = () => {
     closing = new AbortController();
-    void showCustomModal({
-      title: '正在导入',
-      message: '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。',
-      showCancel: false,
-      confirmText: '',
-      signal: closing.signal,
-    });
+    const message = '备份越大，用时越久。完成后页面会自动刷新，这之前请别关闭它。';
+    const notice = { title: '正在导入', message, showCancel: false, signal: closing.signal };
+    void showProgress(notice, (time) => `${message}\n\n${time}。`);
   };
   open();
   return { open, close: () => closing.abort() };

@@ -3,6 +3,7 @@ import type { BroughtByBackup } from '../../../common/protocol/backup.ts';
 import { isHeld } from '../../../test/memory-store.ts';
 import { elements } from '../../ui/elements.ts';
 import { chooseImportMode, importBackup, linesOf } from './import-dialogs.ts';
+import { findLosses, sendBackup } from './requests.ts';
 
 test('whoever would rather not import what a backup brings to run here goes on as before', async () => {
   const access = { now: 'strict', then: 'full' } as const;
@@ -34,6 +35,37 @@ test.for<[reply: () => Response, says: string]>([
 test('what is no backup is refused before the user has to choose', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ ok: false, message: '这不是备份文件' }, { status: 400 }));
   await expect(chooseImportMode('导入备份', new Blob(['a']))).rejects.toThrow('这不是备份文件');
+});
+
+test('a backup is sent once, and again only if the server has lost it', async () => {
+  const backup = new Blob(['a']);
+  const sent: [path: string, body: unknown][] = [];
+  vi.stubGlobal('fetch', async (path: string, { body }: RequestInit) => {
+    sent.push([path, body]);
+    if (path.startsWith('/api/data/losses')) return Response.json({ ok: true, losses: {}, backup: 'id' });
+    return path.includes('backup=id') ? Response.json({ ok: false }, { status: 410 }) : Response.json({ ok: true });
+  });
+  await findLosses(backup, new AbortController().signal);
+  expect(await sendBackup('merge', backup)).toBeNull();
+  expect(sent).toEqual([
+    ['/api/data/losses?keep', backup],
+    ['/api/data/import?mode=merge&backup=id', null],
+    ['/api/data/import?mode=merge', backup],
+  ]);
+});
+
+test('who waits for a backup to be read sees how far it is, and can stop that', async () => {
+  let signal: AbortSignal | null = null;
+  vi.stubGlobal('fetch', async (_: string, request: RequestInit) => {
+    if (request.method !== 'POST') return Response.json({ ok: true, received: 1 });
+    signal = request.signal!;
+    return new Promise((_, fail) => signal!.addEventListener('abort', () => fail(signal!.reason)));
+  });
+  const chosen = chooseImportMode('导入备份', new Blob(['abcd']));
+  const says = () => expect(elements.customModalMessage!.textContent).toMatch(/^已上传 25%，已用 0 秒。$/);
+  await vi.waitFor(says, { timeout: 5000 });
+  elements.customModalCancelBtn!.click();
+  expect([await chosen, signal!.aborted]).toEqual([null, true]);
 });
 
 test('no name passes for another line or pushes the others out of sight', () => {

@@ -5,6 +5,7 @@ import {
   type Losses,
   type LossesReply,
   SECRETS_HEADER,
+  type UploadProgress,
 } from '../../../common/protocol/backup.ts';
 import { type Refusal, ROUTES } from '../../../common/protocol/routes.ts';
 import { STORE_CLIENT_HEADER } from '../../../common/protocol/store.ts';
@@ -59,22 +60,30 @@ const asHeader = (value: object) =>
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`,
   );
 
-/** How long the user waits at most to read what an import would delete. */
-const LOOK_MS = 20_000;
+/** The ids under which backups wait on the server, so that each is sent once. */
+const waiting = new WeakMap<Blob, string>();
 
 /**
- * What "replace" would delete for good; empty when the server can't tell. Rejects with a message for the user when this is
- * no backup that can be read.
+ * What "replace" would delete for good; empty when the server can't tell. Rejects with a message for the user when this
+ * can't be imported.
  */
-export async function findLosses(backup: Blob): Promise<Losses> {
-  const look = { method: 'POST', headers: BYTES, body: backup, signal: AbortSignal.timeout(LOOK_MS) };
-  const reply = await askForData(ROUTES.dataLosses, look).catch(() => null);
-  if (reply?.status === 400) throw new Error(await failureOf(reply));
-  const answer = reply && (await recordIn<LossesReply>(reply).catch(() => null));
+export async function findLosses(backup: Blob, signal: AbortSignal): Promise<Losses> {
+  const look = { method: 'POST', headers: { ...BYTES, ...ownName() }, body: backup, signal };
+  const reply = await askForData(`${ROUTES.dataLosses}?keep`, look);
+  if (!reply.ok && reply.status !== 500) throw new Error(await failureOf(reply));
+  const answer = await recordIn<LossesReply>(reply);
+  if (answer?.backup) waiting.set(backup, answer.backup);
   return answer?.losses ?? {};
 }
 
+/** How much of the backup that this page is sending has arrived, from 0 to 1. */
+export async function arrivedOf(backup: Blob): Promise<number> {
+  const reply = await fetchFromServer(ROUTES.dataLosses, { headers: ownName(), cache: 'no-store' });
+  return ((await recordIn<UploadProgress>(reply))?.received ?? 0) / backup.size;
+}
+
 const BYTES = { 'Content-Type': 'application/octet-stream' };
+const ownName = () => ({ [STORE_CLIENT_HEADER]: Store.clientId() });
 
 /** The server's question about a backup: what it brings to run here, and the token for the answer. */
 type ImportQuestion = Required<Pick<ImportReply, 'brings' | 'approvalToken'>>;
@@ -87,17 +96,20 @@ export async function sendBackup(
   mode: ImportMode,
   sent: Blob | { consent: string } | { refusal: string },
 ): Promise<ImportQuestion | null> {
-  const isBackup = sent instanceof Blob;
-  const query = new URLSearchParams({ mode, ...(!isBackup && sent) });
+  const isFile = sent instanceof Blob;
+  const backup = isFile && waiting.get(sent);
+  const query = new URLSearchParams({ mode, ...(isFile ? backup && { backup } : sent) });
   const reply = await askForData(`${ROUTES.dataImport}?${query}`, {
     method: 'POST',
     headers: {
       ...BYTES,
-      [STORE_CLIENT_HEADER]: Store.clientId(),
+      ...ownName(),
       ...(await exportSecretsHeader()),
     },
-    body: isBackup ? sent : null,
+    body: isFile && !backup ? sent : null,
   });
+  // The server has started anew since, or another page has sent it a backup.
+  if (reply.status === 410 && isFile && waiting.delete(sent)) return sendBackup(mode, sent);
   const answer = await recordIn<ImportReply>(reply);
   if (!answer) throw new Error(`服务端返回了非 JSON 内容（HTTP ${reply.status}）`);
   const { ok, message, brings, approvalToken } = answer;
