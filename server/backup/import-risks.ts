@@ -3,7 +3,8 @@
  * The user decides about it.
  */
 import { createHash, hash } from 'node:crypto';
-import { createReadStream, rmSync } from 'node:fs';
+import { createReadStream, mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { finished } from 'node:stream/promises';
 import { accessIn, stricterAccess } from '../../common/agent-access.ts';
@@ -19,6 +20,7 @@ import {
 } from '../../common/plugins/switches.ts';
 import type { BroughtByBackup } from '../../common/protocol/backup.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
+import { renameSync } from '../patience.ts';
 import { readInstalled } from '../plugins/installed.ts';
 import type { Mods } from '../plugins/mods.ts';
 import type { PartRows } from '../store/rows.ts';
@@ -184,7 +186,12 @@ export function watchImport(
       const keys = newPlugins().map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
       if (switched.get(MODS_ENABLED_KEY) === '0') keys.push(MODS_ENABLED_KEY);
       if (store) keys.push(MARKET_URL_KEY);
-      for (const { dir } of incoming) rmSync(join(folder, dir), { recursive: true });
+      // Deleting large plug-ins takes many seconds, and nobody gets an answer before the import is over. What a killed server
+      // leaves of a folder with such a name, the next start deletes.
+      const refused = `${folder}-refused`;
+      mkdirSync(refused);
+      for (const { dir } of incoming) renameSync(join(folder, dir), join(refused, dir));
+      void rm(refused, { recursive: true, force: true }).catch(() => {});
       values.write({
         data: {
           [SETTINGS_KEY]: JSON.stringify(kept),
