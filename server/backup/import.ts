@@ -179,8 +179,7 @@ async function unpackUpload(
     await mkdir(work, { mode: 0o700 });
     const file = join(work, 'backup');
     await receive(upload, file);
-    const backup = await unpackBackup(file, work, withFolders ? places : undefined).catch(blameBackup);
-    stopped?.throwIfAborted();
+    const backup = await unpackBackup(file, work, withFolders ? places : undefined, stopped).catch(blameBackup);
     const staged = await openStaged(backup, work, stopped).catch(blameBackup);
     await discard(file);
     const end = (remove: () => Promise<void>) => () => {
