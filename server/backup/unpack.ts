@@ -51,11 +51,18 @@ export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
  * Unpacks a backup and checks all of it, or without `places` only what isn't in plug-ins and skills. Rejects with a message
  * for the user, or with whatever damage has caused.
  */
-export async function unpackBackup(file: string, work: string, places?: Places): Promise<Unpacked> {
+export async function unpackBackup(
+  file: string,
+  work: string,
+  places?: Places,
+  stopped?: AbortSignal,
+): Promise<Unpacked> {
   if ((await startOf(file)) === '{') return readOlderBackup(file);
   // Null stands for a file that isn't a zip file, or has lost its end.
   const zip = await openPromise(file, { autoClose: false, decodeStrings: false }).catch(() => null);
   if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
+  // Nothing more can be read then.
+  stopped?.addEventListener('abort', () => zip.close());
   return unpack(zip, work, places).finally(() => zip.close());
 }
 
