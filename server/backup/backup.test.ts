@@ -4,6 +4,7 @@ import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/prom
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { json } from 'node:stream/consumers';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
 import { fingerprint } from '../../common/fingerprint.ts';
@@ -299,6 +300,19 @@ test('a backup is restored with `curl -T`, which names no type', async () => {
   expect(await reply.json()).toEqual({ ok: true });
   expect(JSON.parse((await everything(to)).values[TALKS])).toHaveLength(1);
 });
+
+test.for(['losses?keep', 'import?mode=merge'])(
+  'a backup for which the disk has no room is refused before it has been sent: %s',
+  async (path) => {
+    const to = await device({});
+    const headers = { 'content-type': 'application/octet-stream', 'content-length': 1e15 };
+    const upload = request(`${to.url}/api/data/${path}`, { method: 'POST', headers }).on('error', () => {});
+    upload.write('PK');
+    const [reply] = await once(upload, 'response');
+    expect([reply.statusCode, await json(reply)]).toEqual([507, expect.objectContaining({ code: 'DISK_FULL' })]);
+    upload.destroy();
+  },
+);
 
 /** Two devices may have begun their lists at the same place, and then the ids decide. */
 const byId = (value: unknown) =>

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import type { Readable } from 'node:stream';
+import type { IncomingMessage } from 'node:http';
+import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { partKey } from '../../common/parts.ts';
 import type { BroughtByBackup, ImportMode, Losses } from '../../common/protocol/backup.ts';
@@ -20,7 +20,7 @@ import { type Brought, comparePlugins, type PluginsBeside, watchImport } from '.
 import { lossesBy } from './losses.ts';
 import { makeRoomForOld, watchEmptyProviders } from './own-services.ts';
 import { openStaged, type Staged } from './staged.ts';
-import { damaged, type Places, unpackBackup } from './unpack.ts';
+import { damaged, type Places, requireRoom, unpackBackup } from './unpack.ts';
 
 /** The beginning of the names of folders in the data directory that hold a backup until it has been taken over. */
 export const UPLOADED = '.upload-';
@@ -78,7 +78,7 @@ export function openImports(to: BackedUp, log: Log) {
     patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
   }
 
-  async function open(source: Readable | string): Promise<Unpacked> {
+  async function open(source: IncomingMessage | string): Promise<Unpacked> {
     if (typeof source !== 'string') {
       await takeWaiting()?.drop();
       return unpackUpload(to, source);
@@ -113,7 +113,7 @@ export function openImports(to: BackedUp, log: Log) {
      * Takes over an upload, or the backup that waits under an id. After a rejection, with a message for the user or with
      * `Undecided`, nothing has changed.
      */
-    async importBackup(source: Readable | string, wanted: ImportWanted) {
+    async importBackup(source: IncomingMessage | string, wanted: ImportWanted) {
       if (isRunning) throw new Refused(409, 'IMPORT_RUNNING', '正在导入另一份备份，等它完成后再试');
       isRunning = true;
       try {
@@ -129,7 +129,11 @@ export function openImports(to: BackedUp, log: Log) {
      * Counts what would be gone for good if this backup took the place of everything. With `isKept`, it then waits for its
      * import under the returned id, unless the sender has left.
      */
-    async findLosses(upload: Readable, isKept: boolean, left: AbortSignal): Promise<{ losses: Losses; id?: string }> {
+    async findLosses(
+      upload: IncomingMessage,
+      isKept: boolean,
+      left: AbortSignal,
+    ): Promise<{ losses: Losses; id?: string }> {
       // The disk may have room for only one.
       if (isKept) await takeWaiting()?.drop();
       const backup = await unpackUpload(to, upload, isKept, left).catch((error) => {
@@ -167,7 +171,7 @@ interface Unpacked {
 
 async function unpackUpload(
   to: BackedUp,
-  upload: Readable,
+  upload: IncomingMessage,
   withFolders = true,
   stopped?: AbortSignal,
 ): Promise<Unpacked> {
@@ -206,10 +210,12 @@ async function unpackUpload(
 /** Deletes a file or folder. What can't be deleted now is deleted at the next start. */
 const discard = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {});
 
-async function receive(upload: Readable, file: string) {
+async function receive(upload: IncomingMessage, file: string) {
   try {
     await pipeline(upload.iterator({ destroyOnReturn: false }), createWriteStream(file, { mode: 0o600 }));
   } catch (error) {
+    // What is unpacked takes at least as much room again.
+    await requireRoom(dirname(file), 2 * Number(upload.headers['content-length'] ?? 0));
     // A sender reads no answer before it has sent everything.
     upload.resume();
     throw error;

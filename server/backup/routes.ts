@@ -1,6 +1,5 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { HttpBindings } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
@@ -100,7 +99,7 @@ export function backupRoutes(from: BackedUp, live: Live, log: Log) {
     // Taking over a large backup lasts longer than pages wait for a server that says nothing.
     live.sayAlive();
     try {
-      await importBackup(waiting ?? (c.env.incoming as Readable), {
+      await importBackup(waiting ?? c.env.incoming, {
         mode: mode.output,
         secrets: secretsOf(c.req.header(SECRETS_HEADER)),
         mayBring({ brings, subject }, id) {

@@ -224,10 +224,12 @@ function isAnyInFile(paths: readonly string[]): boolean {
  * Checks that the disk has room. The database is written three times: beside the old one, into its log, and from there
  * into it.
  */
-async function checkRoom(work: string, files: Files) {
-  const { bavail, bsize } = await statfs(work);
-  if (sizeOf(files) + 2 * files[DATABASE]!.size > bavail * bsize)
-    throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
+const checkRoom = (work: string, files: Files) => requireRoom(work, sizeOf(files) + 2 * files[DATABASE]!.size);
+
+/** Rejects as the system does once a disk is full. */
+export async function requireRoom(folder: string, bytes: number) {
+  const { bavail, bsize } = await statfs(folder);
+  if (bytes > bavail * bsize) throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
 }
 
 async function write(data: Readable, file: string) {
