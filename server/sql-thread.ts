@@ -26,7 +26,7 @@ export async function inThread<Given, Result>(
     const [[result]] = await Promise.all([once(worker, 'message', { signal }), once(worker, 'exit', { signal })]);
     return result;
   } finally {
-    void worker.terminate();
+    await worker.terminate();
   }
 }
 

@@ -218,18 +218,21 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     const history = page.locator('#conversationHistory');
     await history.evaluate((scrolled) => (scrolled.scrollTop = 0));
     expect(await settledAbove(first)).toBeLessThan(9000);
-    // The key leads to the very first message, unless the user goes back to the end meanwhile.
+    // The key leads to the very first message, unless the user goes elsewhere meanwhile.
     const held = Promise.withResolvers<void>();
     await page.route('**/api/store?*', async (route) => held.promise.then(() => route.continue()));
-    await history.press('Home');
-    await page.getByText('正在翻到最早的消息…').waitFor();
-    await history.press('End');
-    await expect.poll(() => page.locator('#historyStart').textContent()).toBe('');
+    await page.mouse.move(700, 400);
+    for (const goElsewhere of [() => page.mouse.wheel(0, 400), () => history.press('End')]) {
+      await history.press('Home');
+      await page.getByText('正在翻到最早的消息…').waitFor();
+      await goElsewhere();
+      await expect.poll(() => page.locator('#historyStart').textContent()).toBe('');
+    }
     held.resolve();
     await history.press('Home');
     await expect.poll(() => history.evaluate((scrolled) => scrolled.querySelector('.message-item')!.id)).toBe('msg-y0');
     await expect.poll(() => history.evaluate((scrolled) => scrolled.scrollTop)).toBeLessThan(20);
-    expect(await count(page)).toBe(9000);
+    await expect.poll(() => count(page)).toBe(9000);
 
     // A search brings everything, too, also when it begins in the very frame that shows the last of what comes unasked.
     await openAnew();

@@ -268,6 +268,31 @@ test('a backup that a page has sent for a look waits for the import, unless the 
   await expect.poll(unpacked).toEqual([]);
 });
 
+test('never more than one backup waits, and the next one finds its room', async () => {
+  const body = await backupOf(await device({}, { 'mods/demo/index.js': '1' }));
+  const to = await device();
+  const uploads = async () => (await readdir(to.dataDir)).filter((name) => name.startsWith('.upload-'));
+  const headers = { 'content-type': 'application/octet-stream' };
+  const begin = (path: string) => {
+    const sent = request(to.url + path, { method: 'POST', headers }).on('error', () => {});
+    sent.write(body.subarray(0, 100));
+    return sent;
+  };
+  const asking = begin(`${ROUTES.dataImport}?mode=merge`);
+  await expect.poll(uploads).toHaveLength(1);
+  await fetch(`${to.url}${ROUTES.dataLosses}?keep`, { method: 'POST', headers, body });
+  expect(await uploads()).toHaveLength(2);
+  asking.end(body.subarray(100));
+  await once(asking, 'response');
+  await expect.poll(uploads).toHaveLength(1);
+
+  const [waiting] = await uploads();
+  const next = begin(`${ROUTES.dataLosses}?keep`);
+  await expect.poll(uploads).toEqual([expect.not.stringContaining(waiting!)]);
+  next.destroy();
+  await expect.poll(uploads).toEqual([]);
+});
+
 test('a backup is restored with `curl -T`, which names no type', async () => {
   const to = await device({});
   const backup = await backupOf(await device({ [TALKS]: [talk('t', '一')] }));

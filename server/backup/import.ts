@@ -71,7 +71,9 @@ export function openImports(to: BackedUp, log: Log) {
     return backup;
   }
 
+  /** Lets a backup wait, in place of another one. */
   function keepWaiting(backup: Unpacked) {
+    void takeWaiting()?.drop();
     waiting = backup;
     patience = setTimeout(() => void takeWaiting()?.drop(), PATIENCE_MS).unref();
   }
@@ -132,17 +134,17 @@ export function openImports(to: BackedUp, log: Log) {
       isKept: boolean,
       left: AbortSignal,
     ): Promise<{ losses: Losses; id?: string }> {
+      // The disk may have room for only one.
+      if (isKept) await takeWaiting()?.drop();
       const backup = await unpackUpload(to, upload, isKept, left).catch((error) => {
         throw refusalOf(error);
       });
       let isWaiting = false;
       try {
         const losses = lossesBy(backup.staged.database, backup.hasMemory, to);
-        if (!isKept || left.aborted) return { losses };
-        isWaiting = true;
-        await takeWaiting()?.drop();
-        keepWaiting(backup);
-        return { losses, id: backup.id };
+        isWaiting = isKept && !left.aborted;
+        if (isWaiting) keepWaiting(backup);
+        return { losses, ...(isWaiting && { id: backup.id }) };
       } finally {
         if (!isWaiting) await backup.drop();
       }
@@ -184,8 +186,7 @@ async function unpackUpload(
     await mkdir(work, { mode: 0o700 });
     const file = join(work, 'backup');
     await receive(upload, file);
-    const backup = await unpackBackup(file, work, withFolders ? places : undefined).catch(blameBackup);
-    stopped?.throwIfAborted();
+    const backup = await unpackBackup(file, work, withFolders ? places : undefined, stopped).catch(blameBackup);
     const staged = await openStaged(backup, work, stopped).catch(blameBackup);
     await discard(file);
     const end = (remove: () => Promise<void>) => () => {

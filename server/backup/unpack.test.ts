@@ -36,12 +36,12 @@ function listOf(files: Files) {
 const BACKUP: Files = { ...FILES, 'backup.json': listOf(FILES) };
 
 /** Unpacks a file as a backup, and resolves to all that it has brought. */
-async function unpack(backup: Uint8Array): Promise<Files> {
+async function unpack(backup: Uint8Array, stopped?: AbortSignal): Promise<Files> {
   const run = await mkdtemp(join(folder, 'run-'));
   const places = { mods: join(run, 'work/mods'), skills: join(run, 'work/skills') };
   await mkdir(join(run, 'work'));
   await writeFile(join(run, 'backup'), backup);
-  await unpackBackup(join(run, 'backup'), join(run, 'work'), places);
+  await unpackBackup(join(run, 'backup'), join(run, 'work'), places, stopped);
   const entries = await readdir(run, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile() && entry.name !== 'backup');
   const read = files.map(async ({ parentPath, name }) => {
@@ -120,6 +120,17 @@ test('a small file that unpacks to more than twice what it lists is refused befo
   const [list, size] = [{ 'ostrel.sqlite': 'a'.repeat(100_000) }, 100_000];
   const bomb = Object.fromEntries(Array.from({ length: 100 }, (_, index) => [`${index}`, 'b'.repeat(size)]));
   await expect(unpack(zip({ 'backup.json': listOf(list), ...bomb, ...list }))).rejects.toThrow('已损坏');
+});
+
+test('a backup whose sender has left isn’t unpacked to its end', async () => {
+  const files = Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`skills/a/${at}`, `${at}`]));
+  const all = { ...FILES, ...files };
+  const left = new AbortController();
+  const done = unpack(zip({ ...all, 'backup.json': listOf(all) }), left.signal);
+  const unpacked = () => readdir(folder, { recursive: true });
+  await expect.poll(unpacked, { interval: 1 }).toContainEqual(expect.stringMatching(/skills.a/));
+  left.abort();
+  await expect(done).rejects.toThrow();
 });
 
 test('a list of brackets without end, which fits into a small file, is refused at once', async () => {

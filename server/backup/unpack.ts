@@ -54,14 +54,19 @@ export type Places = Readonly<Record<typeof MODS | typeof SKILLS, string>>;
  * Unpacks a backup and checks all of it, or without `places` only what isn't in plug-ins and skills. Rejects with a message
  * for the user, or with whatever damage has caused.
  */
-export async function unpackBackup(file: string, work: string, places?: Places): Promise<Unpacked> {
+export async function unpackBackup(
+  file: string,
+  work: string,
+  places?: Places,
+  stopped?: AbortSignal,
+): Promise<Unpacked> {
   const handle = await open(file);
   try {
     const start = await startOf(handle);
     if (start === '{') return await readOlderBackup(file);
     const { size } = await handle.stat();
     // Null stands for a file that isn't a zip file, or has lost its end.
-    const zip = await fromRandomAccessReaderPromise(new ZipReader(handle), size, {
+    const zip = await fromRandomAccessReaderPromise(new ZipReader(handle, stopped), size, {
       autoClose: false,
       decodeStrings: false,
     }).catch(() => null);

@@ -10,11 +10,13 @@ const PIECE_BYTES = 256 * 1024;
  */
 export class ZipReader extends RandomAccessReader {
   readonly #file: FileHandle;
+  readonly #stopped: AbortSignal | undefined;
   #last = { start: 0, piece: Buffer.alloc(0) };
 
-  constructor(file: FileHandle) {
+  constructor(file: FileHandle, stopped?: AbortSignal) {
     super();
     this.#file = file;
+    this.#stopped = stopped;
   }
 
   override read(buffer: Buffer, offset: number, length: number, position: number, done: (error: Error | null) => void) {
@@ -33,6 +35,7 @@ export class ZipReader extends RandomAccessReader {
   }
 
   async #bytes(position: number, length: number): Promise<Buffer> {
+    this.#stopped?.throwIfAborted();
     let { start, piece } = this.#last;
     if (position < start || position + length > start + piece.length) {
       const { buffer, bytesRead } = await this.#file.read(

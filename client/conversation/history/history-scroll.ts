@@ -11,8 +11,8 @@ const NEAR_PX = 80;
 /** The pause after which a scroll counts as finished. */
 const REST_MS = 150;
 
-/** The user has gone to the first or the last row by this key. */
-export const wentByKey = port<['Home' | 'End']>('[Chat] 没有翻到对话的开头:');
+/** The user has gone to the first or the last row by this key, or scrolls down. */
+export const userWent = port<['Home' | 'End' | 'down']>('[Chat] 没有翻到对话的开头:');
 
 const history = elements.conversationHistory!;
 const historyEnd = document.getElementById('historyEnd')!;
@@ -100,6 +100,7 @@ function followScroll() {
   if (history.clientHeight === 0) return;
   const scrolled = scrolledByUser();
   if (scrolled < 0) atEnd = false;
+  if (scrolled >= 1) userWent.call('down');
 
   const ledTo = Math.abs(scrolled) > 2 * history.clientHeight && middleRow();
   if (ledTo) hold(ledTo);
@@ -210,7 +211,7 @@ function goToEnd(event: KeyboardEvent) {
   event.preventDefault();
   if (key === 'End') scrollChatToBottom();
   else scrollToRow(first);
-  wentByKey.call(key);
+  userWent.call(key);
 }
 
 /** Starts to follow the user's scrolling. */

@@ -29,7 +29,7 @@ import { toggleMessageFavorite } from '../notes/favorites.ts';
 import { answeringKnown } from '../turns/elsewhere.ts';
 import { runningTurns } from '../turns/live-turns.ts';
 import { clearHistoryEnd, drawHistoryEnd, isReplyPreviewed } from './history-end.ts';
-import { readOnIn, scrollToRow, wentByKey } from './history-scroll.ts';
+import { readOnIn, scrollToRow, userWent } from './history-scroll.ts';
 import { beginList, drawSlice, findRow, messageAround, redrawMessage, setMessages } from './message-list.ts';
 import { typesetterArrived } from './message-text.ts';
 import { keepSelection } from './selection.ts';
@@ -95,9 +95,10 @@ export function startHistoryView() {
     wanted = Infinity;
     hurryEarlier();
   });
-  wentByKey.add((key) => {
-    if (key === 'End') stopSeeking();
-    else showMessage(FIRST);
+  userWent.add((where) => {
+    if (where === 'Home') showMessage(FIRST);
+    // Whoever looks for the beginning has found something to read on the way.
+    else if (where === 'End' || soughtId === FIRST) stopSeeking();
   });
   // Whoever goes elsewhere, or writes a message, isn't led back.
   conversationOpened.add(stopSeeking);
