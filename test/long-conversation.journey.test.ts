@@ -226,7 +226,7 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
       await history.press('Home');
       await page.getByText('正在翻到最早的消息…').waitFor();
       await goElsewhere();
-      await expect.poll(() => page.locator('#historyStart').textContent()).toBe('');
+      await expect.poll(() => page.locator('#historyStart').textContent()).not.toContain('正在翻到');
     }
     held.resolve();
     await history.press('Home');

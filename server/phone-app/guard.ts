@@ -40,9 +40,10 @@ export function appGuard(app: Hono, { appOrigin, dataDir }: Pick<Config, 'appOri
     await prove();
     const { method, route, headers } = opened.head;
     const request = new Request(new URL(route, c.req.url), { method, headers, signal: c.req.raw.signal });
-    // Routes read what they are sent from here.
-    const body = Object.assign(Readable.from(opened.body, { objectMode: false }), { socket: incoming.socket });
-    return app.fetch(request, { incoming: body, outgoing });
+    // Routes read what they are sent from here, and how much that will be.
+    const body = Readable.from(opened.body, { objectMode: false });
+    const { socket, headers: sealed } = incoming;
+    return app.fetch(request, { incoming: Object.assign(body, { socket, headers: sealed }), outgoing });
   }
 
   return new Hono().all('*', answer);
