@@ -2,9 +2,11 @@
  * Finds what a backup brings that would run on this computer, be allowed there or be asked from there, and isn't now.
  * The user decides about it.
  */
-import { createHash } from 'node:crypto';
-import { createReadStream, rmSync } from 'node:fs';
+import { createHash, hash } from 'node:crypto';
+import { createReadStream, mkdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { finished } from 'node:stream/promises';
 import { accessIn, stricterAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf } from '../../common/mcp.ts';
@@ -18,12 +20,13 @@ import {
 } from '../../common/plugins/switches.ts';
 import type { BroughtByBackup } from '../../common/protocol/backup.ts';
 import { SETTINGS_KEY } from '../../common/protocol/store-keys.ts';
+import { renameSync } from '../patience.ts';
 import { readInstalled } from '../plugins/installed.ts';
 import type { Mods } from '../plugins/mods.ts';
 import type { PartRows } from '../store/rows.ts';
 import type { Values } from '../store/values.ts';
-import { filesIn } from './export.ts';
-import type { Secrets } from './format.ts';
+import { filesIn, severalAtOnce } from './export.ts';
+import { type Secrets, startChecksum } from './format.ts';
 import { watchServices } from './own-services.ts';
 
 export interface Brought {
@@ -40,25 +43,36 @@ export interface PluginsBeside {
   unknown: Map<ModManifest, string>;
 }
 
-export async function comparePlugins(mods: Mods, folder: string): Promise<PluginsBeside> {
+/** `checksums` has the SHA-256 of the backup's files, by their paths. */
+export async function comparePlugins(
+  mods: Mods,
+  folder: string,
+  checksums: ReadonlyMap<string, string>,
+): Promise<PluginsBeside> {
   const { plugins: installed } = await mods.list();
   const unknown = new Map<ModManifest, string>();
+  const read = (plugin: string) => digestOf(plugin, checksums);
   for (const plugin of await readInstalled(folder)) {
-    const digest = await digestOf(join(folder, plugin.dir));
-    const known = await mods.folderOf(plugin.dir).then(digestOf, () => null);
+    const digest = await read(join(folder, plugin.dir));
+    const known = await mods.folderOf(plugin.dir).then(read, () => null);
     if (digest !== known) unknown.set(plugin, digest);
   }
   return { folder, installed, unknown };
 }
 
-async function digestOf(folder: string): Promise<string> {
-  const digest = createHash('sha256');
-  for (const [path, file] of (await filesIn(folder)).toSorted()) {
-    const content = createHash('sha256');
-    for await (const piece of createReadStream(file)) content.update(piece as Buffer);
-    digest.update(JSON.stringify([path, content.digest('hex')]));
-  }
-  return digest.digest('hex');
+async function digestOf(folder: string, known: ReadonlyMap<string, string>): Promise<string> {
+  const files: [path: string, sha256: string][] = [];
+  await severalAtOnce((await filesIn(folder)).values(), async ([path, file]) => {
+    files.push([path, known.get(file) ?? (await checksumOf(file))]);
+  });
+  return hash('sha256', JSON.stringify(files.toSorted()));
+}
+
+async function checksumOf(file: string): Promise<string> {
+  const reading = createReadStream(file);
+  const sum = startChecksum(reading);
+  await finished(reading);
+  return sum().sha256;
 }
 
 /** Whether a server runs here. One at an address runs elsewhere. */
@@ -172,7 +186,12 @@ export function watchImport(
       const keys = newPlugins().map(({ id }) => MOD_ENABLED_KEY_PREFIX + id);
       if (switched.get(MODS_ENABLED_KEY) === '0') keys.push(MODS_ENABLED_KEY);
       if (store) keys.push(MARKET_URL_KEY);
-      for (const { dir } of incoming) rmSync(join(folder, dir), { recursive: true });
+      // Deleting large plug-ins takes many seconds, and nobody gets an answer before the import is over. What a killed server
+      // leaves of a folder with such a name, the next start deletes.
+      const refused = `${folder}-refused`;
+      mkdirSync(refused);
+      for (const { dir } of incoming) renameSync(join(folder, dir), join(refused, dir));
+      void rm(refused, { recursive: true, force: true }).catch(() => {});
       values.write({
         data: {
           [SETTINGS_KEY]: JSON.stringify(kept),

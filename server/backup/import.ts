@@ -89,7 +89,7 @@ export function openImports(to: BackedUp, log: Log) {
 
   async function importBackup(backup: Unpacked, wanted: ImportWanted) {
     try {
-      takeOver(to, backup, await comparePlugins(to.mods, backup.places[MODS]), wanted);
+      takeOver(to, backup, await comparePlugins(to.mods, backup.places[MODS], backup.checksums), wanted);
     } catch (error) {
       if (error instanceof Undecided) keepWaiting(backup);
       else await backup.drop();
@@ -163,6 +163,7 @@ interface Unpacked {
   staged: Staged;
   hasMemory: boolean;
   leftOut: readonly string[];
+  checksums: ReadonlyMap<string, string>;
   /** Deletes what is no longer needed, once the backup has been taken over. */
   close(): Promise<void>;
   /** Deletes all that was unpacked. */
@@ -198,6 +199,7 @@ async function unpackUpload(
       staged,
       hasMemory: backup.database !== null,
       leftOut: backup.leftOut,
+      checksums: backup.checksums,
       close: end(() => discard(work)),
       drop: end(drop),
     };
@@ -212,10 +214,10 @@ const discard = (path: string) => rm(path, { recursive: true, force: true }).cat
 
 async function receive(upload: IncomingMessage, file: string) {
   try {
-    await pipeline(upload.iterator({ destroyOnReturn: false }), createWriteStream(file, { mode: 0o600 }));
-  } catch (error) {
     // What is unpacked takes at least as much room again.
     await requireRoom(dirname(file), 2 * Number(upload.headers['content-length'] ?? 0));
+    await pipeline(upload.iterator({ destroyOnReturn: false }), createWriteStream(file, { mode: 0o600 }));
+  } catch (error) {
     // A sender reads no answer before it has sent everything.
     upload.resume();
     throw error;

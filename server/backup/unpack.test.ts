@@ -16,7 +16,8 @@ afterEach(() => rm(folder, { recursive: true }));
 type Files = Record<string, string | Uint8Array>;
 
 const FILES = {
-  'ostrel.sqlite': '对话'.repeat(3000),
+  // Longer than what is read at once.
+  'ostrel.sqlite': '对话'.repeat(100_000),
   'secrets.json': '{"apiKey":"k"}',
   'mods/demo/index.js': '1',
   'mods/demo/copy.js': '1',

@@ -3,17 +3,18 @@
  * pack it again: each program adds files of its own and spells names as it likes, so a file is known by its content.
  */
 import { createWriteStream } from 'node:fs';
-import { mkdir, open, readFile, rm, stat, statfs } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readFile, stat, statfs, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import * as v from 'valibot';
-import { type Entry, openPromise, validateFileName, type ZipFile } from 'yauzl';
+import { type Entry, fromRandomAccessReaderPromise, validateFileName, type ZipFile } from 'yauzl';
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
 import { linkOrCopy, severalAtOnce } from './export.ts';
+import { ZipReader } from './zip-reader.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;
@@ -42,6 +43,8 @@ export interface Unpacked {
   secrets: Secrets;
   /** The files of plug-ins and skills that are missing, or can't have their names here: each system allows others. */
   leftOut: string[];
+  /** The SHA-256 of each unpacked file, by where it lies: reading them all again would take minutes. */
+  checksums: ReadonlyMap<string, string>;
 }
 
 /** Where the files of a backup go, by the first segment of their paths. */
@@ -57,30 +60,33 @@ export async function unpackBackup(
   places?: Places,
   stopped?: AbortSignal,
 ): Promise<Unpacked> {
-  if ((await startOf(file)) === '{') return readOlderBackup(file);
-  // Null stands for a file that isn't a zip file, or has lost its end.
-  const zip = await openPromise(file, { autoClose: false, decodeStrings: false }).catch(() => null);
-  if (!zip) throw (await startOf(file)) === 'P' ? damaged() : notABackup();
-  // Nothing more can be read then.
-  stopped?.addEventListener('abort', () => zip.close());
-  return unpack(zip, work, places).finally(() => zip.close());
-}
-
-async function startOf(file: string): Promise<string> {
   const handle = await open(file);
   try {
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(64), 0, 64, 0);
-    return buffer.subarray(0, bytesRead).toString('latin1').trimStart().slice(0, 1);
+    const start = await startOf(handle);
+    if (start === '{') return await readOlderBackup(file);
+    const { size } = await handle.stat();
+    // Null stands for a file that isn't a zip file, or has lost its end.
+    const zip = await fromRandomAccessReaderPromise(new ZipReader(handle, stopped), size, {
+      autoClose: false,
+      decodeStrings: false,
+    }).catch(() => null);
+    if (!zip) throw start === 'P' ? damaged() : notABackup();
+    return await unpack(zip, work, places);
   } finally {
     await handle.close();
   }
+}
+
+async function startOf(file: FileHandle): Promise<string> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(64), 0, 64, 0);
+  return buffer.subarray(0, bytesRead).toString('latin1').trimStart().slice(0, 1);
 }
 
 async function readOlderBackup(file: string): Promise<Unpacked> {
   if ((await stat(file)).size > MAX_JSON_BYTES) throw notABackup();
   const values = v.safeParse(v.record(v.string(), v.string()), shallowJson(await readFile(file, 'utf8'))?.data);
   if (!values.success) throw notABackup();
-  return { database: null, values: values.output, secrets: {}, leftOut: [] };
+  return { database: null, values: values.output, secrets: {}, leftOut: [], checksums: new Map() };
 }
 
 async function unpack(zip: ZipFile, work: string, places?: Places): Promise<Unpacked> {
@@ -99,7 +105,7 @@ async function unpack(zip: ZipFile, work: string, places?: Places): Promise<Unpa
   await checkRoom(work, files);
 
   const beside = entries.filter((entry) => isBeside(list, entry));
-  const { unnameable, missing } = await unpackListed(zip, beside, files, work, places);
+  const { unnameable, missing, checksums } = await unpackListed(zip, beside, files, work, places);
   if (!missing.every(isDispensable)) throw lacking(damaged);
   const secrets =
     SECRETS in files ? v.safeParse(Secrets, shallowJson(await readFile(join(work, SECRETS), 'utf8'))) : null;
@@ -109,12 +115,14 @@ async function unpack(zip: ZipFile, work: string, places?: Places): Promise<Unpa
     values: {},
     secrets: secrets?.output ?? {},
     leftOut: [...unnameable, ...missing],
+    checksums,
   };
 }
 
-/** Unpacks the listed files, whatever their names in the zip are. Resolves to the paths of those that aren't in place. */
+/** Unpacks the listed files, whatever their names in the zip are. Resolves also to the paths of those that aren't in place. */
 async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: Files, work: string, places?: Places) {
   const unnameable: string[] = [];
+  const checksums = new Map<string, string>();
   const wanted = Map.groupBy(Object.keys(files), (path) => contentOf(files[path]!));
   const sizes = new Set(Object.values(files).map(({ size }) => size));
   // A few bytes in a zip can stand for petabytes, so what isn't listed may take as much again, and no more.
@@ -124,12 +132,15 @@ async function unpackListed(zip: ZipFile, entries: readonly Entry[], files: File
     left -= entry.uncompressedSize;
     if (left < 0) throw damaged();
     const unpacked = join(work, String(index));
-    const path = wanted.get(contentOf(await write(await zip.openReadStreamPromise(entry), unpacked)))?.pop();
-    if (path && !(await place(unpacked, path, work, places))) unnameable.push(path);
+    const content = await write(await zip.openReadStreamPromise(entry), unpacked);
+    const path = wanted.get(contentOf(content))?.pop();
+    const placed = path && (await place(unpacked, path, work, places));
+    if (placed) checksums.set(placed, content.sha256);
+    else if (path) unnameable.push(path);
     // The whole folder goes at the end.
-    await rm(unpacked).catch(() => {});
+    await unlink(unpacked).catch(() => {});
   });
-  return { unnameable, missing: [...wanted.values()].flat() };
+  return { unnameable, missing: [...wanted.values()].flat(), checksums };
 }
 
 /** The list of a backup's files. A plug-in in it may have a file of that name, too, but deeper. */
@@ -158,18 +169,18 @@ const sizeOf = (files: Files) => Object.values(files).reduce((sum, { size }) => 
  */
 const isDispensable = (path: string) => /\/(\.|(thumbs\.db|desktop\.ini)$)/i.test(path);
 
-/** Puts an unpacked file where it belongs. Returns whether it can have its name here. */
-async function place(unpacked: string, path: string, work: string, places?: Places): Promise<boolean> {
+/** Puts an unpacked file where it belongs. Resolves to its new path; null when it can't have its name here. */
+async function place(unpacked: string, path: string, work: string, places?: Places): Promise<string | null> {
   const [kind, name, ...rest] = path.split('/');
   const folder = kind === MODS ? folderFor(name!) : name;
   const target = folder ? join(places![kind as keyof Places], folder, ...rest) : join(work, path);
   try {
     await mkdir(dirname(target), { recursive: true });
     await linkOrCopy(unpacked, target);
-    return true;
+    return target;
   } catch (error) {
     if (!folder || !isNameRefused(error)) throw error;
-    return false;
+    return null;
   }
 }
 
