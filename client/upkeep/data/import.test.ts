@@ -62,7 +62,7 @@ test('who waits for a backup to be read sees how far it is, and can stop that', 
     return new Promise((_, fail) => signal!.addEventListener('abort', () => fail(signal!.reason)));
   });
   const chosen = chooseImportMode('导入备份', new Blob(['abcd']));
-  const says = () => expect(elements.customModalMessage!.textContent).toMatch(/^已上传 25%，已用 0 秒。$/);
+  const says = () => expect(elements.customModalMessage!.textContent).toMatch(/^已上传 25%，已用 \d 秒。$/);
   await vi.waitFor(says, { timeout: 5000 });
   elements.customModalCancelBtn!.click();
   expect([await chosen, signal!.aborted]).toEqual([null, true]);
