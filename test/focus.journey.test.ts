@@ -142,7 +142,7 @@ describe.skipIf(!CHROMIUM)('whoever zooms in and uses the keyboard', () => {
 
     await page.goto('/');
     await allStarted(page);
-    await hasFocus('#announcementOverlay [role="dialog"]');
+    await hasFocus('#announcementOverlay:not(.is-unseen) [role="dialog"]');
     await keys('Tab', 'Enter');
     for (const [opener, wayBack] of [
       ['railSettingsBtn', 'closeSettings'],

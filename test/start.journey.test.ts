@@ -232,7 +232,7 @@ describe.skipIf(!CHROMIUM)('right after the first frame', () => {
       await addPlugin(context, code);
       release = await holdRest(context);
     });
-    await page.locator('#announcementOverlay').waitFor();
+    await page.locator('#announcementOverlay:not(.is-unseen)').waitFor();
     await page.keyboard.press('Escape');
     await page.locator('#announcementOverlay').waitFor({ state: 'hidden' });
     release();

@@ -164,6 +164,7 @@ test('a clock that was wrong for a moment moves no repeated task by years', () =
     { ...task('一次', march(25, 9)), ...made },
   ];
   const stored = () => Object.fromEntries(listScheduledTasks().map(({ id, nextAt }) => [id, formatDueTime(nextAt)]));
+  vi.setSystemTime(now);
   emptyStore({ [KEY]: tasks });
   const before = stored();
   bringBackTasks(now);
@@ -177,6 +178,7 @@ test('a clock that was wrong for a moment moves no repeated task by years', () =
   expect(stored()).toEqual({ ...before, 每隔一天: expect.stringMatching(/^3\/2[12] 09:00$/) });
   // A reminder that came in that moment has the planned time in its id.
   expect(listScheduledTasks().find(({ id }) => id === '每天')!.nextAt).not.toBe(march(21, 9));
+  vi.useRealTimers();
 });
 
 test.each<[string, days: string[]]>([

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json, silence, stream, type Answer } from '../../../test/fake-provider.ts';
 import { fakeVendors } from '../../../test/fake-vendors.ts';
 import { speaks } from '../../../test/provider-dialects.ts';
@@ -15,9 +15,12 @@ vi.spyOn(console, 'error').mockImplementation(() => {});
 const vendors = fakeVendors();
 
 beforeEach(() => {
+  // OpenAI still speaks.
+  vi.setSystemTime('2027-01-05');
   state.settings = freshSettings();
   state.settings.chatProviderKeys = { p: ' sk ' };
 });
+afterEach(() => vi.useRealTimers());
 
 const entry = (apiFormat: string, fields: Partial<ProviderProfile> = {}): ProviderProfile => ({
   id: 'p',

@@ -12,6 +12,8 @@ vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 const vendors = fakeVendors();
 beforeEach(() => {
+  // OpenAI still speaks.
+  vi.setSystemTime('2027-01-05');
   state.settings = { ...freshSettings(), chatProviderKeys: { p: 'sk' } };
 });
 afterEach(() => vi.useRealTimers());
@@ -100,7 +102,6 @@ test.each<[string, Answer, string, string | null]>([
 
 test('whoever still asks OpenAI after the end reads where to go', async () => {
   const gone = json({ error: { message: 'The model `tts-1` does not exist', code: 'model_not_found' } }, 404);
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-05') });
   expect(await refusalOf('openai-tts', '', gone)).toEqual([expect.stringContaining('`tts-1` does not exist'), 'model']);
   vi.setSystemTime(new Date('2027-01-06'));
   const [message, field] = await refusalOf('openai-tts', '', gone);

@@ -38,7 +38,7 @@ const marks = () => elements.announceList!.querySelectorAll('.announce-item-dot'
 startAnnouncements();
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-05T12:00') });
   asked.length = 0;
   Store.removeItem('ostrel_market_url');
   OstrelAnnounce.reset();

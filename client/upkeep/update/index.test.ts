@@ -16,7 +16,7 @@ const RELEASE: ReleaseRecord = {
   tag: 'v2.3.0',
   name: '',
   url: 'https://host.example/v2.3.0',
-  publishedAt: '2027-01-05T12:00:00Z',
+  publishedAt: '2027-01-05T12:00:00',
   notes: '- <b>new</b>',
   zipball_url: 'https://host.example/zip',
   assets: [],
