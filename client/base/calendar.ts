@@ -55,6 +55,19 @@ export function onDate(year: number | null, month: number, day: number, now: Dat
 }
 
 /**
+ * The first day since `from` that has this number, in this month of any year or else in any month; undefined if no month
+ * has it. `month` counts from 1.
+ */
+export function firstSuchDay(day: number, month: number | undefined, from: Date): Date | undefined {
+  const [first, step] = month === undefined ? [from.getMonth(), 1] : [month - 1, 12];
+  for (let each = first; each <= first + SEARCHED_YEARS * 12; each += step) {
+    const date = new Date(from.getFullYear(), each, day);
+    if (date >= from && date.getDate() === day) return date;
+  }
+  return undefined;
+}
+
+/**
  * How many days it is to a day of this week, which began on Monday, or of one that many weeks later. `weekday` counts as
  * `getDay` does.
  */

@@ -1,4 +1,5 @@
 /** Reads the dates in a text: 2026年10月24日, 去年十月, 2026-10-24, and in 10月1日至7日 both. */
+import { firstSuchDay } from '../base/calendar.ts';
 import { numberOf } from '../base/chinese-numbers.ts';
 import type { Span } from './from-today.ts';
 
@@ -38,9 +39,11 @@ export function datesIn(text: string, since = elevenMonthsAgo()): NamedDate[] {
     const before = dates.at(-1);
     if (another && !before) continue;
     const from = before?.first ?? since;
-    const first = new Date(year ? yearOf(year) : from.getFullYear(), month ? numberOf(month) - 1 : from.getMonth());
-    first.setDate(numberOf(day ?? '1'));
-    if (!year && first < from) first.setMonth(first.getMonth() + (month ? 12 : 1));
+    const dayNumber = numberOf(day ?? '1');
+    const first = year
+      ? new Date(yearOf(year), numberOf(month!) - 1, dayNumber)
+      : firstSuchDay(dayNumber, month ? numberOf(month) : undefined, from);
+    if (!first) continue;
     const last = day ? first : new Date(first.getFullYear(), first.getMonth() + 1, 0);
     dates.push({ words, index, first, last, hasYear: Boolean(year ?? before?.hasYear), hasDay: Boolean(day) });
   }

@@ -3,7 +3,7 @@
  * which is then the one that fits today.
  */
 import type { PlanEntry } from '../../common/memory.ts';
-import { midnight, WEEK, WEEKDAYS } from '../base/calendar.ts';
+import { firstSuchDay, midnight, WEEK, WEEKDAYS } from '../base/calendar.ts';
 import { NUMBER } from '../base/chinese-numbers.ts';
 import { fullDate } from '../base/days.ts';
 import { inOneLine } from '../base/text.ts';
@@ -39,7 +39,7 @@ const plannedDays = (date: string, now: Date) => datesIn(date, midnight(now, -PA
 
 /** The date of a plan that was noted today, with each day in full: tomorrow, nobody knows what 明天 was. */
 export function fullPlanDate(written: string, now = new Date()): string {
-  const [year, month, today] = [now.getFullYear(), now.getMonth(), now.getDate()];
+  const [year, month] = [now.getFullYear(), now.getMonth()];
   // Of two weekdays, both are of the week that is named. Without one, they are a habit.
   const date = written.replace(
     TWO_WEEKDAYS,
@@ -49,7 +49,10 @@ export function fullPlanDate(written: string, now = new Date()): string {
   const dated = date
     .replace(/[今明后]年/, ([which]) => `${year + '今明后'.indexOf(which!)}年`)
     .replace(/^(?:[本这]个?)?月底/, `${month + 1}月底`)
-    .replace(/^(\d{1,2})[日号]/, (_, day) => fullDate(new Date(year, month + (day < today ? 1 : 0), day)));
+    .replace(/^(\d{1,2})[日号]/, (words, day) => {
+      const date = firstSuchDay(Number(day), undefined, midnight(now));
+      return date ? fullDate(date) : words;
+    });
   const full = datesIn(dated).length > 0 ? dated : withDays(withDays(dated, now), now);
   return withDates(full, plannedDays(full, now), inFull);
 }

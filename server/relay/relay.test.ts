@@ -149,7 +149,7 @@ test('a message counts as being answered as long as a page waits for the reply',
 });
 
 test('a message counts as being answered as long as a page says that she is at work on it', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const tell = async (page: string, ...messages: string[]) => {
     const response = await fetch(`http://${address(server)}/api/relay/at-work`, {

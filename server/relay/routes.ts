@@ -88,12 +88,13 @@ export function relayRoutes(log: Log, egress: Pick<Egress, 'ask'>) {
     // Of two pages that begin the same task, the first gets it.
     const elsewhere = messagesAtWork().filter((id) => answering.includes(id) && atWork.get(id)!.page !== page);
     for (const [id, work] of atWork) if (work.page === page) atWork.delete(id);
-    for (const id of answering) if (!elsewhere.includes(id)) atWork.set(id, { page, until: Date.now() + AT_WORK_MS });
+    for (const id of answering)
+      if (!elsewhere.includes(id)) atWork.set(id, { page, until: performance.now() + AT_WORK_MS });
     return c.json({ ok: true, elsewhere } satisfies AtWorkAnswer);
   });
 
   function messagesAtWork(): string[] {
-    for (const [id, { until }] of atWork) if (until < Date.now()) atWork.delete(id);
+    for (const [id, { until }] of atWork) if (until < performance.now()) atWork.delete(id);
     return [...atWork.keys()];
   }
 
