@@ -63,7 +63,7 @@ export async function welcomed(page: Page | Frame) {
 }
 
 /** Opens the page in a new tab, until the user can begin. `prepare` gets it before it loads. */
-export async function openPage(context: BrowserContext, prepare?: (page: Page) => Promise<void>): Promise<Page> {
+export async function openPage(context: BrowserContext, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await context.newPage();
   await prepare?.(page);
   // Shorter than the test's timeout, so that a failure names the element.

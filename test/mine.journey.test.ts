@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
-import { allStarted, CHROMIUM } from './browser.ts';
+import { CHROMIUM } from './browser.ts';
 import { startFakeProvider } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
@@ -26,9 +26,9 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement!.text
 
 describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
   const shared = stage();
-  const openMine = async (options = {}) => {
+  const openMine = async (options = {}, prepare?: (page: Page) => Promise<unknown>) => {
     const viewport = { width: 360, height: 640 };
-    const page = await shared.open({ viewport, hasTouch: true, reducedMotion: 'reduce', ...options });
+    const page = await shared.open({ viewport, hasTouch: true, reducedMotion: 'reduce', ...options }, prepare);
     await page.tap('[data-mobile-nav="mine"]');
     return page;
   };
@@ -79,18 +79,16 @@ describe.skipIf(!CHROMIUM)('"我的" on a phone', () => {
   });
 
   test('shows the announcements above it, and what the user has changed', async () => {
-    const page = await openMine();
-    // The news that come with the program end one day.
-    const news = [{ id: 'new', title: '新版本', content: '来了。' }];
-    await page.route('**/announcements.json', (route) => route.fulfill({ json: news }));
-    await page.reload();
-    await allStarted(page);
-    await page.tap('[data-mobile-nav="mine"]');
-    const newsRow = row(page, '公告');
-    await newsRow.getByText('新', { exact: true }).waitFor();
-    await newsRow.tap();
+    // Those that come with the program end one day.
+    const items = [{ id: 'new', title: '新版本', content: '来了。' }];
+    const page = await openMine({}, (opened) =>
+      opened.route('**/announcements.json', (route) => route.fulfill({ json: items })),
+    );
+    const news = row(page, '公告');
+    await news.getByText('新', { exact: true }).waitFor();
+    await news.tap();
     await page.getByRole('dialog', { name: '公告' }).getByRole('button', { name: '收起' }).tap();
-    expect(await newsRow.getByText('新', { exact: true }).count()).toBe(0);
+    expect(await news.getByText('新', { exact: true }).count()).toBe(0);
 
     await row(page, '旅人').tap();
     await page.getByLabel('称呼').fill('𠮷野');

@@ -7,14 +7,15 @@ import { serverProcess, type ServerProcess } from './server-process.ts';
 export interface Stage {
   browser: Browser;
   server: ServerProcess;
-  /** Opens the page with an empty browser profile. */
-  open(options?: BrowserContextOptions): Promise<Page>;
+  /** Opens the page with an empty browser profile. `prepare` gets it before it loads. */
+  open(options?: BrowserContextOptions, prepare?: (page: Page) => Promise<unknown>): Promise<Page>;
 }
 
 /** Starts both before the first test and stops them after the last. `env` is called when the server starts. */
 export function stage(env = (): Record<string, string> => ({}), ...browserArgs: string[]): Stage {
   const shared = {
-    open: async (options) => openPage(await shared.browser.newContext({ baseURL: shared.server.url, ...options })),
+    open: async (options, prepare) =>
+      openPage(await shared.browser.newContext({ baseURL: shared.server.url, ...options }), prepare),
   } as Stage;
   // An open page would go on writing to the server during the next test.
   afterEach(async () => {
