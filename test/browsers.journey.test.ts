@@ -287,6 +287,8 @@ describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name)
       expect(await page.evaluate(heightBelowScreen)).toBeLessThan(2);
       await page.evaluate(endTask);
       expect(await page.evaluate(heightBelowScreen)).toBeLessThan(2);
+      await page.evaluate(growByFractions);
+      expect(await page.evaluate(heightBelowScreen)).toBeLessThan(2);
     });
 
     test('leads to a kept message, and stays there', async () => {
@@ -635,4 +637,13 @@ function watchReading(step: number) {
     else window.jump = Math.max(furthest, Math.abs(moved - step));
   };
   follow();
+}
+
+/** Lets the end grow as a reply does that is being written, through all fractions of a pixel. */
+async function growByFractions() {
+  const end = document.getElementById('historyEnd')!;
+  for (let frame = 1; frame <= 64; frame += 1) {
+    end.style.height = `${300 + frame * (3 + 1 / 64)}px`;
+    await new Promise((drawn) => requestAnimationFrame(drawn));
+  }
 }

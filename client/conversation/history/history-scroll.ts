@@ -53,7 +53,9 @@ const isThere = (part: Element | Range) => (part instanceof Range ? !part.collap
 export function scrollChatToBottom() {
   atEnd = true;
   shiftList(0);
-  lastTop = history.scrollTop = endPosition();
+  history.scrollTop = endPosition();
+  // The browser may stop a fraction before that, since sizes are rounded.
+  lastTop = history.scrollTop;
   if (list?.lastElementChild) hold(list.lastElementChild);
 }
 
@@ -84,12 +86,13 @@ export function keepPlace() {
 function scrolledByUser(): number {
   const { scrollTop, scrollHeight, clientHeight } = history;
   const lineWidth = list?.clientWidth ?? 0;
+  const lastEnd = lastSizes.scrollHeight - lastSizes.clientHeight;
   const highestEnd =
     lineWidth === lastSizes.lineWidth
       ? Math.min(scrollHeight, lastSizes.scrollHeight) - Math.max(clientHeight, lastSizes.clientHeight)
       : 0;
-  // Anywhere between these two, the browser may have scrolled by itself.
-  const [top, bottom] = [Math.min(lastTop, highestEnd), lastTop];
+  // Anywhere between these two, the browser may have scrolled by itself. As sizes are rounded, the end may be a pixel off.
+  const [top, bottom] = [highestEnd < lastEnd ? Math.min(lastTop, highestEnd - 1) : lastTop, lastTop];
   lastTop = scrollTop;
   lastSizes = { scrollHeight, clientHeight, lineWidth };
   return Math.min(0, scrollTop - top) + Math.max(0, scrollTop - bottom);
