@@ -695,7 +695,10 @@ test.each([
   expect(await restore(to, backup)).toEqual({ status: 200, ok: true });
   const { values, mods } = await everything(to);
   expect(values).toEqual({ ostrel_theme: 'dark' });
-  expect(Object.values(mods)).toEqual(['1', ...added.slice(0, -1)]);
+  const [own, ...others] = Object.values(mods);
+  expect([own, others.length]).toEqual(['1', added.length - 1]);
+  // Files are unpacked side by side, so either may be the first.
+  for (const content of others) expect(added).toContain(content);
 });
 
 test('an upload that breaks off changes nothing, and the next one is taken', async () => {
