@@ -39,11 +39,14 @@ export function datesIn(text: string, since = elevenMonthsAgo()): NamedDate[] {
     const before = dates.at(-1);
     if (another && !before) continue;
     const from = before?.first ?? since;
-    const dayNumber = numberOf(day ?? '1');
-    const first = year
-      ? new Date(yearOf(year), numberOf(month!) - 1, dayNumber)
-      : firstSuchDay(dayNumber, month ? numberOf(month) : undefined, from);
+    const [monthNumber, dayNumber] = [month ? numberOf(month) : from.getMonth() + 1, numberOf(day ?? '1')];
+    // Alone, 2月29日 is the next one that exists. At the end of a span it is a slip of a day, which mustn't become years.
+    const first =
+      year || before
+        ? new Date(year ? yearOf(year) : from.getFullYear(), monthNumber - 1, dayNumber)
+        : firstSuchDay(dayNumber, monthNumber, from);
     if (!first) continue;
+    if (!year && first < from) first.setMonth(first.getMonth() + (month ? 12 : 1));
     const last = day ? first : new Date(first.getFullYear(), first.getMonth() + 1, 0);
     dates.push({ words, index, first, last, hasYear: Boolean(year ?? before?.hasYear), hasDay: Boolean(day) });
   }

@@ -43,10 +43,11 @@ test.each([
 test.each([
   ['2月29日', '2028年2月29日'],
   ['31号晚上', '2027年3月31日晚上'],
-  ['2月28日至31日', '2027年2月28日至2027年3月31日'],
+  ['2月27日到2月29日', '2027年2月27日到2027年3月1日'],
+  ['2月1日至29日', '2027年2月1日至2027年3月1日'],
   ['2月30日', '2月30日'],
   ['32号', '32号'],
-])('a plan noted in February 2027 for %j is for the next day that exists: %j', (written, full) => {
+])('a plan noted in February 2027 for %j is for a day that exists: %j', (written, full) => {
   expect(fullPlanDate(written, new Date(2027, 1, 10))).toBe(full);
 });
 

@@ -50,8 +50,8 @@ export function fullPlanDate(written: string, now = new Date()): string {
     .replace(/[今明后]年/, ([which]) => `${year + '今明后'.indexOf(which!)}年`)
     .replace(/^(?:[本这]个?)?月底/, `${month + 1}月底`)
     .replace(/^(\d{1,2})[日号]/, (words, day) => {
-      const date = firstSuchDay(Number(day), undefined, midnight(now));
-      return date ? fullDate(date) : words;
+      const next = firstSuchDay(Number(day), undefined, midnight(now));
+      return next ? fullDate(next) : words;
     });
   const full = datesIn(dated).length > 0 ? dated : withDays(withDays(dated, now), now);
   return withDates(full, plannedDays(full, now), inFull);
