@@ -6,6 +6,7 @@
  */
 import { isRecord, parseJson } from '../../base/json.ts';
 import { pause } from '../../base/pause.ts';
+import { addressOpening } from '../../ui/open-address.ts';
 import { findCaller } from './callers.ts';
 import { type ModPackage, packageOf } from './registry.ts';
 
@@ -54,6 +55,9 @@ export async function keepApart() {
 
 /** To be called when all plug-ins have started. If the page then stays open, the count begins anew. */
 export const allStarted = () => void setTimeout(() => writeNote(null), SOON_MS);
+
+// After an import or with a new password, the program leads elsewhere itself.
+addressOpening.add(() => void (latest = null));
 
 function noteLeaving() {
   if (!latest || Date.now() > latest.until) return;

@@ -8,6 +8,7 @@ import {
   standInForBrowser,
   uninstallAll,
 } from '../../../../test/plugin-browser.ts';
+import { addressOpening } from '../../../ui/open-address.ts';
 import type { HostApi } from '../api/index.ts';
 import { OstrelMods, startMods } from '../index.ts';
 import { forgetScripts } from './scripts.ts';
@@ -243,6 +244,20 @@ test('what has failed here is not started for others again, until it is replaced
   installSample('clumsy');
   await OstrelMods.reload();
   expect([stateOf('clumsy'), stateOf('careful')]).toEqual(['ready', 'ready']);
+});
+
+test('plug-ins start at once on a page that the program itself has loaded anew again and again', async () => {
+  Object.assign(navigator, { userActivation: { isActive: false } });
+  installFactory({ id: 'calm', defaultEnabled: true }, () => {});
+  await OstrelMods.reload();
+  vi.useFakeTimers();
+  for (let pages = 0; pages < 2; pages += 1) {
+    addressOpening.call();
+    dispatchEvent(new Event('pagehide'));
+    void openNextPage();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(stateOf('calm')).toBe('ready');
+  }
 });
 
 test('a failure stays in its browser, and other devices go on', async () => {
