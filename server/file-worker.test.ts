@@ -1,8 +1,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ROOT } from '../scripts/project.mjs';
@@ -32,6 +31,24 @@ afterAll(() => {
   rmSync(home, { recursive: true });
 });
 
+/** Completes when a process comes to a file that never answers. */
+async function silence() {
+  const asked = join(home, 'asked');
+  rmSync(asked, { force: true });
+  await expect.poll(() => existsSync(asked)).toBe(true);
+}
+
+/** Lets the time for some work pass as soon as it has come to such a file. */
+async function late<Result>(work: (longestSilenceMs: number) => Promise<Result>): Promise<Result> {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const waits = silence();
+  const result = work(60_000);
+  await waits;
+  vi.advanceTimersByTime(60_000);
+  return result;
+}
+
 const read = (name: string, terms = {}) => inFileWorker('readText', [join(workspace, name), grounds], terms);
 
 test('files that never answer hold up nothing else, and a stop ends the wait', async () => {
@@ -48,10 +65,10 @@ test('files that never answer hold up nothing else, and a stop ends the wait', a
 
 test('what can’t be found out in time has an answer of its own', async () => {
   const named = { ...grounds, documents: [], toolServers: [] };
-  const judge = (command: string, longestSilenceMs: number) =>
+  const judge = (command: string, longestSilenceMs = 30_000) =>
     inFileWorker('judge', [command, named], { longestSilenceMs, ifSilent: ['no answer'] });
-  expect(await judge('ls a.txt', 30_000)).toEqual([]);
-  expect(await judge('ls silent/*.png', 5000)).toEqual(['no answer']);
+  expect(await judge('ls a.txt')).toEqual([]);
+  expect(await late((ms) => judge('ls silent/*.png', ms))).toEqual(['no answer']);
 });
 
 test('a program is looked for where its whole path leads, before the server itself has to wait for that', async () => {
@@ -63,8 +80,9 @@ test('a program is looked for where its whole path leads, before the server itse
     env: {},
     cwd: home,
   };
-  const prepared = fileWorkerFor<typeof mcp>()('prepareProgram', [server, workspace], { longestSilenceMs: 3000 });
-  await expect(prepared).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  const prepare = (longestSilenceMs: number) =>
+    fileWorkerFor<typeof mcp>()('prepareProgram', [server, workspace], { longestSilenceMs });
+  await expect(late(prepare)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
 });
 
 test('a lost drive with the user’s documents holds up no step elsewhere', async () => {
@@ -100,12 +118,12 @@ test.for(['SIGTERM', 'SIGKILL'] as const)('after %s, the server leaves none that
     process.on('SIGTERM', () => process.exit());
     setInterval(() => {}, 1000);
     void fileWorkerFor()('readText', ['${file}', ${JSON.stringify(grounds)}]);`;
+  const waits = silence();
   const server = spawn(process.execPath, ['--input-type=module', '-e', script]);
   const children = () => spawnSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' }).stdout.trim();
   await expect.poll(children).not.toBe('');
   const worker = Number(children());
-  // It has come to the file.
-  await wait(1500);
+  await waits;
   server.kill(signal);
   await expect.poll(() => isRunning(worker)).toBe(false);
 });

@@ -73,7 +73,8 @@ G1 | 09:00 | 预订
     expect(seen).not.toMatch(/geheim|482913/);
     expect(seen.match(/已填写，不显示/g)!.length).toBeGreaterThan(12);
     expect(await take('snapshot')).toContain('还在');
-    expect(await take('goto', { url: `${SITE}/?a=1&pwd=geheim&b=2` })).toContain('/?a=1&pwd=…&b=2\n');
+    pages['/login'] = '<p>登录</p>';
+    expect(await take('goto', { url: `${SITE}/login?a=1&pwd=geheim&b=2` })).toContain('/login?a=1&pwd=…&b=2\n');
   });
 
   it('tells fields for secrets from those near words about them', async () => {
@@ -231,7 +232,9 @@ ${'很长的说明。'.repeat(50)}
 
   it('reads a page around what is embedded there and never answers', async () => {
     pages['/never'] = () => {};
-    pages['/stuck'] = '<script>for (;;);</script>';
+    // This takes no computing time, unlike an endless loop.
+    pages['/stuck'] =
+      "<script>const asked = new XMLHttpRequest(); asked.open('GET', '/never', false); asked.send()</script>";
     const elsewhere = SITE.replace(/7$/, '8');
     const page = `<iframe src="file:///etc/passwd"></iframe><object data="file:///"></object>
       <iframe src="/never"></iframe><iframe src="${elsewhere}/never"></iframe><iframe src="${elsewhere}/stuck"></iframe>
@@ -241,7 +244,7 @@ ${'很长的说明。'.repeat(50)}
     const lost = '（这里嵌着另一个网页，它没有反应。）';
     const lines = [lost, '[1] 按钮：框内', lost, '[2] 折叠栏：更多', '[3] 按钮：外面'];
     // On a busy machine, what does answer may be late at times, too.
-    await expect.poll(async () => (await open(page)).split('\n\n')[1]).toBe(lines.join('\n'));
+    await expect.poll(async () => (await open(page)).split('\n\n').at(-2)).toBe(lines.join('\n'));
   });
 
   it('keeps the things of a long page in sight, and says what is missing', async () => {

@@ -63,7 +63,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
 
   it('types into an item of a list, which has a number for its value', async () => {
-    const seen = await open('<ul><li contenteditable aria-label="待办">买菜</li></ul><button>保存</button>');
+    const seen = await open(
+      '<ul><li contenteditable aria-label="待办">买菜</li></ul><button onclick="this.remove()">保存</button>',
+    );
     expect(await use(await use(seen, '待办', '做饭'), '保存')).toContain('待办 ＝ 做饭');
   });
 

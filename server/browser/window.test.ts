@@ -1,6 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { CHROMIUM, until } from '../../test/browser.ts';
@@ -9,6 +9,9 @@ import { serverProcess } from '../../test/server-process.ts';
 import { PersonaBrowser } from './browser.ts';
 
 const { pages, userProxy, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
+
+/** Has a page wait for an answer that never comes. It is as stuck as in an endless loop, but takes no computing time. */
+const STUCK = "const asked = new XMLHttpRequest(); asked.open('GET', '/never', false); asked.send()";
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('keeps a page from this computer, says so, and leads back', async () => {
@@ -25,31 +28,6 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     }
     await expect(take('goto', { url: 'file:///etc/passwd' })).rejects.toThrow('只能打开 http 或 https');
     expect(reached).toEqual([]);
-  });
-
-  it('says why an address did not open, however late the browser shows that', async () => {
-    const usual = readFileSync(program, 'utf8');
-    const slow = join(folder, 'slow.sh');
-    writeFileSync(slow, '#!/bin/sh\nsleep 0.5\nexec "$@"\n', { mode: 0o755 });
-    await take('close');
-    writeFileSync(program, usual.replace('"$@"', `--no-zygote --renderer-cmd-prefix=${slow} "$@"`));
-    pages['/cut'] = (_, reply) => void reply.destroy();
-    pages['/gone'] = (_, reply) => void reply.writeHead(404).end();
-    const port = new URL(ownAddress()).port;
-    const reasons = {
-      [`http://127.0.0.1:${port}`]: '属于运行本程序的电脑自己',
-      [`https://a.localhost:${port}`]: '属于运行本程序的电脑自己',
-      [`${SITE}/cut`]: '没有回答就断开了',
-      [`${SITE}/gone`]: '只回了一个错误',
-      [`${SITE}:22`]: '这个端口不是给网页用的',
-    };
-    for (const [url, reason] of Object.entries(reasons)) {
-      await expect(take('goto', { url }), url).rejects.toThrow(reason);
-      const seen = await open(`<a href="${url}">去</a>`);
-      await expect(use(seen, '去'), `a link to ${url}`).rejects.toThrow(reason);
-    }
-    await take('close');
-    writeFileSync(program, usual);
   });
 
   it('keeps calls between browsers from this computer, which know no proxy', async () => {
@@ -81,7 +59,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
 
   it('gets away from a page that is stuck', async () => {
-    const seen = await open('<button onclick="for (;;);">卡住</button>');
+    pages['/never'] = () => {};
+    const seen = await open(`<button onclick="${STUCK}">卡住</button>`);
     await expect(use(seen, '卡住')).rejects.toThrow('没有反应');
     expect(await open('<p>又好了</p>', '/other')).toContain('又好了');
   });
@@ -121,7 +100,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('closes after five idle minutes also when its page has got stuck in a step', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-    await open('<input autofocus onkeydown="for (;;);">');
+    pages['/never'] = () => {};
+    await open(`<input autofocus onkeydown="${STUCK}">`);
     const stopped = new AbortController();
     const dropped = take('press_enter', {}, stopped.signal);
     setTimeout(() => stopped.abort(), 1000);

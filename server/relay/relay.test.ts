@@ -105,15 +105,16 @@ test.for<[string, (reply: ServerResponse) => void]>([
   ['falls silent', () => {}],
   ['breaks off', (reply) => setTimeout(() => reply.destroy(), 50)],
 ])('a reply from a provider that %s half-way never looks complete', async ([, then]) => {
-  for (const headers of [{}, { 'content-length': '100' }]) {
-    answer = (_, reply) => {
-      reply.writeHead(200, headers).write('half');
-      then(reply);
-    };
+  answer = ({ url }, reply) => {
+    reply.writeHead(200, url === '/sized' ? { 'content-length': '100' } : {}).write('half');
+    then(reply);
+  };
+  const readings = ['/sized', '/'].map(async (path) => {
     // The time-out is long enough for the headers to arrive on a busy machine.
-    const reply = await relay({ timeoutMs: 2000 });
-    await expect(reply.text()).rejects.toThrow();
-  }
+    const reply = await relay({ url: `http://${address(provider)}${path}`, timeoutMs: 2000 });
+    await expect(reply.text(), path).rejects.toThrow();
+  });
+  await Promise.all(readings);
 });
 
 test('a page that leaves cancels the request, before and during the reply', async () => {
