@@ -49,16 +49,25 @@ export default {
         handleDisabledFileLoadingAsSuccess: true,
       },
     });
-    window.document.write(
-      readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
-    );
+    const { document } = window;
     // happy-dom lacks this property, and libraries would take that for quirks mode.
-    Object.assign(window.document, { compatMode: 'CSS1Compat' });
+    Object.assign(document, { compatMode: 'CSS1Compat' });
     // Nor does it know this element.
     Object.assign(window, { HTMLFontElement: window.HTMLUnknownElement });
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
     Object.assign(global, kept);
+    // Reading the page takes as long as all the rest, and most files never look at it.
+    Object.defineProperty(global, 'document', {
+      configurable: true,
+      get() {
+        Object.defineProperty(global, 'document', { value: document, configurable: true, writable: true });
+        document.write(
+          readFileSync(join(import.meta.dirname, '../dist/index.html'), 'utf8').replace(/<script[^]*?<\/script>/g, ''),
+        );
+        return document;
+      },
+    });
     // As in a browser, timers end with their page. Without it they would fail, and the test run with them.
     const timers: NodeJS.Timeout[] = [];
     const noted =

@@ -6,6 +6,7 @@ const PATIENCE_MS = 30_000;
 const { waitFor, waitUntil } = vi;
 const patient = (options: Parameters<typeof waitFor>[1]) => ({
   timeout: PATIENCE_MS,
+  interval: 10,
   ...(typeof options === 'number' ? { timeout: options } : options),
 });
 vi.waitFor = (callback, options) => waitFor(callback, patient(options));

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, tes
 import { json, silence, startFakeProvider, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
 import { emptyStore, values, writtenLength } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
+import { pause } from '../../test/no-pauses.ts';
 import { speaks } from '../../test/provider-dialects.ts';
 import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../chat/services.ts';
@@ -24,6 +25,8 @@ import { agentRunsChanged, shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
 import { noteTasks } from './under-way.ts';
+
+vi.mock('../base/pause.ts', () => import('../../test/no-pauses.ts'));
 
 const turn = { conversationId: 'c', messageId: 'u' };
 const call = (name = 'save_file', id = 'x', args = {}, badArgs = false): ToolCall => ({
@@ -61,9 +64,12 @@ beforeEach(async () => {
   for (const operation of OPERATIONS) OstrelOps.define(operation);
   OstrelOps.setExec('file_write', write);
   write.mockReset().mockResolvedValue(ok);
+  pause.mockClear();
 });
 
 afterEach(async () => {
+  // The next test's conversation has the same name.
+  stopRuns('c');
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   await provider.close();
@@ -220,14 +226,6 @@ test.each([
 });
 
 test('she may wait long for something, looking less and less often, but not for ever', async () => {
-  const pauses: number[] = [];
-  const later = setTimeout;
-  vi.stubGlobal('setTimeout', (done: () => void, ms: number, ...args: unknown[]) => {
-    // Timers of `fetch` have arguments, or a callback without parameters.
-    const isPause = done.length > 0 && args.length === 0 && shownRun()?.action === '没有变化，稍后再看';
-    if (isPause) pauses.push(ms);
-    return later(done, isPause ? 0 : ms, ...args);
-  });
   // A clock and the request's own name are no news.
   write.mockImplementation(async () => ({
     ok: true,
@@ -237,6 +235,7 @@ test('she may wait long for something, looking less and less often, but not for 
   expect(write).toHaveBeenCalledTimes(31);
   expect(notices().at(-1)).toMatch(/连续 30 步.*一直在重复同样的操作/);
   expect(shown()).toEqual(['一直没有等到。']);
+  const pauses = pause.mock.calls.map(([ms]) => ms);
   expect(pauses[0]).toBeLessThan(1000);
   expect(pauses.at(-1)).toBeGreaterThan(60_000);
 });
@@ -588,6 +587,7 @@ test('who takes up a task with a pause can be seen and stopped meanwhile', async
   conversation.messages.push(message('v', 'user', { text: '好了吗？' }));
   interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
   conversation.messages.push(message('w', 'ai', { text: '还没有。' }));
+  pause.mockReturnValueOnce(new Promise(() => {}));
   later.resolve(ok);
   await done;
   expect(shownRun()?.action).toBe('没有变化，稍后再看');
@@ -615,6 +615,7 @@ test('a limit per minute is waited for, in sight of the user', async () => {
   await act('', [call()], limited, speaks({ text: '写好了。' }));
   const wait = actions.findIndex((action) => action.endsWith('等 2 秒再继续'));
   expect([actions[wait - 1], actions[wait + 1]]).toEqual(['正在思考下一步', '正在思考下一步']);
+  expect(pause.mock.calls).toEqual([[1100]]);
   expect(shown()).toEqual(['写好了。']);
 });
 

@@ -21,6 +21,8 @@ import { withoutTimeMarks } from './prompt/day-marks.ts';
 import { handleUserInput } from './turn/answer.ts';
 import { turnEvents } from './turn/turn.ts';
 
+vi.mock('../base/pause.ts', () => import('../../test/no-pauses.ts'));
+
 const BAD = '那个词';
 const isBad = (body: string) => body.includes(BAD);
 

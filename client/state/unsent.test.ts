@@ -7,6 +7,8 @@ import { loadConversations } from './conversations.ts';
 import { keepWhileSending, startGivingBack } from './sending.ts';
 import { beginUnsent, forgetUnsent, keepUnsent, openUnsent, unsentIn } from './unsent.ts';
 
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+
 const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
 const pictureOf = (dataUrl: string) => ({ dataUrls: [dataUrl], previewDataUrl: '', name: '' });
 
@@ -70,9 +72,13 @@ const isSending = () => Object.keys(localStorage).some((key) => key.startsWith('
 async function endWhileSending(...messages: ReturnType<typeof message>[]) {
   for (const sent of messages) keepWhileSending(sent, () => {});
   const left = Object.entries(localStorage);
-  await vi.waitFor(() => expect(localStorage.length).toBe(0));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(localStorage.length).toBe(0);
   for (const [key, text] of left) localStorage.setItem(key, text);
 }
+
+/** Gives other pages the time to answer that they are still sending. */
+const untilGivenBack = () => vi.advanceTimersByTimeAsync(2000);
 
 test.each([
   ['were saved', ['m', 'n'], 'a', ''],
@@ -87,7 +93,8 @@ test.each([
   startGivingBack();
   // The user goes on before the server has answered.
   keepWhileSending(message('o', '你好'), () => {});
-  await vi.waitFor(() => expect(isSending()).toBe(false));
+  await untilGivenBack();
+  expect(isSending()).toBe(false);
   expect(unsentIn(home).text).toBe(expected);
 });
 
@@ -103,11 +110,12 @@ test('a message that was saved isn’t given back, though much has come since an
   // The line breaks before the page has what has come since.
   const load = vi.spyOn(parts, 'loadHistory').mockResolvedValue();
   startGivingBack();
-  await new Promise((done) => setTimeout(done, 2000));
+  await untilGivenBack();
   expect([isSending(), unsentIn('a').text]).toEqual([true, '']);
   load.mockRestore();
   startGivingBack();
-  await vi.waitFor(() => expect(isSending()).toBe(false));
+  await untilGivenBack();
+  expect(isSending()).toBe(false);
   expect(unsentIn('a').text).toBe('');
 });
 
@@ -116,7 +124,8 @@ test('of messages with pictures, the composer is given one at a time', async () 
   await endWhileSending(message('m', '山', true), message('n', '海', true));
   for (const text of ['海', '山']) {
     startGivingBack();
-    await vi.waitFor(() => expect(unsentIn('a')).toMatchObject({ text, picture: pictureOf(text) }));
+    await untilGivenBack();
+    expect(unsentIn('a')).toMatchObject({ text, picture: pictureOf(text) });
     Object.assign(unsentIn('a'), { text: '', picture: null });
   }
   expect(isSending()).toBe(false);
@@ -128,7 +137,8 @@ test('what the last page had given back, but not yet forgotten when it ended, is
   for (let page = 0; page < 2; page += 1) {
     localStorage.setItem('ostrel_sending_m', left);
     startGivingBack();
-    await vi.waitFor(() => expect(isSending()).toBe(false));
+    await untilGivenBack();
+    expect(isSending()).toBe(false);
   }
   expect(unsentIn('a')).toMatchObject({ text: '山', picture: pictureOf('山') });
 });
@@ -142,7 +152,8 @@ test('where there is no room for the picture of a message that is being sent, it
   await endWhileSending(message('m', '山', true));
   full.mockRestore();
   startGivingBack();
-  await vi.waitFor(() => expect(isSending()).toBe(false));
+  await untilGivenBack();
+  expect(isSending()).toBe(false);
   expect(unsentIn('a').text).toBe('山');
 });
 

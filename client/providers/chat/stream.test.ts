@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TextChunk } from '../../base/stream/consume.ts';
 import { ChatStream } from './for-plugins.ts';
 
@@ -267,7 +267,11 @@ test.each([
   ['openai-responses', events({ type: 'response.output_text.delta', delta: '你' }, { type: 'response.completed' })],
 ])('a whole reply counts, whatever becomes of its connection: %s', async (format, text) => {
   const open = reply([text], { staysOpen: true });
-  expect(await ChatStream.consumeStream(open.response, format, null, 2000)).toMatchObject({ text: '你' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const whole = ChatStream.consumeStream(open.response, format, null, 2000);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(await whole).toMatchObject({ text: '你' });
   expect(open.cancelled).toHaveBeenCalled();
 
   const lost = new ReadableStream({
@@ -291,8 +295,8 @@ test('a failing listener ends the stream', async () => {
 
 test('an endless reply is cut off at the maximum length', async () => {
   const cancelled = vi.fn();
-  const [thought, word] = [delta({ reasoning_content: '想' }), delta({ content: '说' })].map((event) =>
-    new TextEncoder().encode(events(event).repeat(10_000)),
+  const [thought, word] = [{ reasoning_content: '想'.repeat(10) }, { content: '说'.repeat(10) }].map((part) =>
+    new TextEncoder().encode(events(delta(part)).repeat(1000)),
   );
   let pieces = 0;
   const body = new ReadableStream({

@@ -9,6 +9,7 @@ import { freshSettings, type Settings } from '../../state/settings/defaults.ts';
 import { activeTtsProvider, cloneSample, isTtsConfigured } from './output-settings.ts';
 import { generateTtsAudio } from './output.ts';
 
+vi.mock('../../base/pause.ts', () => import('../../../test/no-pauses.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 

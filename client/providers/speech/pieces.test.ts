@@ -8,6 +8,7 @@ import { generateTtsAudio } from './output.ts';
 import { cutForSpeech } from './pieces.ts';
 import { float32ToWavBase64, joinSounds } from './wav.ts';
 
+vi.mock('../../base/pause.ts', () => import('../../../test/no-pauses.ts'));
 vi.stubGlobal('location', new URL('file:///index.html'));
 vi.spyOn(console, 'error').mockImplementation(() => {});
 const vendors = fakeVendors();

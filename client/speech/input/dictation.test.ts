@@ -24,6 +24,8 @@ vi.mock('../../conversation/composer/picture.ts', async (original) => ({
 }));
 vi.mock('../../base/layout.ts', () => ({ isNarrow: () => false }));
 vi.stubGlobal('location', new URL('file:///index.html'));
+// With reduced motion, each alert closes at once.
+vi.stubGlobal('matchMedia', () => ({ matches: true }));
 
 const vendors = fakeVendors();
 const handleMicClick = () => controls.microphone.press();
@@ -166,7 +168,9 @@ test.each([
   '%s by %s is shown, and once the recording is dropped, the next press records',
   async (name, format, answer, shown) => {
     use(format);
-    vendors.answer(answer, speaks({ text: name, key: 'sk' }));
+    // The same words twice within a second would count as sent by accident.
+    const words = `${name} by ${format}`;
+    vendors.answer(answer, speaks({ text: words, key: 'sk' }));
     await beginRecording();
     handleMicClick();
     expect(await alert()).toMatch(shown);
@@ -175,7 +179,7 @@ test.each([
     await beginRecording();
     handleMicClick();
     await over();
-    expect(said()).toEqual([name]);
+    expect(said()).toEqual([words]);
   },
 );
 

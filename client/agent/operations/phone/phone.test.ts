@@ -78,6 +78,8 @@ beforeAll(async () => {
     vi.spyOn(console, method).mockImplementation(() => {});
   vi.spyOn(document, 'visibilityState', 'get').mockImplementation(() => seen);
   vi.spyOn(document, 'hidden', 'get').mockImplementation(() => seen === 'hidden');
+  // The pauses between her requests pass at once.
+  vi.spyOn(AgentRun.prototype, 'wait').mockResolvedValue();
   plugins.OstrelDevice = device;
   provider = await startFakeProvider();
   startAgent();
