@@ -1,8 +1,9 @@
 import type { Browser, BrowserContext, Frame, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
-import { launchBrowser, openPage, welcomed } from './browser.ts';
+import { openPage, welcomed } from './browser.ts';
 import { type FakeProvider, startFakeProvider } from './fake-provider.ts';
 import { type PhoneProcess, phoneProcess } from './phone-process.ts';
+import { sharedBrowser } from './stage.ts';
 
 /** The phone's stand-in, a browser and an AI provider, shared by the tests of one `describe`. */
 interface PhoneStage {
@@ -41,7 +42,7 @@ export function phoneStage(): PhoneStage {
 
   beforeAll(async () => {
     [browser, shared.phone, shared.provider] = await Promise.all([
-      launchBrowser(),
+      sharedBrowser(),
       phoneProcess(),
       startFakeProvider(),
     ]);
@@ -58,7 +59,6 @@ export function phoneStage(): PhoneStage {
     await profile.close();
   });
   afterAll(async () => {
-    await browser?.close();
     await shared.phone?.end();
     await shared.provider?.close();
   });

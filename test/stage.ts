@@ -11,6 +11,20 @@ export interface Stage {
   open(options?: BrowserContextOptions, prepare?: (page: Page) => Promise<unknown>): Promise<Page>;
 }
 
+const browsers = new Map<string, Promise<Browser>>();
+
+/** One browser for all tests of a file that start it in the same way: that takes as long as loading a page. */
+export function sharedBrowser(...args: string[]): Promise<Browser> {
+  const key = args.join(' ');
+  const browser = browsers.get(key) ?? launchBrowser(...args);
+  browsers.set(key, browser);
+  return browser;
+}
+
+afterAll(async () => {
+  for (const browser of browsers.values()) await (await browser).close();
+});
+
 /** Starts both before the first test and stops them after the last. `env` is called when the server starts. */
 export function stage(env = (): Record<string, string> => ({}), ...browserArgs: string[]): Stage {
   const shared = {
@@ -22,11 +36,8 @@ export function stage(env = (): Record<string, string> => ({}), ...browserArgs: 
     for (const context of shared.browser.contexts()) await context.close();
   });
   beforeAll(async () => {
-    [shared.browser, shared.server] = await Promise.all([launchBrowser(...browserArgs), serverProcess(env())]);
+    [shared.browser, shared.server] = await Promise.all([sharedBrowser(...browserArgs), serverProcess(env())]);
   });
-  afterAll(async () => {
-    await shared.browser?.close();
-    await shared.server?.end();
-  });
+  afterAll(() => shared.server?.end());
   return shared;
 }

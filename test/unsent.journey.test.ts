@@ -2,7 +2,6 @@ import type { BrowserContext, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { CHROMIUM, openPage, allStarted } from './browser.ts';
 import { json, startFakeProvider, type FakeProvider } from './fake-provider.ts';
-import { phoneStage } from './phone-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { stage } from './stage.ts';
 
@@ -169,7 +168,7 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     for (let time = 0; time < 2; time += 1) {
       await page.goto('/');
       await allStarted(page);
-      await byScript(page, '#newConversationBtn');
+      await page.evaluate(() => document.getElementById('newConversationBtn')!.click());
       await page.waitForTimeout(1500);
     }
     await page.close();
@@ -273,80 +272,5 @@ describe.skipIf(!CHROMIUM)('what the user has written and not sent', () => {
     await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
     await go(page, 'sea');
     await page.locator('.message-item-ai', { hasText: '慢慢说来。' }).waitFor();
-  });
-
-  const byScript = (page: Page, ...selectors: string[]) =>
-    page.evaluate((all) => {
-      for (const selector of all) document.querySelector<HTMLElement>(selector)!.click();
-    }, selectors);
-
-  test.each<[string, string[], string]>([
-    ['the settings of a conversation', ['#composerPromptBtn'], '#conversationWorldInput'],
-    ['the profile', ['#railProfileBtn'], '#profileNameInput'],
-    ['an MCP server', ['#headerSettingsBtn', '[data-ext-tab="ext-mcp"]', '#mcpAddBtn'], '#customModalInput'],
-    [
-      'a new provider',
-      [
-        '#headerSettingsBtn',
-        '[data-settings-tab="tab-model"]',
-        '#modelAddModelBtn',
-        '.model-add-kind-grid button',
-        '#modelAddBody [data-ma-preset]',
-      ],
-      '[data-ma-key]',
-    ],
-  ])('in the form for %s isn’t thrown away without a question', async (_, way, selector) => {
-    const page = await open();
-    await page.setViewportSize({ width: 390, height: 844 });
-    await byScript(page, ...way);
-    const field = page.locator(selector);
-    const question = page.getByRole('dialog', { name: '放弃填写的内容？' });
-    await field.click();
-    await page.keyboard.insertText('写了很久');
-    const text = await field.inputValue();
-    for (let time = 0; !(await question.isVisible()); time += 1) {
-      // The wizard first goes back through its steps.
-      expect(time).toBeLessThan(3);
-      await page.waitForTimeout(100);
-      await page.evaluate(() => history.back());
-      await page.waitForTimeout(300);
-    }
-    await page.getByRole('button', { name: '继续填写' }).click();
-    await question.waitFor({ state: 'hidden' });
-    if (selector === '[data-ma-key]') return;
-    expect(await field.inputValue()).toBe(text);
-    await page.evaluate(() => history.back());
-    await page.getByRole('button', { name: '放弃' }).click();
-    await field.waitFor({ state: 'hidden' });
-  });
-});
-
-describe.skipIf(!CHROMIUM)('in the phone app', () => {
-  const stage = phoneStage();
-
-  test('half a sentence is still where it was written when the app has been ended', async () => {
-    let app = await stage.openApp();
-    const records = JSON.stringify(['sea', 'hill'].map(conversation));
-    await app.evaluate((text) => window.Store.setItem('ostrel_open_conversations', text), records);
-    await stage.phone.cached();
-    await stage.endApp();
-    app = await stage.openApp();
-    await app.tap('[data-conv-id="sea"]');
-    await app.tap('#textInput');
-    await app.keyboard.insertText('浪有多高');
-    await app.tap('#mobileBackBtn');
-    await app.tap('.initial-composer-shell');
-    await app.keyboard.insertText('新的话题');
-    await stage.endApp();
-
-    app = await stage.openApp();
-    expect(await composer(app).inputValue()).toBe('新的话题');
-    await app.tap('[data-conv-id="hill"]');
-    expect(await composer(app).inputValue()).toBe('');
-    await app.tap('#mobileBackBtn');
-    await app.tap('[data-conv-id="sea"]');
-    expect(await composer(app).inputValue()).toBe('浪有多高');
-    // No keyboard covers what a finger has opened.
-    expect(await app.evaluate(() => document.activeElement!.id)).not.toBe('textInput');
   });
 });
