@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 const shared = {
@@ -5,12 +6,14 @@ const shared = {
   testTimeout: 120_000,
   hookTimeout: 120_000,
   setupFiles: './test/patience.ts',
-  expect: { poll: { timeout: 30_000 } },
+  expect: { poll: { timeout: 30_000, interval: 10 } },
 };
 
 export default defineConfig({
   test: {
     globalSetup: './scripts/setup.mjs',
+    // Tests in a browser wait a third of the time.
+    maxWorkers: Math.ceil(1.5 * availableParallelism()),
     projects: [
       {
         test: {
@@ -22,14 +25,8 @@ export default defineConfig({
           setupFiles: [shared.setupFiles, './test/page-setup.ts'],
         },
       },
-      {
-        test: {
-          ...shared,
-          // Vitest takes projects by name and then the longest files first, so nothing long begins at the end.
-          name: 'node',
-          include: ['{common,server,store,test}/**/*.test.ts'],
-        },
-      },
+      { test: { ...shared, name: 'common', include: ['common/**/*.test.ts'] } },
+      { test: { ...shared, name: 'node', include: ['{server,store,test}/**/*.test.ts'] } },
     ],
   },
 });

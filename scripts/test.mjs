@@ -1,4 +1,7 @@
-/** Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. */
+/**
+ * Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. What is quick
+ * comes first, and ends the run if it fails.
+ */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { findBrowsers } from './browsers.mjs';
@@ -7,30 +10,37 @@ import { findNode } from './find-node.mjs';
 import { installDependencies } from './install.mjs';
 import { ROOT } from './project.mjs';
 import { run } from './run.mjs';
-import { build } from './setup.mjs';
 
 const installation = findBrowsers('Chromium', 'Firefox', 'WebKit');
 installDependencies();
 const powerShell = once(spawn(findNode(), ['scripts/powershell.mjs'], { cwd: ROOT, stdio: 'inherit' }), 'close');
-build();
-installSubstitutes();
-const browsers = await installation;
-const [withoutPowerShell] = await powerShell;
+
 const files = process.argv.slice(2);
-const steps = [
+const vitest = (...options) => ['node_modules/vitest/vitest.mjs', 'run', ...options];
+const quick = [
   ['node_modules/oxfmt/bin/oxfmt', '--check'],
   ['node_modules/oxlint/bin/oxlint', '--type-aware'],
   ['node_modules/typescript/bin/tsc', '-p', '.'],
   ['node_modules/typescript/bin/tsc', '-p', 'client'],
-  ['node_modules/vitest/vitest.mjs', 'run', ...files],
+  ...(files.length > 0 ? [] : [vitest('--project=page', '--project=common')]),
 ];
-const programs = Object.fromEntries(browsers.map(({ variable, program }) => [variable, program ?? '']));
-const failed = steps.filter((step) => run(step, programs) !== 0);
-for (const { name, variable, program } of browsers) {
-  if (program) continue;
-  console.error(`\n没有找到 ${name}，也装不上，所以没有在里面运行页面测试。请安装它，或用 ${variable} 指出它的位置。`);
+// Installations that have begun still end.
+if (quick.every((step) => run(step) === 0)) await runTheRest();
+else process.exitCode = 1;
+
+async function runTheRest() {
+  installSubstitutes();
+  const browsers = await installation;
+  const [withoutPowerShell] = await powerShell;
+  const programs = Object.fromEntries(browsers.map(({ variable, program }) => [variable, program ?? '']));
+  process.exitCode = run(files.length > 0 ? vitest(...files) : vitest('--project=node'), programs);
+  for (const { name, variable, program } of browsers) {
+    if (program) continue;
+    console.error(
+      `\n没有找到 ${name}，也装不上，所以没有在里面运行页面测试。请安装它，或用 ${variable} 指出它的位置。`,
+    );
+  }
+  if (withoutPowerShell) {
+    console.error('\n没有找到 PowerShell，也装不上，所以没有试 Windows 上的命令。请安装 PowerShell 7 或 .NET 10。');
+  }
 }
-if (withoutPowerShell) {
-  console.error('\n没有找到 PowerShell，也装不上，所以没有试 Windows 上的命令。请安装 PowerShell 7 或 .NET 10。');
-}
-process.exit(failed.length > 0 ? 1 : 0);
