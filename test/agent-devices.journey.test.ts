@@ -1,9 +1,10 @@
+import { existsSync } from 'node:fs';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, test } from 'vitest';
 import { agentStage, bar, calls, said, say } from './agent-stage.ts';
-import { CHROMIUM, crash } from './browser.ts';
+import { CHROMIUM, crash, until } from './browser.ts';
 import { speaks } from './provider-dialects.ts';
 
 describe.skipIf(!CHROMIUM)('the persona on a computer that other devices use', () => {
@@ -13,14 +14,14 @@ describe.skipIf(!CHROMIUM)('the persona on a computer that other devices use', (
     const page = await open('auto');
     const phone = await shared.open({ viewport: { width: 390, height: 844 } });
     const { workspace } = shared.server;
-    const wait = 'while [ ! -e 走 ]; do sleep 0.1; done; touch 一.txt';
+    const wait = 'touch 零.txt; while [ ! -e 走 ]; do sleep 0.1; done; touch 一.txt';
     provider.answer(
       calls('run_command', { command: wait }),
       speaks({ text: '我停下了。' }),
       speaks({ text: '刚才那一步做完了，后面的没有做。' }),
     );
     await say(page, '把一到八都建好');
-    await expect.poll(() => bar(page).textContent()).toContain('执行命令');
+    await until(() => existsSync(join(workspace, '零.txt')));
     await phone.getByText('把一到八都建好').waitFor();
     await say(phone, '停下');
     await expect.poll(async () => (await said(phone)).at(-1)).toBe('我停下了。');
