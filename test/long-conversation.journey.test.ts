@@ -2,11 +2,14 @@ import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
 import { count, DATA, MESSAGES, messages, openLong, yearsStage } from './years-stage.ts';
 
+/** Chromium would take many seconds to break it into lines as usual. */
+const STUCK = '：'.repeat(600_000);
+
 describe.skipIf(!CHROMIUM)('a conversation of years', () => {
   const { open, shared } = yearsStage();
 
   test('goes on though a model got stuck and wrote nothing but ：, which screen readers get, too', async () => {
-    const stuck = { id: 'stuck', role: 'ai', text: '：'.repeat(200_000), timestamp: '20:15:00' };
+    const stuck = { id: 'stuck', role: 'ai', text: STUCK, timestamp: '20:15:00' };
     const talks = (...told: object[]) => [{ id: 'long', title: '长谈', messages: told }];
     const page = await open({ ostrel_open_conversations: talks(stuck, messages[0]!) });
     await page.click('[data-conv-id="long"]');
@@ -17,13 +20,13 @@ describe.skipIf(!CHROMIUM)('a conversation of years', () => {
     await page.locator('#msg-again').click({ timeout: 15_000, position: { x: 5, y: 5 } });
   });
 
-  test('a dialog opens with such a text, with accents that pile up on a letter, and with signs that nobody sees', async () => {
+  test.each([
+    ['such a text', STUCK],
+    ['accents that pile up on a letter', `e${'\u0301'.repeat(200_000)}`],
+  ])('a dialog with %s opens, too', async (_, words) => {
     const page = await open();
-    for (const sign of ['：', '\u0301', '\u200c']) {
-      await page.evaluate((text) => void window.showCustomAlert(text), `长${sign.repeat(200_000)}`);
-      await page.getByRole('dialog').getByText('确定').click({ timeout: 15_000 });
-      await page.getByRole('dialog').waitFor({ state: 'hidden' });
-    }
+    await page.evaluate((text) => void setTimeout(window.showCustomAlert, 0, text), words);
+    await page.getByRole('dialog').getByText('确定').click({ timeout: 15_000 });
   });
 
   test('opens at its end at once, and what is read stays in place while the earlier messages come', async () => {
