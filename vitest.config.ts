@@ -1,18 +1,19 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+import { POLLING } from './test/polling.ts';
 
 const shared = {
   // For busy machines. In journeys, a fault shows sooner: each step in the browser has its own, shorter timeout.
   testTimeout: 120_000,
   hookTimeout: 120_000,
   setupFiles: './test/patience.ts',
-  expect: { poll: { timeout: 30_000, interval: 10 } },
+  expect: { poll: POLLING },
 };
 
 export default defineConfig({
   test: {
     globalSetup: './scripts/setup.mjs',
-    // Tests in a browser wait a third of the time.
+    // Tests in a browser wait a third of the time, so more of them run than there are cores.
     maxWorkers: Math.ceil(1.5 * availableParallelism()),
     projects: [
       {

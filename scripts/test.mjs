@@ -1,6 +1,6 @@
 /**
- * Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. What is quick
- * comes first, and ends the run if it fails.
+ * Checks formatting, lint rules and types, then runs all tests, or only the test files given as arguments. The tests of the
+ * whole program take minutes, so they only begin if all that is quick has passed.
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -24,9 +24,10 @@ const quick = [
   ['node_modules/typescript/bin/tsc', '-p', 'client'],
   ...(files.length > 0 ? [] : [vitest('--project=page', '--project=common')]),
 ];
+const failed = quick.filter((step) => run(step) !== 0);
+if (failed.length === 0 || files.length > 0) await runTheRest();
 // Installations that have begun still end.
-if (quick.every((step) => run(step) === 0)) await runTheRest();
-else process.exitCode = 1;
+if (failed.length > 0) process.exitCode = 1;
 
 async function runTheRest() {
   installSubstitutes();

@@ -31,18 +31,18 @@ afterAll(() => {
   rmSync(home, { recursive: true });
 });
 
-/** Completes when a process comes to a file that never answers. */
-async function silence() {
+/** Completes when a process next comes to a file that never answers. */
+async function nextSilence() {
   const asked = join(home, 'asked');
   rmSync(asked, { force: true });
   await expect.poll(() => existsSync(asked)).toBe(true);
 }
 
 /** Lets the time for some work pass as soon as it has come to such a file. */
-async function late<Result>(work: (longestSilenceMs: number) => Promise<Result>): Promise<Result> {
+async function whenLate<Result>(work: (longestSilenceMs: number) => Promise<Result>): Promise<Result> {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  const waits = silence();
+  const waits = nextSilence();
   const result = work(60_000);
   await waits;
   vi.advanceTimersByTime(60_000);
@@ -68,7 +68,7 @@ test('what can’t be found out in time has an answer of its own', async () => {
   const judge = (command: string, longestSilenceMs = 30_000) =>
     inFileWorker('judge', [command, named], { longestSilenceMs, ifSilent: ['no answer'] });
   expect(await judge('ls a.txt')).toEqual([]);
-  expect(await late((ms) => judge('ls silent/*.png', ms))).toEqual(['no answer']);
+  expect(await whenLate((ms) => judge('ls silent/*.png', ms))).toEqual(['no answer']);
 });
 
 test('a program is looked for where its whole path leads, before the server itself has to wait for that', async () => {
@@ -82,7 +82,7 @@ test('a program is looked for where its whole path leads, before the server itse
   };
   const prepare = (longestSilenceMs: number) =>
     fileWorkerFor<typeof mcp>()('prepareProgram', [server, workspace], { longestSilenceMs });
-  await expect(late(prepare)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  await expect(whenLate(prepare)).rejects.toMatchObject({ code: 'ETIMEDOUT' });
 });
 
 test('a lost drive with the user’s documents holds up no step elsewhere', async () => {
@@ -118,7 +118,7 @@ test.for(['SIGTERM', 'SIGKILL'] as const)('after %s, the server leaves none that
     process.on('SIGTERM', () => process.exit());
     setInterval(() => {}, 1000);
     void fileWorkerFor()('readText', ['${file}', ${JSON.stringify(grounds)}]);`;
-  const waits = silence();
+  const waits = nextSilence();
   const server = spawn(process.execPath, ['--input-type=module', '-e', script]);
   const children = () => spawnSync('pgrep', ['-P', String(server.pid)], { encoding: 'utf8' }).stdout.trim();
   await expect.poll(children).not.toBe('');

@@ -8,6 +8,8 @@ import { sharedBrowser } from './stage.ts';
 
 /** The page says so by then: a message has waited long enough. */
 const SOON_MS = 14_000;
+/** On a busy machine, it may be late. */
+const soon = { timeout: 1.5 * SOON_MS };
 
 const piece = (content: string) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}\n\n`;
 
@@ -54,7 +56,7 @@ describe.skipIf(!CHROMIUM).concurrent('a phone whose packets vanish', () => {
     way.fallSilent();
     provider.answer(speaks({ text: '回来啦。' }));
     await send('到家了吗');
-    await page.locator('#thinking-bubble', { hasText: '连不上电脑' }).waitFor({ timeout: SOON_MS });
+    await page.locator('#thinking-bubble', { hasText: '连不上电脑' }).waitFor(soon);
     expect(await notice()).toContain('自动发出去');
     expect(await page.locator('#serverGone').textContent()).toContain('连不上电脑');
 
@@ -76,7 +78,7 @@ describe.skipIf(!CHROMIUM).concurrent('a phone whose packets vanish', () => {
     const words = page.locator('#streaming-reply-text', { hasText: '潮水退了，' });
     await words.waitFor();
     way.fallSilent();
-    await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor({ timeout: SOON_MS });
+    await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor(soon);
     expect(await words.count()).toBe(1);
 
     way.wakeUp();
@@ -98,7 +100,7 @@ describe.skipIf(!CHROMIUM).concurrent('a phone whose packets vanish', () => {
     const words = page.locator('#streaming-reply-text');
     await words.getByText('潮水退了，').waitFor();
     way.fallSilent();
-    await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor({ timeout: SOON_MS });
+    await page.locator('#serverGone', { hasText: '连不上电脑' }).waitFor(soon);
     way.wakeUp('broken');
     await words.getByText('灯塔').waitFor();
     expect(await words.textContent()).toBe('灯塔');

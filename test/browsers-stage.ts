@@ -5,7 +5,7 @@ import { startFakeProvider, type FakeProvider } from './fake-provider.ts';
 import { serverProcess, type ServerProcess } from './server-process.ts';
 
 /** What the tests in one of the browsers share. */
-export interface BrowserStage {
+interface BrowserStage {
   name: BrowserName;
   provider: FakeProvider;
   /** Has the `conversations`. What a page that closes still sends is no matter of the next test, so each has its own. */

@@ -9,7 +9,7 @@ async function jumpToKept(page: Page) {
   await page.getByText('跳转到对话').click();
 }
 
-describe.skipIf(!CHROMIUM)('a conversation of years', () => {
+describe.skipIf(!CHROMIUM)('the far past of a conversation', () => {
   const { open, shared } = yearsStage();
 
   test('comes whole, and so does the list, though the line broke meanwhile', async () => {

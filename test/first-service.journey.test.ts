@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
-import { MODELS, newcomer, openModels, SHAPES, told } from './models-stage.ts';
+import { MODELS, newcomer, openModels, SHAPES, dialog } from './models-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { isNarrow } from './settings-panel.ts';
 
@@ -53,11 +53,11 @@ describe.skipIf(!CHROMIUM).each(SHAPES)('without an API key, on a %s page', (_, 
     expect(await isReady()).toBe(0);
     await page.keyboard.type('wrong');
     await page.click('.cpc-test-model');
-    await told(page, 'Key 无效').getByText('去填 Key').click();
+    await dialog(page, 'Key 无效').getByText('去填 Key').click();
     await isLed();
     // What is typed takes the place of the old key.
     await page.keyboard.type('sk');
-    await told(page, '已更新「DeepSeek」').getByText('重新发送', { exact: true }).click();
+    await dialog(page, '已更新「DeepSeek」').getByText('重新发送', { exact: true }).click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
     expect(await isReady()).toBe(1);
   });
@@ -88,7 +88,7 @@ describe.skipIf(!CHROMIUM).each(WAYS)('without a service, on a %s page', (_, vie
     await page.locator('[data-ma-submit]:enabled').waitFor();
     await page.keyboard.type('sk');
     await page.click('[data-ma-submit]');
-    await told(page, '已添加「Anthropic」').getByText('重新发送', { exact: true }).click();
+    await dialog(page, '已添加「Anthropic」').getByText('重新发送', { exact: true }).click();
     await page.locator('.bubble-ai', { hasText: '你来了。' }).waitFor();
     const names = async () => {
       const { chatProviders } = JSON.parse((await server().stored()).ostrel_open_settings!);
@@ -115,7 +115,7 @@ describe.skipIf(!CHROMIUM)('a new user', () => {
     await expect.poll(() => page.inputValue('.cpc-baseurl')).toBe(`${provider.url}/v1`);
 
     await page.click('.cpc-test-model');
-    await told(page, '对话连接正常').getByText('确定').click();
+    await dialog(page, '对话连接正常').getByText('确定').click();
     await leaveSettings(page);
     await page.click('[data-mobile-nav="chat"]');
     await page.click('#initialTextInput');
@@ -162,7 +162,7 @@ describe.skipIf(!CHROMIUM)('a preset whose service has other models by now', () 
       expect(await page.inputValue('[data-ma-model-input]')).toBe('claude-sonnet-5');
       await page.click('[data-ma-submit]');
       await page.click('.cpc-test-model');
-      await told(page, '对话连接正常').getByText('claude-sonnet-5').waitFor();
+      await dialog(page, '对话连接正常').getByText('claude-sonnet-5').waitFor();
     },
   );
 
@@ -178,6 +178,6 @@ describe.skipIf(!CHROMIUM)('a preset whose service has other models by now', () 
     if (kind === 'rerank') await page.getByText(`已改用「${models[0]}」`).waitFor();
     await page.click('[data-ma-submit]');
     await page.click(`.model-detail[data-kind="${kind}"] [data-model-test]`);
-    await told(page, success).getByText(name).waitFor();
+    await dialog(page, success).getByText(name).waitFor();
   });
 });

@@ -10,7 +10,7 @@ export const SHAPES = [
   ['narrow', { width: 390, height: 844 }],
 ] as const;
 
-export const told = (page: Page, title: string) => page.getByRole('dialog', { name: title });
+export const dialog = (page: Page, title: string) => page.getByRole('dialog', { name: title });
 
 export const openModels = (page: Page) => openSettingsTab(page, 'tab-model');
 

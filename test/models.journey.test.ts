@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { CHROMIUM } from './browser.ts';
 import { json } from './fake-provider.ts';
-import { MODELS, newcomer, openModels, SHAPES, told } from './models-stage.ts';
+import { MODELS, newcomer, openModels, SHAPES, dialog } from './models-stage.ts';
 import { speaks } from './provider-dialects.ts';
 import { isNarrow } from './settings-panel.ts';
 import { stage } from './stage.ts';
@@ -68,7 +68,7 @@ describe.skipIf(!CHROMIUM)('with a wrong model name', () => {
     await page.click('#textInput');
     await page.keyboard.type('在吗');
     await page.keyboard.press('Enter');
-    await told(page, '模型名不可用').getByText('关闭').click();
+    await dialog(page, '模型名不可用').getByText('关闭').click();
     await openModels(page);
     await page.click('[data-model-view="providers"]');
     await page.click('.cpc-fetch');
@@ -121,12 +121,12 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.fill('.cpc-baseurl', provider.url);
     await page.fill('.cpc-key', 'API Key：“sk”');
     await page.click('.cpc-test-model');
-    await told(page, '请求失败').getByText(`请改成：${provider.url}/v1`).waitFor();
-    await told(page, '请求失败').getByText('去填接口地址').click();
+    await dialog(page, '请求失败').getByText(`请改成：${provider.url}/v1`).waitFor();
+    await dialog(page, '请求失败').getByText('去填接口地址').click();
     await page.keyboard.press('End');
     await page.keyboard.type('/v1');
     await page.click('.cpc-test-model');
-    await told(page, '对话连接正常').waitFor();
+    await dialog(page, '对话连接正常').waitFor();
   });
 
   test('above a phone’s keyboard, the field in use stays in sight when a note moves it', async () => {
@@ -172,7 +172,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     }
     await page.click(`.model-detail[data-kind="${kind}"] [data-model-test]`);
     await page.getByText(success).first().waitFor();
-    if (success !== '✅') await told(page, success).getByText('确定').click();
+    if (success !== '✅') await dialog(page, success).getByText('确定').click();
 
     await page.click('[data-model-view="overview"]');
     expect(await picked()).toContain('甲');
@@ -183,7 +183,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await page.click('[data-model-view="providers"]');
     for (let left = 2; left > 0; left -= 1) {
       await page.click('#modelDangerZone button');
-      await told(page, '确认').getByText('确定').click();
+      await dialog(page, '确认').getByText('确定').click();
       await expect.poll(() => page.locator(`#${kind}ProviderList .prov-row`).count()).toBe(left - 1);
       if (left > 1) await page.click(`#${kind}ProviderList .prov-row`);
     }
@@ -280,7 +280,7 @@ describe.skipIf(!CHROMIUM)('the models page', () => {
     await row('乙').click();
     expect(await page.inputValue('#settingEmbeddingProviderName')).toBe('乙');
     allow();
-    await told(page, '获取模型').getByText('确定').click();
+    await dialog(page, '获取模型').getByText('确定').click();
     expect(await page.inputValue('#settingEmbeddingModel')).toBe('late-embed');
     await row('丙').click();
     expect(await page.inputValue('#settingEmbeddingModel')).toBe('bge-m3');

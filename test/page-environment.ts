@@ -57,7 +57,7 @@ export default {
     const kept = Object.fromEntries(KEPT.map((name) => [name, global[name]]));
     const { keys, originals } = populateGlobal(global, window, { bindFunctions: true });
     Object.assign(global, kept);
-    // Reading the page takes as long as all the rest, and most files never look at it.
+    // Reading the page takes half the time of this set-up, and most files never look at it.
     Object.defineProperty(global, 'document', {
       configurable: true,
       get() {

@@ -11,11 +11,14 @@ import { CHROMIUM } from './browser.ts';
 /** The address of a website that tests need no network for. No real one has it. */
 export const SITE = 'http://198.51.100.7';
 
+/** Has a page wait for an answer that never comes. It is as stuck as in an endless loop, but takes no computing time. */
+export const STUCK = "const asked = new XMLHttpRequest(); asked.open('GET', '/never', false); asked.send()";
+
 type Answer = (asked: http.IncomingMessage, reply: http.ServerResponse) => void;
 
 /** The persona's browser, shared by the tests of one file. It sees the web as the user's proxy shows it. */
 export function personaBrowser() {
-  /** The pages by path: the HTML, or what answers. */
+  /** The pages by path: the HTML, or what answers. What is at `/never` never does. */
   const pages: Record<string, string | Answer> = {};
   const web = http.createServer((asked, reply) => {
     const page = pages[new URL(asked.url!).pathname];
@@ -49,6 +52,7 @@ export function personaBrowser() {
   });
   beforeEach(() => {
     for (const path of Object.keys(pages)) delete pages[path];
+    pages['/never'] = () => {};
   });
   afterAll(async () => {
     await browser.close();

@@ -209,7 +209,7 @@ export async function trying(service: string, act: () => Promise<unknown>) {
   });
 }
 
-/** Has the user do all this with each service for which it can matter. */
+/** Has the user do all this with each service for which it can matter, by what it is called. */
 export function tryWithAll(acts: Record<string, () => Promise<unknown>>) {
   const cells = Object.entries(acts).flatMap(([what, act]) =>
     NAMES.filter((service) => canMatter(service, what)).map((service) => [service, what, act] as const),

@@ -10,8 +10,8 @@ import { SERVER } from '../scripts/run.mjs';
 /** Below the ports that the system gives to connections: there, one could take a port before its program does. */
 const FIRST_PORT = 11_000;
 /** Tests that run at the same time keep to ports of their own. */
-const PORTS_EACH = 1000;
-const share = Number(process.env.VITEST_POOL_ID ?? 0) % 20;
+const PORTS_EACH = 500;
+const share = Number(process.env.VITEST_POOL_ID ?? 0) % 40;
 let next = Math.floor(Math.random() * PORTS_EACH);
 
 export async function freePort(): Promise<number> {

@@ -28,7 +28,7 @@ export const DATA = {
 
 export const count = (page: Page) => page.locator('.message-item').count();
 
-/** What stands in the page one frame after a click, and whether its end is in sight. */
+/** What stands in the page right after a click, and whether its end is in sight. */
 export const openLong = (page: Page) =>
   page.evaluate(async () => {
     document.querySelector<HTMLElement>('[data-conv-id="long"]')!.click();

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cutHistory, emptyStore } from '../../test/memory-store.ts';
 import { parts, serverReached } from '../platform/store/index.ts';
 import { browserStorage } from '../platform/store/local.ts';
@@ -11,6 +11,8 @@ vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 
 const stored = (key: string) => JSON.parse(localStorage.getItem(key) ?? '{}');
 const pictureOf = (dataUrl: string) => ({ dataUrls: [dataUrl], previewDataUrl: '', name: '' });
+
+beforeEach(() => void (state.conversations = [{ id: 'a', messages: [] }]));
 
 afterEach(() => {
   forgetUnsent(() => true);
@@ -120,7 +122,6 @@ test('a message that was saved isn’t given back, though much has come since an
 });
 
 test('of messages with pictures, the composer is given one at a time', async () => {
-  state.conversations = [{ id: 'a', messages: [] }];
   await endWhileSending(message('m', '山', true), message('n', '海', true));
   for (const text of ['海', '山']) {
     startGivingBack();

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
-import { personaBrowser, SITE } from '../../test/persona-browser.ts';
+import { personaBrowser, SITE, STUCK } from '../../test/persona-browser.ts';
 
 const { pages, take, open, use, ownAddress } = personaBrowser();
 
@@ -231,10 +231,7 @@ ${'很长的说明。'.repeat(50)}
   });
 
   it('reads a page around what is embedded there and never answers', async () => {
-    pages['/never'] = () => {};
-    // This takes no computing time, unlike an endless loop.
-    pages['/stuck'] =
-      "<script>const asked = new XMLHttpRequest(); asked.open('GET', '/never', false); asked.send()</script>";
+    pages['/stuck'] = `<script>${STUCK}</script>`;
     const elsewhere = SITE.replace(/7$/, '8');
     const page = `<iframe src="file:///etc/passwd"></iframe><object data="file:///"></object>
       <iframe src="/never"></iframe><iframe src="${elsewhere}/never"></iframe><iframe src="${elsewhere}/stuck"></iframe>

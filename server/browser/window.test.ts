@@ -4,14 +4,11 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { CHROMIUM, until } from '../../test/browser.ts';
-import { personaBrowser, SITE } from '../../test/persona-browser.ts';
+import { personaBrowser, SITE, STUCK } from '../../test/persona-browser.ts';
 import { serverProcess } from '../../test/server-process.ts';
 import { PersonaBrowser } from './browser.ts';
 
 const { pages, userProxy, reached, ownAddress, folder, program, profiles, isOpen, take, open, use } = personaBrowser();
-
-/** Has a page wait for an answer that never comes. It is as stuck as in an endless loop, but takes no computing time. */
-const STUCK = "const asked = new XMLHttpRequest(); asked.open('GET', '/never', false); asked.send()";
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('keeps a page from this computer, says so, and leads back', async () => {
@@ -59,7 +56,6 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
 
   it('gets away from a page that is stuck', async () => {
-    pages['/never'] = () => {};
     const seen = await open(`<button onclick="${STUCK}">卡住</button>`);
     await expect(use(seen, '卡住')).rejects.toThrow('没有反应');
     expect(await open('<p>又好了</p>', '/other')).toContain('又好了');
@@ -67,7 +63,6 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('drops a step that nobody waits for any more, and closes in the middle of one', async () => {
     await open('<p>这一页</p>');
-    pages['/never'] = () => {};
     const stopped = new AbortController();
     const dropped = [
       take('goto', { url: `${SITE}/never` }, stopped.signal),
@@ -100,7 +95,6 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('closes after five idle minutes also when its page has got stuck in a step', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
-    pages['/never'] = () => {};
     await open(`<input autofocus onkeydown="${STUCK}">`);
     const stopped = new AbortController();
     const dropped = take('press_enter', {}, stopped.signal);

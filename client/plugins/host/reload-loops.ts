@@ -30,6 +30,8 @@ interface Note extends Departure {
 let latest: { plugin: ModPackage; until: number } | null = null;
 /** What is making the browser leave the page; null while nothing does. */
 let departure: Departure | null = null;
+/** Whether the program itself leads elsewhere, as after an import or with a new password. */
+let isOurs = false;
 /** The tab's note. A plug-in may empty the tab's storage before it leaves the page. */
 let note = readNote();
 
@@ -56,11 +58,13 @@ export async function keepApart() {
 /** To be called when all plug-ins have started. If the page then stays open, the count begins anew. */
 export const allStarted = () => void setTimeout(() => writeNote(null), SOON_MS);
 
-// After an import or with a new password, the program leads elsewhere itself.
-addressOpening.add(() => void (latest = null));
+addressOpening.add(() => {
+  isOurs = true;
+  departure = null;
+});
 
 function noteLeaving() {
-  if (!latest || Date.now() > latest.until) return;
+  if (isOurs || !latest || Date.now() > latest.until) return;
   const caller = findCaller()?.run.manifest;
   departure = { plugin: caller ? packageOf(caller) : latest.plugin, isCertain: caller !== undefined };
 }
