@@ -13,8 +13,8 @@ const shared = {
 export default defineConfig({
   test: {
     globalSetup: './scripts/setup.mjs',
-    // Tests in a browser wait a third of the time, so more of them run than there are cores.
-    maxWorkers: Math.ceil(1.5 * availableParallelism()),
+    // Tests in a browser also wait, so more of them run than there are cores.
+    maxWorkers: Math.ceil(1.25 * availableParallelism()),
     projects: [
       {
         test: {
