@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { inEachBrowser, shows } from './browsers-stage.ts';
+import { inEachBrowser, shows, writeIn } from './browsers-stage.ts';
 import { stream } from './fake-provider.ts';
 import { speaks } from './provider-dialects.ts';
 
@@ -164,10 +164,7 @@ inEachBrowser((stage) => {
     const text = '雾散之后，“**灯塔**”亮了，高 $\\frac{1}{2}$ 里。\n\n然后[去看海](https://example.com/sea)……好吗？';
     const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text } }] })}\n\n`;
     stage.provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
-    await page.click('[data-conv-id="sea"]');
-    await page.click('#textInput');
-    await page.type('haibian');
-    await page.key('Enter');
+    await writeIn(page, 'sea');
     await page.until((end) => !!document.getElementById('streaming-reply-text')?.textContent?.endsWith(end), text);
     // From the end to the beginning, as the mouse may have gone.
     await page.evaluate(

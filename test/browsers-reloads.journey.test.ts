@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { isWhole, until } from './browser.ts';
-import { inEachBrowser, shows } from './browsers-stage.ts';
+import { inEachBrowser, shows, writeIn } from './browsers-stage.ts';
 import { silence } from './fake-provider.ts';
 import { buildOfPage, older, shell, updatedServer } from './updated-server.ts';
 
@@ -21,10 +21,7 @@ inEachBrowser((stage) => {
     const [page, other] = await Promise.all([open(), open()]);
     const before = stage.provider.requests.length;
     stage.provider.answer(silence);
-    await page.click('[data-conv-id="sea"]');
-    await page.click('#textInput');
-    await page.type('haibian');
-    await page.key('Enter');
+    await writeIn(page, 'sea');
     await until(() => stage.provider.requests.length > before);
     await other.click('[data-conv-id="sea"]');
     await shows(other, '#historyEnd', '正在别处回复…');

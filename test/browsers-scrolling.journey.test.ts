@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { until } from './browser.ts';
-import { conversations, inEachBrowser, MESSAGES } from './browsers-stage.ts';
+import { conversations, inEachBrowser, MESSAGES, writeIn } from './browsers-stage.ts';
 import { stream } from './fake-provider.ts';
 
 /** What one turn of the wheel scrolls. */
@@ -47,10 +47,7 @@ inEachBrowser((stage) => {
     const written = Promise.withResolvers<void>();
     const piece = `data: ${JSON.stringify({ choices: [{ delta: { content: text.join('\n\n') } }] })}\n\n`;
     stage.provider.answer(stream([piece, written.promise, 'data: [DONE]\n\n']));
-    await page.click('[data-conv-id="sea"]');
-    await page.click('#textInput');
-    await page.type('haibian');
-    await page.key('Enter');
+    await writeIn(page, 'sea');
     await page.until((end) => !!document.getElementById('streaming-reply-text')?.textContent?.endsWith(end), text[59]!);
     await page.until(() => document.getElementById('streaming-reply-preview')!.getAnimations().length === 0);
     // What typesets formulas is there before they are drawn.

@@ -41,6 +41,14 @@ export const shows = (page: AnyPage, selector: string, text: string) =>
     text,
   );
 
+/** Sends the persona a message in a conversation. */
+export async function writeIn(page: AnyPage, conversationId: string) {
+  await page.click(`[data-conv-id="${conversationId}"]`);
+  await page.click('#textInput');
+  await page.type('haibian');
+  await page.key('Enter');
+}
+
 /** Runs tests in each of the browsers: these side by side, the tests in one of them one after another. */
 export function inEachBrowser(defineTests: (stage: BrowserStage) => void) {
   describe.concurrent.each(Object.keys(BROWSERS) as BrowserName[])('in %s', (name) => {
