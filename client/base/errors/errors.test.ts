@@ -93,6 +93,8 @@ test.each([
   ],
   ['RATE_LIMITED', 'Your request exceeded the token rate limit of your pricing tier. Please retry after 6 seconds.'],
   ['RATE_LIMITED', '您的账户已达到速率限制，请您控制请求频率'],
+  ['RATE_LIMITED', '每分钟的额度已用满，请 3 秒后重试'],
+  ['MINIMAX_QUOTA_EXHAUSTED', '今日额度已用满，请 30000 秒后重试'],
   ['MINIMAX_QUOTA_EXHAUSTED', 'Rate limit reached on requests per day (RPD): Limit 200. Please try again in 7m12s.'],
   [
     'CONTEXT_TOO_LONG',
@@ -128,7 +130,7 @@ test.each([
 
 test('what an error quotes of the conversation isn’t taken for its reason', () => {
   const payload = {
-    detail: [{ loc: ['body', 'thinking'], msg: 'Extra inputs', input: 'context length, model not found' }],
+    detail: [{ loc: ['body', 'thinking'], msg: 'Extra inputs', input: 'context length, model not found, 3 秒后见' }],
   };
   expect(inferApiErrorCode(422, payload, JSON.stringify(payload))).toBe('BAD_REQUEST');
 });

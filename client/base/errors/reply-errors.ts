@@ -117,13 +117,16 @@ const KEY_REJECTED =
   /invalid.?api.?key|api.?key.?invalid|api key not valid|incorrect.?api.?key|key.{0,8}(invalid|expired|revoked|disabled)|key (was reported as leaked|is currently blocked)|unauthori[zs]ed|authentication|authorization failed/;
 /** Limits that are over within minutes, though services name ways to pay for more beside them. */
 const TOO_FREQUENT =
-  /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|(retry|try again) (in|after) \d|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
+  /rate.?limit|too many requests|per.?minute|\b[rt]pm\b|throttl|concurrency|请求过于频繁|频率过高|请求频率|速率限制|并发数/;
+/** Such limits name the time until then. */
+const RETRY_DELAY =
+  /(?:retry|try again)\w{0,20}\W{1,8}(?:(?:in|after)\W)?((?:\d{1,9}(?:\.\d{1,20})?\s?(?:ms|[hms])[a-z]{0,9}\s?)+)|(\d{1,9}\s?秒)后/i;
 const QUOTA_USED_UP =
   /token[\s_-]?plan|quota|balance|credit|funds|billing|payment|(?<!rate.?)limit.?exceed|(usage|spending) limit|free.?tier|resource.?exhaust|arrearage|overdue|good standing|subscription|余额不足|额度(不足|已用)|使用上限|欠费|套餐.{0,8}到期/;
 /** How gateways refuse a key that they have given an allowance, with the status of a wrong key. */
 const KEY_USED_UP = /额度(不足|已用)/;
 /** Limits of a day. */
-const USED_UP_FOR_LONG = /per.?day|today.?s (quota|limit)|daily limit|\b[rt]pd\b/;
+const USED_UP_FOR_LONG = /per.?day|today.?s (quota|limit)|daily limit|\b[rt]pd\b|[今每][天日].{0,6}额度/;
 
 /** The code of an error response. The text is checked before the status, since it is more exact. */
 export function inferApiErrorCode(status: number, payload: any, rawText = ''): string {
@@ -144,7 +147,7 @@ export function inferApiErrorCode(status: number, payload: any, rawText = ''): s
   const text = getApiErrorText(payload, rawText).toLowerCase();
   if ((status === 401 && !KEY_USED_UP.test(text)) || KEY_REJECTED.test(text)) return 'APP_KEY_INVALID';
   const isUsedUp = USED_UP_FOR_LONG.test(text);
-  if (TOO_FREQUENT.test(text) && !isUsedUp) return 'RATE_LIMITED';
+  if ((TOO_FREQUENT.test(text) || RETRY_DELAY.test(words)) && !isUsedUp) return 'RATE_LIMITED';
   if (status === 402 || isUsedUp || QUOTA_USED_UP.test(text)) return 'MINIMAX_QUOTA_EXHAUSTED';
   if (status === 429) return 'RATE_LIMITED';
   if (status === 410) return 'SERVICE_ENDED';
@@ -176,8 +179,6 @@ function codeName(payload: any): string {
   return /^[a-z][\w.-]*$/i.test(code) && code !== 'LOCAL_SERVER_UNAUTHORIZED' ? code : '';
 }
 
-const RETRY_DELAY =
-  /(?:retry|try again)\w{0,20}\W{1,8}(?:(?:in|after)\W)?((?:\d{1,9}(?:\.\d{1,20})?\s?(?:ms|[hms])[a-z]{0,9}\s?)+)|(\d{1,9}\s?秒)后/i;
 const UNITS_MS: Readonly<Record<string, number>> = { ms: 1, s: 1000, 秒: 1000, m: 60_000, h: 3_600_000 };
 
 /** Servers on the user's own machines answer before they have read the model from the disk. */

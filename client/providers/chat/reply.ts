@@ -94,7 +94,7 @@ export function declinedError({ refusal, finishReason }: ReplyInfo): ClientApiEr
  */
 export function normalizeChatReply(content: unknown, info: ReplyInfo, tools: readonly FunctionTool[] = []): string {
   const written = cutText(extractTextContent(content), MAX_REPLY_CHARACTERS);
-  const { words, calls } = separateCalls(stripThinkTags(written), tools);
+  const { words, calls } = separateCalls(stripThinkTags(written), tools, info.toolCalls.length > 0);
   const noted = withPictureNotes(words);
   const isUnfinished = isCutOff(info.finishReason);
   const text = withoutMarks(isUnfinished ? withoutUnfinishedMark(noted) : noted);

@@ -5,7 +5,9 @@
 import type { OnDelta } from '../../base/stream/consume.ts';
 
 const NAME = String.raw`(?:\w+:)?(?:think(?:ing)?|thought|reasoning)\s*`;
-const OPENING = String.raw`[<[]${NAME}[>\]]`;
+/** The address of a link, whose text may be the name of a tag: "[Reasoning](https://…)". */
+const ADDRESS = String.raw`\([^\s()]*[:/.#]`;
+const OPENING = String.raw`[<[]${NAME}[>\]](?!${ADDRESS})`;
 const CLOSING = String.raw`[<[]\/${NAME}[>\]]`;
 /** Tags that are only mentioned, in code or in quotation marks. */
 const MENTIONED = '```[^]*?```|`[^`\\n]+`|' + `["'“‘「『](?:${OPENING}|${CLOSING})["'”’」』]`;

@@ -14,10 +14,13 @@ import { WITHIN_SENTENCE } from './thoughts.ts';
 const PREFIX = String.raw`\s*(?:[|｜]\s*DSML\s*[|｜]\s*|[\w-]+:)?`;
 const END_TOKEN = String.raw`<(?:[|｜](?:\/tool_call|tool[_▁]calls?[\w▁]*end|eom_id)[|｜]|tool_call\|)>`;
 
+/** What follows the opening tag of a call, as far as it has arrived. Behind anything else, the tag is only named. */
+const CALL_BEHIND = String.raw`(?=\s*(?:[{[<]|\x60{3}|[\w.:-]+(?:\(|\s*(?:[{<]|$))|$))`;
+
 /** Each form with all that belongs to it. Without its end, it reaches to the end of the text. */
 const FORMS = [
   // <tool_call>{…}</tool_call>, <function_calls>…</function_calls>, <function=save_file>…</function>
-  String.raw`<(?<element>${PREFIX}(?:tool_?calls?(?=\s*>)|function_?calls?(?=\s*>)|(?:invoke|function)(?=\s*=|\s+name\s*=)))[^<>]*>[^]*?(?:<\/\k<element>\s*>|$)`,
+  String.raw`<(?<element>${PREFIX}(?:tool_?calls?(?=\s*>)|function_?calls?(?=\s*>)|(?:invoke|function)(?=\s*=|\s+name\s*=)))[^<>]*>${CALL_BEHIND}[^]*?(?:<\/\k<element>\s*>|$)`,
   // What is left of a call: of one that the server has read, or one whose text has ended it too early
   String.raw`(?:<\/${PREFIX}(?:tool_?calls?|function_?calls?|invoke|function|parameter|arg_value)\s*>\s*)+`,
   // <|tool_call_begin|>functions.save_file:0<|tool_call_argument_begin|>{…}<|tool_call_end|>
@@ -55,23 +58,35 @@ export function withoutWrittenCalls(text: string): string {
   return sections.map(({ before }) => before).join('') + text.slice(sections.at(-1)?.end ?? 0);
 }
 
-/** Separates a reply's words from the calls that the model has written between them, of the offered tools or of others. */
-export function separateCalls(text: string, tools: readonly FunctionTool[]): { words: string; calls: ToolCall[] } {
+/**
+ * Separates a reply's words from the calls that the model has written between them, of the offered tools or of others.
+ * `isCalling`: the reply has calls of its own, of which a server may have left a tag in the text.
+ */
+export function separateCalls(
+  text: string,
+  tools: readonly FunctionTool[],
+  isCalling: boolean,
+): { words: string; calls: ToolCall[] } {
   const calls: ToolCall[] = [];
   let words = '';
   let from = 0;
   for (const section of tools.length > 0 ? sectionsIn(text) : []) {
     const found = callsIn(section.text);
     const isOffered = found.some(({ name }) => offeredTool(name, tools));
-    const isWithinSentence =
-      WITHIN_SENTENCE.test(section.before.slice(-9)) && /^[ \t]*[^\s<]/.test(text.slice(section.end));
     // The persona reads that a tool doesn't exist, unless she has only mentioned how such a call looks.
-    const isMeant = isOffered || !(section.isBare || isWithinSentence);
+    const isMeant = isOffered || !(section.isBare || isMentioned(section, text.slice(section.end), isCalling));
     words += isMeant ? section.before : section.before + section.text;
     if (isMeant) calls.push(...found);
     from = section.end;
   }
   return { words: words + text.slice(from), calls: certain(calls) };
+}
+
+function isMentioned({ before, text }: Section, after: string, isCalling: boolean): boolean {
+  // "<tool_call>…</tool_call>"
+  if (text.startsWith('</') && before.includes(text.trim().replace('/', ''))) return true;
+  const isTagAlone = /^<\/?\w+>\s*$/.test(text);
+  return WITHIN_SENTENCE.test(before.slice(-9)) && (/^[ \t]*[^\s<]/.test(after) || (isTagAlone && !isCalling));
 }
 
 /** The calls of offered tools with which a text ends. */

@@ -188,6 +188,10 @@ test.each<[string, written: string, said: string, calls?: unknown[]]>([
   ['a call in a block of code', `看：\n\`\`\`xml\n<invoke name="get_time"></invoke>\n\`\`\`\n就这样。`, '='],
   ['a quoted call', `它会写“<tool_call>{"name":"run_command","arguments":${ORDER}}</tool_call>”这样的话。`, '='],
   ['a call that is only explained', '模型会写 <tool_call>{"name":"f","arguments":{}}</tool_call> 这样的标记。', '='],
+  ['a tag that is only named', '模型调用工具时会写 <tool_call>，后面是 JSON。\n它也可能忘了写结尾。', '='],
+  ['the same at the beginning', '<tool_call> 是一个标签：{"name": "f"} 写在它后面。', '='],
+  ['the same at the end', '这个标签叫 <tool_call>', '='],
+  ['both tags, with nothing between them', '它用 <tool_call>…</tool_call> 包住要调用的工具。', '='],
   ['JSON that is no call', '{"name": "小林", "arguments": "没有"}', '='],
 
   ['thoughts in another tag', '<thought>\n她在问好。\n</thought>\n你好！', '你好！'],
@@ -201,6 +205,8 @@ test.each<[string, written: string, said: string, calls?: unknown[]]>([
   ['a closing tag in a sentence', '思考用 </think> 结束。', '='],
   ['the same without blanks', '模型用</think>结束思考，然后开始回答。', '='],
   ['both tags in a sentence', '思考放在 <think> 和 </think> 之间。', '='],
+
+  ['a link that is called like them', '读这两篇：\n[Reasoning](https://a.test/r)\n[Thinking](think.md)', '='],
 
   ['an end mark', '你好！<|im_end|>', '你好！'],
   ['an end mark, and what the user might say next', '你好！<|im_end|>\n<|im_start|>user\n在吗<|im_end|>', '你好！'],
@@ -222,6 +228,13 @@ test.each<[string, written: string, said: string, calls?: unknown[]]>([
     expect([...shown].filter((words) => said !== '=' && isStrange(words))).toEqual([]);
   }
 });
+
+test.each(['模型会写 <tool_call>，后面是 JSON。', '[Reasoning](https://a.test/r) 讲的是推理。'])(
+  'what follows a tag that is only named shows while it arrives: %s',
+  (written) => {
+    expect(visibleSoFar(written)).toBe(written);
+  },
+);
 
 const ALARM = { minutes: 5, volume: 0.5, loud: true, label: '7', days: ['周一'], place: { floor: 3 } };
 const call = (args: unknown, name = 'set_alarm', id?: string) => ({
@@ -301,11 +314,15 @@ test('a call that also stands in the text, whole or in part, runs once', async (
   const written = [
     `好。<tool_call>{"name":"run_command","arguments":${ORDER}}</tool_call>`,
     '好。<tool_call>',
+    '好<tool_call>',
     '好。\n</tool_call>',
   ];
   for (const text of written) {
     provider.answer(speaks({ text, toolCalls: [{ name: 'run_command', arguments: ORDER }] }));
-    expect(await read()).toEqual({ said: '好。', calls: [{ run_command: JSON.parse(ORDER) }] });
+    expect(await read()).toEqual({
+      said: expect.stringMatching(/^好。?$/),
+      calls: [{ run_command: JSON.parse(ORDER) }],
+    });
   }
 });
 

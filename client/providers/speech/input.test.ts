@@ -80,20 +80,27 @@ test.each([
   expect(holdsSpeech(samples)).toBe(isSent);
 });
 
+/** A recording of two seconds: a quiet room, in which something is heard for as long as a "嗯" takes. */
+const heard = (level: number) =>
+  Float32Array.from({ length: 32_000 }, (_, at) => (at < 5600 ? level : 0.004) * Math.sin(at));
+
 test.each([
-  ['', true],
-  [' 嗯 ', true],
-  ['。 。', true],
-  ['...', true],
-  ['我想想', true],
-  ['嗯。', true],
-  ['哦……', true],
-  ['Hmm.', true],
-  ['嗯嗯，好。', false],
-  ['我想想去哪里', false],
-  ['Hello。', false],
-])('“%s” counts as nothing: %s', (text, isNothing) => {
-  expect(isBadCloudFinalText(text)).toBe(isNothing);
+  ['', true, true],
+  [' 嗯 ', true, true],
+  ['。 。', true, true],
+  ['...', true, true],
+  ['我想想', true, true],
+  ['我想想。', false, false],
+  ['嗯。', false, true],
+  ['哦……', false, true],
+  ['Hmm.', false, true],
+  ['嗯嗯，好。', false, false],
+  ['我想想去哪里', false, false],
+  ['Hello。', false, false],
+])('“%s” counts as nothing: %s; in near silence: %s', (text, isNothing, isNothingInSilence) => {
+  const [voice, breath] = [heard(0.08), heard(0.02)];
+  expect(holdsSpeech(breath)).toBe(true);
+  expect([voice, breath].map((samples) => isBadCloudFinalText(text, samples))).toEqual([isNothing, isNothingInSilence]);
 });
 
 test('a streaming model is refused before anything is sent', async () => {

@@ -54,24 +54,30 @@ const ACTIVE_LEVEL = 0.01;
 /** How much of a recording is judged at a time: a short sentence counts, however long the silence around it. */
 const LONGEST_STRETCH = 5 * ASR_TARGET_SAMPLE_RATE;
 
-/** Whether a recording contains speech. From noise alone, recognisers invent words. */
-export function holdsSpeech(samples: Float32Array): boolean {
+/**
+ * Whether a recording contains speech. From noise alone, recognisers invent words. `loudness`: how many times louder than the
+ * least that counts it has to be.
+ */
+export function holdsSpeech(samples: Float32Array, loudness = 1): boolean {
   if (samples.length < MIN_SECONDS * ASR_TARGET_SAMPLE_RATE) return false;
   const stretches = Math.ceil(samples.length / LONGEST_STRETCH);
   const length = Math.ceil(samples.length / stretches);
-  return Array.from({ length: stretches }, (_, at) => samples.subarray(at * length, (at + 1) * length)).some(isSpeech);
+  return Array.from({ length: stretches }, (_, at) => samples.subarray(at * length, (at + 1) * length)).some(
+    (stretch) => isSpeech(stretch, loudness),
+  );
 }
 
-function isSpeech(samples: Float32Array): boolean {
+function isSpeech(samples: Float32Array, loudness: number): boolean {
   let squares = 0;
   let active = 0;
   // An iterator would take ten times as long as the index for a full minute of speech.
   for (let at = 0; at < samples.length; at += 1) {
     const level = samples[at]!;
     squares += level * level;
-    if (Math.abs(level) > ACTIVE_LEVEL) active += 1;
+    if (Math.abs(level) > ACTIVE_LEVEL * loudness) active += 1;
   }
-  return Math.sqrt(squares / samples.length) >= ASR_MIN_RMS && active / samples.length >= ASR_MIN_ACTIVE_RATIO;
+  const isLoud = Math.sqrt(squares / samples.length) >= ASR_MIN_RMS * loudness;
+  return isLoud && active / samples.length >= ASR_MIN_ACTIVE_RATIO;
 }
 
 /** Sends a recording and returns its words; empty when nothing was said. Fails with a `ClientApiError`. */
@@ -91,7 +97,7 @@ export async function transcribeRecordedAudioWithCloud(samples: Float32Array, ta
     throwProviderResponseError(result, isMimo ? '小米 MiMo 语音识别失败' : '阿里百炼语音识别失败');
   }
   const words = readTranscript(result.payload);
-  if (!isBadCloudFinalText(words)) return words;
+  if (!isBadCloudFinalText(words, samples)) return words;
   console.warn('[ASR] 云端识别返回空或疑似无效文本', quoteTalk(words.slice(0, 100)));
   return '';
 }
@@ -153,10 +159,17 @@ export function readTranscript(payload: any): string {
 }
 
 /** What recognisers make of silence, a breath or a cough, besides nothing at all. */
-const INTERJECTIONS = new Set(['', ...'嗯唔啊呃额哦噢喔哎诶欸唉', 'ah', 'oh', 'uh', 'um', 'mm', 'hmm']);
+const INTERJECTIONS = new Set([...'嗯唔啊呃额哦噢喔哎诶欸唉', 'ah', 'oh', 'uh', 'um', 'mm', 'hmm']);
+/**
+ * How loud an interjection is at least, as for `holdsSpeech`. The noise of a room and a breath stay below that, a "嗯" in a
+ * usual voice is above it, also with seconds of silence around it.
+ */
+const SPOKEN_LOUDNESS = 2;
 
-export function isBadCloudFinalText(text: string): boolean {
+/** Whether a transcript counts as nothing. Whoever has spoken gets a full stop, but so does some noise. */
+export function isBadCloudFinalText(text: string, samples: Float32Array): boolean {
   const words = text.replace(/[\s\p{P}]+/gu, '').toLowerCase();
-  // They also make this of it, but whoever says so gets a full stop.
-  return INTERJECTIONS.has(words) || text.trim() === '我想想';
+  const isBare = !/\p{P}\s*$/u.test(text);
+  if (INTERJECTIONS.has(words)) return isBare || !holdsSpeech(samples, SPOKEN_LOUDNESS);
+  return words === '' || (words === '我想想' && isBare);
 }

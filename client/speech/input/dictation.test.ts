@@ -12,6 +12,7 @@ import type { ChatMessage } from '../../state/records.ts';
 import { freshSettings } from '../../state/settings/defaults.ts';
 import { closeOverlay, enterPage, leavePage, openOverlay, showInitialState } from '../../state/view.ts';
 import { controls } from '../../ui/controls.ts';
+import { openLayers } from '../../ui/layers.ts';
 import { beginAudioUse } from '../audio-session.ts';
 import { startVoicePlaybackOnce, voiceStatus } from '../output/playback.ts';
 import { hasUnsentSpeech, startDictation } from './dictation.ts';
@@ -208,7 +209,8 @@ test.each([
   ['a muted microphone', 0, speaks({ key: 'sk' }), 0, '麦克风里没有声音。请检查它有没有静音，系统里选的是不是它'],
   ['a quiet room', 0.005, speaks({ key: 'sk' }), 0, NOTHING_HEARD],
   ['noise without words', 0.5, json({ code: 'ASR_RESPONSE_HAVE_NO_WORDS' }, 400), 1, NOTHING_HEARD],
-  ['a breath', 0.5, speaks({ text: '嗯', key: 'sk' }), 1, NOTHING_HEARD],
+  ['a cough', 0.5, speaks({ text: '嗯', key: 'sk' }), 1, NOTHING_HEARD],
+  ['a breath', 0.015, speaks({ text: '嗯。', key: 'sk' }), 1, NOTHING_HEARD],
 ])('%s sends no message, and the user reads why', async (_, level, answer, requests, reason) => {
   loudness = level;
   vendors.answer(answer);
@@ -216,6 +218,14 @@ test.each([
   handleMicClick();
   await over();
   expect([said(), toast(), vendors.requests.length]).toEqual([[], reason, requests]);
+});
+
+test('a spoken “嗯。” is sent', async () => {
+  vendors.answer(speaks({ text: '嗯。', key: 'sk' }));
+  await beginRecording();
+  handleMicClick();
+  await over();
+  expect(said()).toEqual(['嗯。']);
 });
 
 test('cancelled, a recording leaves nothing behind', async () => {
@@ -446,9 +456,32 @@ test('the dock hides on a page over the conversation, where the microphone does 
   expect([isDockShown(), state.voiceState]).toEqual([false, 'listening']);
   showInitialState();
   expect(isDockShown()).toBe(true);
-  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  control('floatingCancelBtn').click();
   await over();
   expect(vendors.requests).toEqual([]);
+});
+
+const goBack = () => openLayers().at(-1)!.leave!();
+test.each([
+  ['going back', goBack],
+  ['Escape', () => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))],
+])('%s only switches the microphone off: what was said can still be sent', async (name, leave) => {
+  vendors.answer(speaks({ text: name, key: 'sk' }));
+  await beginRecording();
+  leave();
+  await expect.poll(dockTitle).toBe('麦克风已关闭');
+  expect([openMicrophones(), isDockShown(), openLayers()]).toEqual([0, true, []]);
+  handleMicClick();
+  await over();
+  expect(said()).toEqual([name]);
+});
+
+test('whoever goes back before the microphone is open has said nothing', async () => {
+  permission = () => new Promise(() => {});
+  handleMicClick();
+  goBack();
+  await over();
+  expect([isDockShown(), hasUnsentSpeech()]).toEqual([false, false]);
 });
 
 test.each([

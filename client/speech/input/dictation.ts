@@ -32,7 +32,7 @@ const SILENCE_LEVEL = 0.001;
 const OFF: Readonly<Record<OffReason, string>> = {
   full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
   lost: '麦克风断开了，后面说的不会录进去。前面的话还在，点击麦克风发送',
-  left: '麦克风已关闭。说过的话还在原处，回去后点击麦克风发送',
+  left: '麦克风已关闭。说过的话还在原处，点击那里的麦克风发送',
 };
 const OFF_TOAST_MS = 10_000;
 /** Hides that notice, once the user is back at the dock or speaks again. */
@@ -45,7 +45,7 @@ interface Recording {
   phase: DockPhase | 'recognising';
   /** The user's next press: it ends the recording, or tries again after a failure. With `CANCELLED`, they drop it all. */
   press: AbortController;
-  /** Aborted when the user leaves while the microphone is on. */
+  /** Aborted when the user leaves or goes back while the microphone is on. */
   leave: AbortController;
 }
 
@@ -61,7 +61,7 @@ export const hasUnsentSpeech = () =>
 
 export function startDictation() {
   controls.microphone.provide(handleMicClick);
-  startDock(endListening, cancelListening);
+  startDock(endListening, cancelListening, () => switchOff(recordingHere()));
   changes.view.add(followUser);
   addEventListener('beforeunload', (event) => hasUnsentSpeech() && event.preventDefault());
 }
@@ -76,18 +76,24 @@ export function handleMicClick() {
 const endListening = () => recordingHere()?.press.abort();
 const cancelListening = () => recordingHere()?.press.abort(CANCELLED);
 
+/** Switches the microphone off. What was said waits for the user's next press. */
+function switchOff(recording?: Recording) {
+  if (recording?.phase === 'opening') recording.press.abort(CANCELLED);
+  if (recording?.phase === 'listening') recording.leave.abort();
+}
+
 /**
  * Switches the microphone off when the user leaves the composer, and shows what waits where they come to. What was said
  * in a deleted conversation goes with it.
  */
 function followUser() {
-  for (const [place, { phase, press, leave }] of recordings) {
+  for (const [place, recording] of recordings) {
     if (place === openUnsent() && !view.page && !view.cover) {
       hideOffNotice();
       continue;
     }
-    if (phase === 'opening' || !hasConversation(place)) press.abort(CANCELLED);
-    if (phase === 'listening') leave.abort();
+    if (!hasConversation(place)) recording.press.abort(CANCELLED);
+    switchOff(recording);
   }
   if (recordingHere() || state.voiceState === 'listening') showHere();
 }

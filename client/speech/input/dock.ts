@@ -33,8 +33,8 @@ let phase: DockPhase = 'opening';
 /** The composer under the dock. */
 let covered: HTMLElement | null = null;
 /**
- * The dock as a layer, which going back cancels. Escape leaves it only from the composer, since the key has other meanings
- * elsewhere.
+ * The dock as a layer. Going back only switches the microphone off, since it happens by accident. Escape does so only from
+ * the composer: the key has other meanings elsewhere.
  */
 const layer: Layer = {
   element: dock,
@@ -45,12 +45,12 @@ const isLayer = () => phase === 'opening' || phase === 'listening';
 let focusedBefore: Element | null = null;
 let toldState = '';
 
-export function startDock(end: () => void, cancel: () => void) {
+export function startDock(end: () => void, cancel: () => void, leave: () => void) {
   for (const button of [elements.floatingMicBtn, elements.floatingEndBtn]) button!.addEventListener('click', end);
   elements.floatingCancelBtn!.addEventListener('click', cancel);
   // The text field keeps the focus, and a phone its keyboard.
   dock.addEventListener('mousedown', (event) => event.preventDefault());
-  layer.leave = cancel;
+  layer.leave = leave;
   changes.voiceState.add(showVoiceState);
   changes.view.add(placeDock);
   showVoiceState();
