@@ -62,7 +62,7 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     expect(memory).toContain(notes.diary[0]!.content);
   });
 
-  test('whom the user wants forgotten, she doesn’t know any more with her next word', async () => {
+  test('whom the user wants forgotten, she doesn’t know any more once they have agreed', async () => {
     const { server } = shared;
     await server.write({
       ostrel_open_settings: JSON.stringify({
@@ -83,6 +83,9 @@ describe.skipIf(!CHROMIUM)('what was said becomes a memory', () => {
     await page.locator('#textInput, #initialTextInput').locator('visible=true').click();
     await page.keyboard.insertText('陆明的事，你忘了吧');
     await page.keyboard.press('Enter');
+    const question = page.getByRole('dialog', { name: '忘掉 陆明、前男友' });
+    expect(await question.locator('.modal-literal').textContent()).toBe('用户的前男友是陆明');
+    await question.getByText('允许这次').click();
     await page.locator('.message-item').getByText('好，不记得了。').waitFor();
     expect(known.slice(0, 2)).toEqual([true, false]);
     const { core } = await (await fetch(`${server.url}${ROUTES.memoryCore}`)).json();

@@ -24,6 +24,7 @@ export function provideMemory(owner: Partial<MemoryService> = {}): MemoryService
     formatMemoryForPrompt: () => '',
     getRelatedMemories: () => [],
     rememberedUserName: () => '',
+    otherPersonas: () => [],
     requestMemorySummary: async () => ({ ok: true }),
     forgetConversations: async () => {},
     ...owner,

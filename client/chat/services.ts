@@ -28,6 +28,8 @@ export interface MemoryService {
   getRelatedMemories(query: RecallQuery): { date: string; content: string }[];
   /** The user's name, if they have told it; else empty. */
   rememberedUserName(): string;
+  /** The names of the personas of whom the memory may tell, beside the one who speaks. */
+  otherPersonas(conversation: Conversation | null): string[];
   requestMemorySummary(conversationId: string): Promise<{ ok: boolean }>;
   /** Deletes the diary of these conversations. Never rejects. */
   forgetConversations(ids: ReadonlySet<string>): Promise<void>;

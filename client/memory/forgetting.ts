@@ -1,13 +1,13 @@
 /** Forgets whom or what the user wants forgotten. `still-forgotten.ts` keeps it from coming back. */
 import { forgottenAt, hasWord, joinForgotten, type Memory, textWithout, withoutNamed } from '../../common/forgotten.ts';
-import { MEMORY_KINDS, type MemoryEntry, type MemoryKind } from '../../common/memory.ts';
+import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
 import { termsOf } from '../../common/search-terms.ts';
 import { serverTime } from '../platform/server/clock.ts';
 import { state } from '../state/app-state.ts';
 import { getUserProfileName, saveUserProfile } from '../state/profile.ts';
 import { readMemoryFirst, saveMemoryCore } from './core.ts';
 import { timeNamedIn } from './day-hint.ts';
-import { isVital, rememberedUserName } from './prompt/about-user.ts';
+import { isAboutUser, rememberedUserName } from './prompt/about-user.ts';
 
 /** Words that stand in memories of all kinds, and mean no single person or matter. */
 const COMMON: ReadonlySet<string> = new Set(
@@ -17,18 +17,13 @@ const COMMON: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-/** One person or matter hardly has more names. */
-const MAX_WORDS = 6;
-const MAX_LENGTH = 30;
-
-/** The words that mean one person or matter; none if they are too many for one. With any other, half the memory would go. */
+/** The words that mean one person or matter. With any other, hardly anything would be noted down any more. */
 export function forgettable(words: readonly string[], persona: string): string[] {
   const names = [getUserProfileName(), rememberedUserName(), persona].map((name) => name.toLowerCase());
   const isOne = (word: string) => {
     const small = word.toLowerCase();
     return (
       word.replace(/[^\p{L}\p{N}]/gu, '').length > 1 &&
-      word.length <= MAX_LENGTH &&
       !word.startsWith('用户') &&
       !COMMON.has(small) &&
       !names.some((name) => name.includes(small)) &&
@@ -36,41 +31,43 @@ export function forgettable(words: readonly string[], persona: string): string[]
       termsOf(word).length > 0
     );
   };
-  const different = [...new Set(words.map((word) => word.replace(/(?:的事情?|的一切|这个人|那个人|的)$/, '')))];
-  return different.length > MAX_WORDS ? [] : different.filter(isOne);
+  return [...new Set(words.map((word) => word.replace(/(?:的事情?|的一切|这个人|那个人|的)$/, '')))].filter(isOne);
 }
 
 const isDate = (word: string) => /^[\d年月日号点:./-]+$/.test(word) || timeNamedIn(word)?.words === word;
 
-/** How many memories of each kind named the forgotten. */
-export type Forgetting = ReadonlyMap<MemoryKind, number>;
+/** What loses something, each with what is left of it: memories, and the persona's impression of the user. */
+export type Losses = ReadonlyMap<MemoryEntry, MemoryEntry | null>;
 
-/**
- * Deletes what names any of these words, from the memory and from the persona's impression of the user. What is said of
- * them before `time` won't be noted down any more.
- */
-export async function forget(words: readonly string[], time = serverTime()): Promise<Forgetting> {
+/** What would go with these words. */
+export async function lossesWith(words: readonly string[]): Promise<Losses> {
   await readMemoryFirst();
   const find = finderOfWords(words);
-  const core = { ...state.memoryCore };
-  const counts = new Map<MemoryKind, number>();
-  for (const kind of MEMORY_KINDS) {
-    const before: readonly MemoryEntry[] = core[kind];
-    const after = before.map((entry) => withoutForgotten(entry, find));
-    counts.set(kind, after.filter((entry, at) => entry !== before[at]).length);
-    Object.assign(core, { [kind]: after.filter((entry) => entry !== null) });
-  }
-  core.forgotten = joinForgotten(core.forgotten, forgottenAt(words, time));
-  state.memoryCore = core;
-  void saveMemoryCore();
-  forgetInImpression((text) => find(text).length > 0);
-  return counts;
+  const { impression } = state.userProfile;
+  const entries = MEMORY_KINDS.flatMap((kind): MemoryEntry[] => state.memoryCore[kind]);
+  const left = new Map(entries.map((entry) => [entry, withoutForgotten(entry, find)]));
+  left.set(
+    impression,
+    textWithout(impression, (text) => find(text).length > 0),
+  );
+  return new Map([...left].filter(([entry, rest]) => rest !== entry));
 }
 
-function forgetInImpression(names: (text: string) => boolean) {
-  const { impression } = state.userProfile;
-  if (!names(impression)) return;
-  state.userProfile.impression = textWithout(impression, names);
+/** Deletes all that goes with these words. What has been said of them so far won't be noted down any more. */
+export async function forget(words: readonly string[]) {
+  const losses = await lossesWith(words);
+  const core = { ...state.memoryCore };
+  const leftOf = (entry: MemoryEntry) => (losses.has(entry) ? losses.get(entry) : entry) ?? [];
+  for (const kind of MEMORY_KINDS) {
+    const entries: readonly MemoryEntry[] = core[kind];
+    Object.assign(core, { [kind]: entries.flatMap((entry) => leftOf(entry)) });
+  }
+  core.forgotten = joinForgotten(core.forgotten, forgottenAt(words, serverTime()));
+  state.memoryCore = core;
+  void saveMemoryCore();
+  const impression = losses.get(state.userProfile.impression);
+  if (typeof impression !== 'string') return;
+  state.userProfile.impression = impression;
   saveUserProfile();
 }
 
@@ -109,9 +106,9 @@ function restOfFact(fact: string, find: Find): string {
   if (!first.startsWith('用户')) return '';
   // What follows a clause about both of them may be about either.
   const left = others && `用户${others.slice(1)}`;
-  if (isVital(left)) return left;
+  if (isAboutUser(left)) return left;
   const words = find(first);
-  return isVital(first) && !words.some(isVital) ? words.reduce(withoutName, first) : '';
+  return isAboutUser(first) && !words.some(isAboutUser) ? words.reduce(withoutName, first) : '';
 }
 
 function withoutName(text: string, name: string): string {

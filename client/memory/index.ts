@@ -6,6 +6,7 @@ import { forgetConversations, recoverStagedMemoryCore, refreshMemoryCore } from 
 import { prefetchMemoryItemSearch } from './item-search.ts';
 import { startMemoryPage } from './page/index.ts';
 import { startSummaryButtons } from './page/manual-summary.ts';
+import { otherPersonas } from './personas.ts';
 import { rememberedUserName } from './prompt/about-user.ts';
 import { formatMemoryForPrompt } from './prompt/index.ts';
 import { getRelatedMemories } from './prompt/related-diary.ts';
@@ -37,6 +38,7 @@ function readMemory() {
     formatMemoryForPrompt,
     getRelatedMemories,
     rememberedUserName,
+    otherPersonas,
     requestMemorySummary,
     forgetConversations,
   });

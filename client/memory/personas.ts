@@ -23,6 +23,14 @@ export function otherPersona(happened: Happened, speaker: DiaryPersona): string 
   return cardId === speaker.cardId || persona === speaker.persona ? '' : persona;
 }
 
+/** The names of all other personas of whom the memory may tell, as `asToldTo` marks their diary. */
+export function otherPersonas(conversation: Conversation | null): string[] {
+  const speaker = personaOf(conversation);
+  const cards = state.characterCards.filter(({ id, name }) => id !== speaker.cardId && name !== speaker.persona);
+  const writers = state.memoryCore.diary.map((entry) => otherPersona(entry, speaker));
+  return [...new Set([...cards.map(({ name }) => name), ...writers])].filter(Boolean);
+}
+
 /** Older entries don't say who she was: it was the conversation's own persona, or the only one that there was. */
 function personaThen({ conversationId, date, timestamp }: Happened): Partial<DiaryPersona> {
   const conversation = findConversation(conversationId ?? '');

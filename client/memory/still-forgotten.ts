@@ -9,7 +9,6 @@ import { searchable } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { finderOfWords } from './forgetting.ts';
-import { withoutTalkOfForgetting } from './wish-to-forget.ts';
 
 /**
  * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
@@ -25,9 +24,7 @@ export function forgottenFinder(
     .filter(({ role }) => role === 'user')
     .flatMap((message) => {
       const time = timeOfMessage(message);
-      return forgottenIn(withoutTalkOfForgetting(message.text)).filter(
-        (word) => time > forgottenSince(word, forgotten),
-      );
+      return forgottenIn(withoutMentions(message.text)).filter((word) => time > forgottenSince(word, forgotten));
     });
   // The names of one wish share its time, and are known again together.
   const knownAgain = new Set(saidAgain.map((word) => forgottenSince(word, forgotten)));
@@ -35,6 +32,22 @@ export function forgottenFinder(
     (word) => knownAgain.has(forgottenSince(word, forgotten)) || !(said.includes(word) || isRemembered(word, known)),
   );
 }
+
+const CLAUSES = /(?<=[?？])|[，,。！!；;、…\n]| (?![a-z])/i;
+const MERE_MENTION = new RegExp(
+  [
+    '(?<![我他她别不没难]|不[要会能])忘|你.{0,12}记得|[别不].{0,6}[提谈聊](?!醒)|forget',
+    '是谁|(?:知道|认识).{0,20}(?:[?？吗]|没$)',
+  ].join('|'),
+  'i',
+);
+
+/** A message without clauses that tell nothing of whom they name, such as 你还记得陆明吗 and 别再提陆明. */
+const withoutMentions = (message: string): string =>
+  message
+    .split(CLAUSES)
+    .filter((clause) => !MERE_MENTION.test(clause))
+    .join('，');
 
 /** Gives a function that tells whether a text names what stays forgotten, and the user's own `question` doesn't. */
 export function forgottenBeside(question = ''): (text: string) => boolean {

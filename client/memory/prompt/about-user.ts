@@ -1,4 +1,4 @@
-/** Finds in the memory's texts who the user is, and what harms them. */
+/** Finds in the memory's texts who the user is, what harms them, and what they don't want to hear of. */
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
 
@@ -24,6 +24,8 @@ const HARMS = new RegExp(
   ].join('|'),
   'u',
 );
+/** As summaries write it: 用户不想再提周凯. */
+const UNWANTED = /(?:别|[不别][想愿希要再][^\p{P}]{0,8})[提谈聊](?!醒)/u;
 
 /** The user's name as they have told it last; empty if the memory doesn't know it. */
 export function rememberedUserName(): string {
@@ -34,8 +36,11 @@ export function rememberedUserName(): string {
   return preference.map(nameIn).findLast((name) => name && !isPersona(name)) ?? '';
 }
 
+/** Who the user is, and what harms them. */
+export const isAboutUser = (fact: string): boolean => WHO.test(fact) || HARMS.test(fact);
+
 /** What she has to know of the user whatever they talk about. */
-export const isVital = (fact: string): boolean => WHO.test(fact) || HARMS.test(fact);
+export const isVital = (fact: string): boolean => isAboutUser(fact) || UNWANTED.test(fact);
 
 function nameIn(fact: string): string {
   const { name, short = '' } = NAMED.exec(fact.trim())?.groups ?? {};

@@ -3,6 +3,7 @@ import { type DiaryEntry, emptyMemoryCore } from '../../../common/memory.ts';
 import { state } from '../../state/app-state.ts';
 import { DEFAULT_CHARACTER_CARD } from '../../state/cards/default-card.ts';
 import type { CardEntry } from '../../state/records.ts';
+import { otherPersonas } from '../personas.ts';
 import { getMemoryVectorScoreMap, getPrefetchedMemoryRecall, type RecallHit } from '../vectors/recall.ts';
 import { isVital, rememberedUserName } from './about-user.ts';
 import { formatMemoryForPrompt } from './index.ts';
@@ -182,7 +183,7 @@ test.each([
   expect(rememberedUserName()).toBe(name);
 });
 
-test('who the user is and what harms them is vital, also in a part of a sentence, and most other things aren’t', () => {
+test('who the user is, what harms them and what they won’t hear of is vital, also in a part of a sentence', () => {
   const facts = [
     ...[
       '用户叫林舟，28岁',
@@ -192,6 +193,7 @@ test('who the user is and what harms them is vital, also in a part of a sentence
       '吃虾会起疹子',
       '在服用舍曲林',
     ],
+    ...['用户不想再提周凯', '用户希望欧丝翠别再提起前男友', '用户不愿谈论父亲'],
     ...['戒酒三年了', '在哺乳期', '曾经自残过', '有偏头痛', '尿酸高', '晕车', '腰椎间盘突出', '是穆斯林', '做过手术'],
   ];
   const others = [
@@ -205,6 +207,7 @@ test('who the user is and what harms them is vital, also in a part of a sentence
       '用户胃口很好',
     ],
     ...['用户讨厌炎热的夏天', '用户种了芍药', '用户不爱喝咖啡', '用户想叫她一起看电影', '用户丢过一枚戒指'],
+    ...['用户不想早起，喜欢聊天', '用户不要提醒'],
   ];
   expect([...facts, ...others].filter(isVital)).toEqual(facts);
 });
@@ -277,6 +280,9 @@ test('what happened with another persona is told as hers', () => {
     '2026年5月1日（欧丝翠的日记）: 一起爬山',
   ]);
   expect(remembered('爬山')).toContain('2026年8月5日（阿翠的日记）: 一起看海');
+  // Her own names, the old one and the one that she has in a conversation, aren't another's.
+  expect(otherPersonas({ id: 'n', messages: [], cardId: first.id, botName: '翠翠' })).toEqual(['阿澈']);
+  expect(otherPersonas(state.conversations[0]!)).toEqual(['欧丝翠', '阿翠']);
 
   // Behind more days than there is room for.
   const later = Array.from({ length: 20 }, (_, at) => entry(`2026年9月${at + 1}日`, `${at}${'长'.repeat(600)}`));

@@ -12,7 +12,7 @@ import { unlessStopped } from '../../base/unless-stopped.ts';
 import type { RecallQuery } from '../../chat/services.ts';
 import { saveNow } from '../../platform/store/index.ts';
 import { state } from '../../state/app-state.ts';
-import { loadHistoryUntil } from '../../state/conversation-records.ts';
+import { lastMessage, loadHistoryUntil } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { type NamedTime, timeNamedIn } from '../day-hint.ts';
 import { parseDiaryDate } from '../days.ts';
@@ -21,7 +21,6 @@ import { asToldTo, personaOf } from '../personas.ts';
 import { forgottenBeside } from '../still-forgotten.ts';
 import { recallMemoriesByVector, type RecallHit, rerankMemoryTexts } from '../vectors/recall.ts';
 import { excerptOf, type Find, findSaid, sourceOf, withWhatFollowed } from './quotes.ts';
-import { lastWordsOfUser } from '../wish-to-forget.ts';
 import { hasSubject, wordsOf } from './words.ts';
 
 const VECTOR_TIMEOUT_MS = 8000;
@@ -76,7 +75,8 @@ export async function runRecallSearch(
     Promise.race([saveNow(), pause(SAVE_MS)]),
   ]);
   // She has promised not to speak of it again, but the user may ask for it.
-  const isForgotten = forgottenBeside(asking ? lastWordsOfUser(asking) : '');
+  const question = asking && lastMessage(asking, ({ role }) => role === 'user');
+  const isForgotten = forgottenBeside(question?.text);
   const diary = findDiary(asked, recalled ?? [], items ?? []);
   const quoted = await quotesFor(asked, asking, recalled ?? [], diary, stopped);
   const found = (quoted ?? []).filter(({ message }) => !isForgotten(message.text));

@@ -25,16 +25,7 @@ export type Summary = Partial<Omit<MemoryCore, 'diary'>> & {
   diary?: DiaryRow[];
   /** Older entries that the tidied memory no longer has, in their own words. */
   removed?: string[];
-  /** What the user wants forgotten. */
-  forget?: Wish[];
 };
-
-export interface Wish {
-  /** The user's own words. */
-  wish: string;
-  /** What the person or matter is called. */
-  words: string[];
-}
 
 const MAX_TEXT = 1000;
 const MAX_DIARY_TEXT = 4000;
@@ -56,7 +47,6 @@ export function readSummary(reply: string, persona: string): Summary | null {
   const summary: Summary = { diary: rows('diary')?.flatMap(diaryRow), plan };
   for (const kind of TEXT_KINDS) summary[kind] = rows(kind) && normalizeMemoryStringList(rows(kind));
   if (Array.isArray(answer.removed)) summary.removed = answer.removed.flatMap(planRow).map(planText);
-  if (Array.isArray(answer.forget)) summary.forget = answer.forget.flatMap(wishRow);
   // A preference that begins with the persona's name is her own, not the user's.
   summary.preference = summary.preference?.filter((text) => !text.startsWith(persona) || text.includes('用户'));
   // Rows that say nothing don't mean, as an empty list does, that nothing is left.
@@ -120,9 +110,6 @@ function diaryRow(row: unknown): DiaryRow[] {
 /** A list of words, which some models write as one text. */
 const keywords = (words: unknown): string[] =>
   normalizeMemoryStringList(typeof words === 'string' ? words.split(/[、，,；;]/) : words, MAX_ESSENCES, MAX_ESSENCE);
-
-const wishRow = (row: unknown): Wish[] =>
-  isRecord(row) && typeof row.wish === 'string' ? [{ wish: row.wish, words: keywords(row.words) }] : [];
 
 function planRow(row: unknown): PlanEntry[] {
   const content = memoryText(row, MAX_TEXT);

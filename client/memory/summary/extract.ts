@@ -2,19 +2,17 @@
 import { quoteTalk } from '../../../common/log-quotations.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
-import { noteRefused, refusalOf, refusedFor } from '../../chat/refused-messages.ts';
-import { serviceOf } from '../../providers/base-url.ts';
+import { refusedFor } from '../../chat/refused-messages.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
-import type { ChatMessage } from '../../state/records.ts';
 import type { DiaryPersona } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { forgottenFinder } from '../still-forgotten.ts';
 import { readSummary, type Summary, summaryIsEmpty } from './answer.ts';
 import { buildMemorySummaryRequest, CORRECTION, extractionPrompt } from './prompts.ts';
-import { newestWithin, type Portion, smallerPortions } from './reading.ts';
+import { halvesOf, newestWithin, type Portion } from './reading.ts';
 
 /** The newest diary entries that the model knows. */
 export const DIARY_ENTRIES = 2;
@@ -24,36 +22,43 @@ const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
 
 /**
- * Notes down a dialogue, and where the service refuses it for its content, the halves of that part one by one. What is
- * still refused in the end is missing, in later summaries, too.
+ * Notes down a dialogue. If the service refuses that for its content, which may be chance, it is asked once more, then
+ * without what was noted down before, and then for one half after the other. What is refused in the end is missing.
  */
 export async function extractFromAccepted(
   portion: Portion,
   writer: DiaryPersona,
   model: ChatTarget,
 ): Promise<Summary | null> {
-  const answers: (Summary | null)[] = [];
-  const refused: ChatMessage[] = [];
-  const parts = [portion];
+  const known = formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer);
+  const news = { ...portion, before: [] };
+  const whole: [Portion, string][] = [
+    [portion, known],
+    [portion, known],
+    [news, ''],
+  ];
   let failure: unknown;
-  for (let part = parts.shift(); part; part = parts.shift()) {
-    try {
-      answers.push(await extract(part, writer, model));
-    } catch (error) {
+  const extractPart = (part: Portion, memory: string) =>
+    extract(part, memory, writer, model).catch((error: unknown) => {
       if (refusedFor(error) !== 'content') throw error;
       failure = error;
-      const smaller = smallerPortions(part);
-      parts.unshift(...smaller);
-      if (smaller.length === 0) refused.push(...part.fresh);
-    }
+      return undefined;
+    });
+  for (const [part, memory] of whole) {
+    const summary = await extractPart(part, memory);
+    if (summary !== undefined) return summary;
   }
-  // What all requests have in common may be the cause, such as the memory.
+
+  const answers: (Summary | null)[] = [];
+  const parts = halvesOf(news);
+  for (let part = parts.shift(); part; part = parts.shift()) {
+    const summary = await extractPart(part, known);
+    if (summary === undefined) parts.unshift(...halvesOf(part));
+    else answers.push(summary);
+  }
+  // What all requests have in common may be the cause.
   if (answers.length === 0) throw failure;
-  if (refused.length > 0) console.warn(`[记忆] 服务商不接受其中 ${refused.length} 条的内容，整理时略过`);
-  const service = serviceOf(model);
-  // What was too long for a dialogue still is.
-  const news = refused.filter((message) => !refusalOf(message, service));
-  noteRefused(service, new Map(news.map((message) => [message, 'summary'])));
+  console.warn('[记忆] 服务商不接受其中几句话的内容，整理时略过');
   const summaries = answers.filter((summary) => summary !== null);
   return summaries.length > 0 ? joinLists(summaries) : null;
 }
@@ -61,11 +66,15 @@ export async function extractFromAccepted(
 /**
  * Asks the model for what is worth remembering. Null when it doesn't answer in the right form, even at the second time.
  */
-async function extract(portion: Portion, writer: DiaryPersona, model: ChatTarget): Promise<Summary | null> {
-  const { persona } = writer;
+async function extract(
+  portion: Portion,
+  known: string,
+  { persona }: DiaryPersona,
+  model: ChatTarget,
+): Promise<Summary | null> {
   const dialogue = [...portion.before, ...portion.fresh];
   const find = forgottenFinder(dialogue);
-  const system = extractionPrompt(persona, formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer), {
+  const system = extractionPrompt(persona, known, {
     hasRead: portion.before.length > 0,
     isOutdated: portion.isOutdated,
     forgotten: find(dialogue.map(({ text }) => text).join('\n')),

@@ -19,8 +19,7 @@ const talk = (month: number, day: number, ...texts: string[]): ChatMessage[] =>
     return { id: `${month}/${day}:${at}`, role: at % 2 ? 'ai' : 'user', text, timestamp };
   });
 
-const WISH = '前男友的事别再提了，当没说过。';
-const wish = { wish: WISH, words: ['前男友', '陆明', '用户'] };
+const NOW = new Date(2026, 11, 30);
 const HIM = '用户的前男友陆明在杭州';
 
 /** Has a conversation summarised by a model that answers like this, then keeps all that is old and new. */
@@ -36,9 +35,15 @@ async function summarise(id: string, messages: ChatMessage[], answer: object) {
   return requestMemorySummary(id);
 }
 
+async function forgetOn(month: number, day: number, ...words: string[]) {
+  vi.setSystemTime(new Date(2026, month - 1, day, 21));
+  await forget(words);
+  vi.setSystemTime(NOW);
+}
+
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.useFakeTimers({ now: new Date(2026, 11, 30), toFake: ['Date'] });
+  vi.useFakeTimers({ now: NOW, toFake: ['Date'] });
   state.conversations = [];
   state.userProfile = { name: '', avatar: '', impression: '爱逞强；一提到陆明就沉默' };
   const diary: MemoryCore['diary'][number] = {
@@ -53,15 +58,15 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-test('what the user wants forgotten goes, and neither it nor the wish is noted until they speak of it again', async () => {
+test('what the user has had forgotten isn’t noted until they speak of it again', async () => {
+  await forgetOn(12, 28, '前男友', '陆明');
+  expect(state.userProfile.impression).toBe('爱逞强');
   const careless = {
     diary: [{ date: '2026年12月28日', content: '她让我别提前男友，我答应了。她学会了滑雪。', essences: ['前男友'] }],
     promise: ['阿澈答应不提用户的前男友'],
-    preference: ['用户会滑雪'],
-    forget: [wish],
+    preference: ['用户会滑雪', '用户不想再提前男友'],
   };
-  const talked = talk(12, 28, '我会滑雪了', '真棒', WISH, '好，不提了', '晚安', '晚安');
-  expect(await summarise('c', talked, careless)).toMatchObject({ ok: true, isChanged: true });
+  await summarise('c', talk(12, 28, '我会滑雪了', '真棒', '把前男友忘了吧', '好', '晚安', '晚安'), careless);
   expect(state.memoryCore).toMatchObject({
     promise: [],
     preference: ['用户养猫', '用户会滑雪'],
@@ -70,7 +75,6 @@ test('what the user wants forgotten goes, and neither it nor the wish is noted u
       { content: '她学会了滑雪。', essences: [], conversationTitle: '' },
     ],
   });
-  expect(state.userProfile.impression).toBe('爱逞强');
   expect(sent(1).join() + JSON.stringify(state.memoryCore)).not.toMatch(/陆明|前男友/);
 
   // Another conversation, from before the wish, is summarised only now.
@@ -84,15 +88,10 @@ test('what the user wants forgotten goes, and neither it nor the wish is noted u
   expect(state.memoryCore.preference).toContain('用户和陆明和好了');
 });
 
-test.each([
-  ['that the user hasn’t said', { wish: '陆明的事，你忘了吧', words: ['陆明'] }],
-  ['that is a question', { wish: '陆明是谁你忘了吧？', words: ['陆明'] }],
-  ['that only says what is no longer so', { wish: '我和陆明分手了', words: ['陆明'] }],
-  ['of which she quotes a single word', { wish: '提', words: ['陆明'] }],
-  ['for a word that stands everywhere', { wish: '别提了', words: ['用户', '阿澈', '今天', '事情', '猫'] }],
-])('nothing is deleted at a wish %s', async (_, named) => {
-  await summarise('c', talk(12, 28, '我和陆明分手了，别提了', '嗯', '陆明是谁你忘了吧？'), { forget: [named] });
-  expect(state.memoryCore.preference).toEqual(['用户养猫', HIM]);
+test('a wish that the user has never confirmed is remembered, and deletes nothing', async () => {
+  const wish = '用户不想再提陆明';
+  await summarise('c', talk(12, 28, '陆明的事别再提了', '好'), { preference: [wish] });
+  expect(state.memoryCore.preference).toEqual(['用户养猫', HIM, wish]);
 });
 
 test.each([
@@ -108,19 +107,6 @@ test.each([
   expect(JSON.stringify(state.memoryCore)).not.toContain('陆明');
 });
 
-const ENGAGED = '用户的未婚夫是陆明';
-
-test('an old wish that is read only now, or once more, deletes nothing of whom the diary has named since', async () => {
-  const [known] = state.memoryCore.diary;
-  const june = { forget: [{ wish: WISH, words: ['陆明'] }] };
-  await summarise('june', talk(6, 1, WISH, '好'), june);
-  expect(state.memoryCore.preference).toContain(HIM);
-  await forget(['陆明'], Date.parse('2026-06-01T20:00:20'));
-  state.memoryCore = { ...state.memoryCore, preference: [ENGAGED], diary: [known!] };
-  await summarise('june', [], june);
-  expect(state.memoryCore).toMatchObject({ preference: [ENGAGED], diary: [known] });
-});
-
 test('what the user has told of themselves stays, without the forgotten', async () => {
   const facts = [
     ['用户叫周小满，28岁，和男友陆明住在杭州', '用户叫周小满，28岁'],
@@ -132,6 +118,7 @@ test('what the user has told of themselves stays, without the forgotten', async 
     ['用户和陆明住过上海，现在住在苏州', '用户现在住在苏州'],
     ['用户和陆明都对青霉素过敏', '用户和某人都对青霉素过敏'],
     ['用户认识陆明，是同学'],
+    ['用户不想再提陆明'],
     ['陆明在青岛上学，对青霉素过敏'],
   ];
   const plan = [
@@ -151,9 +138,11 @@ test.each([
   ['面试', '明天去见编辑', '用户明天去面试', true],
   ['陆明', '你还记得陆明是谁吗？', '用户问起过陆明', false],
   ['陆明', '谢谢你再也不提陆明', '用户不想提陆明', false],
+  ['陆明', '我说了把陆明忘干净', '用户想忘掉陆明', false],
+  ['陆明', '别忘了陆明明天来', '陆明明天来看用户', true],
 ])('after a wish to forget %s, "%s" is noted: %#', async (word, text, fact, isNoted) => {
   state.memoryCore = { ...emptyMemoryCore(), preference: ['用户养猫'] };
-  await forget([word], Date.parse('2026-12-01'));
+  await forgetOn(12, 1, word);
   await summarise('c', talk(12, 28, text, '嗯'), { preference: [fact] });
   expect(state.memoryCore.preference.includes(fact)).toBe(isNoted);
 });

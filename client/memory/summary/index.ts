@@ -1,28 +1,28 @@
 /** Notes down what a conversation leaves to remember. */
 import { isAgentResult } from '../../../common/agent-results.ts';
+import type { Memory } from '../../../common/forgotten.ts';
 import { quoteTalk } from '../../../common/log-quotations.ts';
-import { emptyMemoryCore, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
+import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
 import { timeOfMessage } from '../../../common/message-time.ts';
 import { fullDate } from '../../base/days.ts';
 import { DAY_MS } from '../../base/text.ts';
-import { isLeftOutOfSummaries } from '../../chat/refused-messages.ts';
+import { isSpoken } from '../../chat/needed-history.ts';
 import { changeConversation } from '../../conversation/lifecycle/conversations.ts';
-import { serviceOf } from '../../providers/base-url.ts';
 import { memoryChatSettings } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { findConversation, state } from '../../state/app-state.ts';
 import { conversationTitle, hasMessages, requireHistory } from '../../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { readMemoryFirst } from '../core.ts';
+import { withoutForgotten } from '../forgetting.ts';
 import { type DiaryPersona, personaOf } from '../personas.ts';
-import { forgottenBeside } from '../still-forgotten.ts';
+import { forgottenBeside, forgottenFinder } from '../still-forgotten.ts';
 import { type Summary, summaryIsEmpty } from './answer.ts';
 import { consolidate, shownMemory } from './consolidate.ts';
 import { extractFromAccepted, joinLists } from './extract.ts';
 import { type SummarySource, untoldRows } from './merge-diary.ts';
 import { saveMemoryCoreFromSummary } from './merge.ts';
 import { BEFORE, type Portion, portionsOf } from './reading.ts';
-import { fulfilWishes, withoutForgottenIn } from './wishes.ts';
 
 export type SummaryResult =
   /**
@@ -49,11 +49,7 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const count = Math.max(MEMORY_SUMMARY_LENGTH, 2 * state.settings.memoryEvery);
   // The user may choose another model or persona meanwhile.
   const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
-  const isSaid = (message: ChatMessage) =>
-    message.role !== 'tool' &&
-    !message.hidden &&
-    !isAgentResult(message) &&
-    !isLeftOutOfSummaries(message, serviceOf(model));
+  const isSaid = (message: ChatMessage) => isSpoken(message) && !isAgentResult(message);
   const history = await requireHistory(conversation, (messages) => messages.filter(isSaid).length >= count + BEFORE);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
   // What is noted down without it would replace today's entry.
@@ -86,14 +82,11 @@ async function noteDown(
 ): Promise<SummaryResult> {
   const { isOutdated } = portion;
   const dialogue = [...portion.before, ...portion.fresh];
-  const { persona } = writer;
   const known = state.memoryCore;
   const answer = await extractFromAccepted(portion, writer, model);
   if (!answer) return { ok: false, reason: 'parse-fail' };
-  const { forget: wishes = [], ...told } = answer;
-  const hasForgotten = await fulfilWishes(wishes, portion.fresh, persona);
-  const withoutForgotten = (summary: Summary) => withoutForgottenIn(summary, dialogue, known);
-  const noted = withoutForgotten(told);
+  const withoutForgottenIn = (summary: Summary) => withoutAll(forgottenFinder(dialogue, known), summary);
+  const noted = withoutForgottenIn(answer);
   const source = sourceOf(conversation, dialogue, writer);
   const fresh = { ...noted, diary: untoldRows(noted.diary ?? [], state.memoryCore.diary, source) };
 
@@ -102,18 +95,28 @@ async function noteDown(
   // The lists may still hold what is no longer true. Of the diary, only days change of which there is something new.
   const canTidy = !memoryCoreIsEmpty(bringsNothing ? { ...shown, diary: [] } : shown);
   // What is old brings nothing up to date.
-  const tidied = canTidy && (bringsNothing || !isOutdated) ? await consolidate(shown, fresh, persona, model) : null;
+  const tidied =
+    canTidy && (bringsNothing || !isOutdated) ? await consolidate(shown, fresh, writer.persona, model) : null;
   if (bringsNothing && canTidy && !tidied) return { ok: false, reason: 'parse-fail' };
   const { added, gone } = saveMemoryCoreFromSummary({
     source: findConversation(conversation.id) && source,
     // The user may have wanted more forgotten meanwhile.
-    fresh: withoutForgotten(fresh),
+    fresh: withoutForgottenIn(fresh),
     shown,
-    tidied: tidied && withoutForgotten(tidied),
+    tidied: tidied && withoutForgottenIn(tidied),
     isOutdated,
   });
-  const isChanged = hasForgotten || !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
+  const isChanged = !memoryCoreIsEmpty(added) || !memoryCoreIsEmpty(gone);
   return { ok: true, noted: bringsNothing ? emptyMemoryCore() : added, isChanged };
+}
+
+/** A summary without what `find` finds. */
+function withoutAll(find: (text: string) => string[], summary: Summary): Summary {
+  const lists = MEMORY_KINDS.flatMap((kind) => {
+    const rows: readonly Memory[] | undefined = summary[kind];
+    return rows ? [[kind, rows.flatMap((row) => withoutForgotten(row, find) ?? [])]] : [];
+  });
+  return { ...summary, ...Object.fromEntries(lists) };
 }
 
 function sourceOf(conversation: Conversation, dialogue: readonly ChatMessage[], writer: DiaryPersona): SummarySource {

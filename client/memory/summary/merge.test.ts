@@ -191,13 +191,6 @@ const SHANGHAI = '用户住在上海';
 
 test.each<[string, Summary, Summary, Summary, Summary]>([
   [
-    'a double of an old entry',
-    { preference: [SHANGHAI, CAT] },
-    { preference: ['用户住在上海静安'] },
-    { preference: ['用户住在上海静安', CAT], removed: [] },
-    { preference: [CAT, '用户住在上海静安'] },
-  ],
-  [
     'a new entry that the answer has in other words',
     { preference: [CAT, TEA] },
     { preference: ['用户的新工作是产品经理'] },
@@ -235,6 +228,18 @@ test.each<[string, Summary, Summary, Summary, Summary]>([
 ])('from a memory of few entries goes at once: %s', (_, memory, fresh, answer, expected) => {
   merge(memory, fresh, answer);
   expect(state.memoryCore).toMatchObject(expected);
+});
+
+test.each([
+  ['用户的爸爸有高血压', '用户的妈妈有高血压'],
+  [NUTS, '用户对虾过敏'],
+  ['用户的姐姐在北京上班', '用户的弟弟在北京上班'],
+  ['用户讨厌吃香菜', '用户讨厌吃芹菜'],
+  [SHANGHAI, '用户住在上海静安'],
+])('"%s" goes only when a second answer in a row lacks it beside "%s"', (old, fresh) => {
+  const answer = { preference: [CAT, fresh], removed: [] };
+  expect(merge({ preference: [old, CAT] }, { preference: [fresh] }, answer).preference).toEqual([old, CAT, fresh]);
+  expect(merge({ preference: [old, CAT, fresh] }, {}, answer, state.memoryCore).preference).toEqual([CAT, fresh]);
 });
 
 test('a model that cuts a long list short each time doesn’t empty it', () => {

@@ -57,16 +57,13 @@ export function portionsOf(
   return portions.filter(({ fresh }) => fresh.some(({ role }) => role === 'user'));
 }
 
-/** Of so few messages, nobody looks for the one that a service refuses: each accepted part costs a request. */
-const SMALL = 10;
-
-/** What to ask for in place of a refused portion: first without what was noted down already, then its halves. */
-export function smallerPortions(portion: Portion): Portion[] {
-  const { before, fresh } = portion;
-  if (before.length > 0) return [{ ...portion, before: [] }];
-  const middle = Math.ceil(fresh.length / 2);
-  const halves = fresh.length > SMALL ? [fresh.slice(0, middle), fresh.slice(middle)] : [];
-  return halves.map((half) => ({ ...portion, fresh: half }));
+/** The halves of a portion, by the rounds that begin with a message of the user; none of a single round. */
+export function halvesOf(portion: Portion): Portion[] {
+  const { fresh } = portion;
+  const starts = fresh.flatMap(({ role }, at) => (at > 0 && role === 'user' ? at : []));
+  const middle = starts[Math.floor(starts.length / 2)];
+  if (!middle) return [];
+  return [fresh.slice(0, middle), fresh.slice(middle)].map((half) => ({ ...portion, fresh: half }));
 }
 
 /**

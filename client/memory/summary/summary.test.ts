@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { emptyMemoryCore, type MemoryCore } from '../../../common/memory.ts';
 import { CONVERSATIONS_KEY } from '../../../common/record-lists.ts';
 import { cutHistory, parts } from '../../../test/memory-store.ts';
@@ -50,7 +51,9 @@ test('the model reads what was said, between its task and the memory on one side
   vi.mocked(formatMemoryForPrompt).mockImplementation((days) => `最近 ${days} 天`);
   state.conversations[0]!.messages = [
     ...Array.from({ length: 80 }, (_, index) => said('user', `第${index}句`)),
+    ...Array.from({ length: 80 }, (_, index) => said('ai', '该喝水了', { id: `id_a_b_${1786449600000 + index}` })),
     said('tool', '文件', { hidden: true }),
+    said('ai', `${AGENT_RESULT_HEADING}\n已停止`),
     said('ai', '长'.repeat(5000)),
   ];
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true });

@@ -36,21 +36,18 @@ const UNNAMED = 2;
 
 export function verdictOf(tidied: Summary, fresh: Summary, shown: MemoryCore): Verdict {
   const oldIn = oldEntriesOf(shown, fresh);
-  // One text may take the place of an old entry and of a new one.
-  const told = new Set([shown, fresh].flatMap((given) => toldBy(tidied, textsOf(given))));
-  // For the weight, each text counts once, since what is new may merely be like something old.
-  const retold = new Set(toldBy(tidied, [...textsOf(shown), ...textsOf(fresh)]));
-  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS), retold);
-  const judged = meantLists(tidied, fresh, oldIn, retold);
+  const told = new Set(toldBy(tidied, [...textsOf(shown), ...textsOf(fresh)]));
+  const removed = removedBy(tidied, fresh, shown, oldIn(LIST_KINDS), told);
+  const judged = meantLists(tidied, fresh, oldIn, told);
   // An answer that lacks even what is new was cut short. That something has ended needn't be told any more.
   const news = textsOf(fresh, answeredLists(tidied)).filter((text) => !NOT.test(text));
   const isKnown = (text: string) => told.has(keyOf(text)) || removed.has(keyOf(text));
   const isWhole = news.filter(isKnown).length >= news.length / 2;
-  const overall = isWhole ? weightOf(oldIn(judged), retold, tidied) : LACKS_MOST;
+  const overall = isWhole ? weightOf(oldIn(judged), told, tidied) : LACKS_MOST;
   const weight = (kind: ListKind) => {
     if (!judged.includes(kind)) return LACKS_MOST;
     const old = oldIn([kind]);
-    return old.length < LONG ? overall : Math.min(overall, weightOf(old, retold, tidied));
+    return old.length < LONG ? overall : Math.min(overall, weightOf(old, told, tidied));
   };
   return { told, removed, replaces: overall > 0 || removed.size > 0, weight };
 }
