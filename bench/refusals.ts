@@ -118,7 +118,7 @@ export async function* measureRefusals(browser: Browser): Rows {
   yield count('answers without the thinking that is on', answered, ({ lacks }) => lacks.thinking);
   const faults = all.filter((message) => !isHopeful(message));
   if (faults.length > 0)
-    yield count('true faults: told after two further requests at most', faults, ({ inVain }) => inVain <= 3);
+    yield count('true faults: told after three further requests at most', faults, ({ inVain }) => inVain <= 4);
 }
 
 const count = (what: string, among: Told[], isCounted: (message: Told) => boolean): Row => {

@@ -2,7 +2,7 @@
 import { pauseBeforeRetry, toClientApiError } from '../base/errors/client-api-error.ts';
 import { unlessStopped } from '../base/unless-stopped.ts';
 import { withDescription } from '../chat/prompt/pictures.ts';
-import { refusalOf } from '../chat/refused-messages.ts';
+import { isWithheld } from '../chat/withheld.ts';
 import { patienceForReply, withChatDeadline } from '../chat/roleplay/ask-model.ts';
 import { callAI } from '../chat/roleplay/call-ai.ts';
 import type { AgentToolOptions } from '../chat/services.ts';
@@ -102,5 +102,5 @@ const fallbackModel = ({ conversationId }: AgentRun): ChatTarget | null =>
 function modelFor(run: AgentRun): ChatTarget | null {
   const service = serviceOf(chatSettingsOf(findConversation(run.conversationId) ?? null));
   const request = messageOf(run);
-  return request && refusalOf(request, service) ? fallbackModel(run) : null;
+  return request && isWithheld(request, service) ? fallbackModel(run) : null;
 }

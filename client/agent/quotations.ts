@@ -6,13 +6,12 @@ import { AGENT_RESULT_HEADING, isAgentResult } from '../../common/agent-results.
 import { MEMORY_KINDS, type MemoryEntry } from '../../common/memory.ts';
 import { withoutPercentSigns } from '../../common/percent-signs.ts';
 import { textFromBase64 } from '../base/base64.ts';
-import { QUOTABLE_LENGTH } from '../chat/needed-history.ts';
+import { quotableMessages } from '../chat/needed-history.ts';
 import { showsAny } from '../chat/prompt/pictures.ts';
 import { ACTING_TAGS, findReplyTags, replaceTags, stripReplyTags } from '../chat/roleplay/reply-tags.ts';
 import { toolsAllowedFor } from '../providers/chat/terms.ts';
 import { chatSettingsOf } from '../providers/models/pairs.ts';
 import { findConversation, state } from '../state/app-state.ts';
-import { messagesIn } from '../state/conversation-records.ts';
 import type { ChatMessage, ToolCall } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { withoutEscapes } from './letters.ts';
@@ -87,11 +86,8 @@ const tagsIn = (text: string) =>
 
 /** What has been said lately in the run's conversation. */
 function recentMessages({ conversationId }: AgentRun): readonly ChatMessage[] {
-  const messages = messagesIn(conversationId);
-  let said = 0;
-  // All results of one reply count as one message, since the model sees them together.
-  const start = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === QUOTABLE_LENGTH);
-  return messages.slice(Math.max(start, 0));
+  const conversation = findConversation(conversationId);
+  return conversation ? quotableMessages(conversation) : [];
 }
 
 /**

@@ -126,7 +126,7 @@ test.for(Object.entries(FAULTS))('%s: no use in trying, and nothing is switched 
     const before = provider.requests.length;
     const usual = provokedBy && fieldsOf();
     await expect(say({ text: provokedBy ?? '在吗？' })).rejects.toThrow();
-    expect(provider.requests.length - before).toBeLessThanOrEqual(3);
+    expect(provider.requests.length - before).toBeLessThanOrEqual(4);
 
     const whole = usual || fieldsOf(provider.requests[0]);
     if (!provokedBy) relent();

@@ -14,7 +14,8 @@ import type { ChatMessage, Conversation } from '../state/records.ts';
 import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/layouts.ts';
 import { personaName } from './prompt/user-texts.ts';
-import { askWithLess, refusalOf } from './refused-messages.ts';
+import { askWithLess } from './refused-messages.ts';
+import { memoryWithout } from './withheld.ts';
 import { memory } from './services.ts';
 
 const DIALOGUE_MESSAGES = 40;
@@ -44,17 +45,18 @@ async function writeImpression(): Promise<ImpressionResult> {
   const isEnough = (messages: readonly ChatMessage[]) => seen(messages).length >= DIALOGUE_MESSAGES;
   const messages = conversation ? await requireHistory(conversation, isEnough) : [];
   const model = activeChatSettings();
-  const dialogue = seen(messages)
-    .slice(-DIALOGUE_MESSAGES)
-    .filter((message) => !refusalOf(message, serviceOf(model)));
+  const dialogue = seen(messages).slice(-DIALOGUE_MESSAGES);
   const memories = memory.current?.formatMemoryForPrompt(DIARY_ENTRIES) ?? '';
   if (dialogue.length === 0 && !memories) return { ok: false, reason: 'empty' };
 
-  const { answer } = await askWithLess(dialogue, async (leftOut) => {
+  const told = { dialogue, memory: () => memories };
+  const answer = await askWithLess(serviceOf(model), told, async ({ leftOut, mayGuess }) => {
     const read = dialogue.filter((message) => !leftOut.has(message));
+    const known = memoryWithout(memories, leftOut);
     // A model that knows nothing of the user would make something up.
-    if (read.length === 0 && !memories) return '';
-    return callChatAPI(impressionMessages(conversation, read, memories), {}, model);
+    return read.length > 0 || known
+      ? callChatAPI(impressionMessages(conversation, read, known), { mayGuess }, model)
+      : '';
   });
   const impression = cutText(withoutQuotationMarks(answer.trim()), MAX_IMPRESSION);
   if (!impression.trim()) return { ok: false, reason: 'parse-fail' };

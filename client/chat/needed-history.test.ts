@@ -4,7 +4,7 @@ import { message } from '../../test/messages.ts';
 import { state } from '../state/app-state.ts';
 import { messagesHere } from '../state/conversation-records.ts';
 import { loadConversations } from '../state/conversations.ts';
-import type { ChatMessage } from '../state/records.ts';
+import type { ChatMessage, Conversation } from '../state/records.ts';
 import { forgetSentPictures, keepSentPicture, sentPicturesIn } from '../state/sent-pictures.ts';
 import { loadNeededHistory } from './needed-history.ts';
 import { recentMessages } from './prompt/dialogue.ts';
@@ -34,7 +34,11 @@ test.each<[what: string, messages: ChatMessage[], here: number, isEnough: boolea
     loadConversations();
     return state.conversations[0]!;
   };
-  const read = () => recentMessages('', state.conversations[0]!, undefined, sentPicturesIn('c')).map(({ id }) => id);
+  const read = () => {
+    const [conversation = null] = state.conversations;
+    const inputs = { text: '', conversation, isBrief: false, earlierPictures: sentPicturesIn('c') };
+    return recentMessages(inputs).map(({ id }) => id);
+  };
   open();
   const needed = read();
   cutHistory(`${TALKS}/c/messages`, here);
@@ -43,3 +47,27 @@ test.each<[what: string, messages: ChatMessage[], here: number, isEnough: boolea
   expect(read()).toEqual(needed);
   expect(messagesHere(conversation).length === here).toBe(isEnough);
 });
+
+test.each([
+  ['with summaries', true, 28, 7],
+  ['without', false, 40, 8],
+])(
+  'an evening of 60 rounds %s: she knows what no summary has read, and her dialogue begins anew only now and then',
+  (_, isSummarised, longest, beginnings) => {
+    const conversation: Conversation = { id: `evening ${longest}`, messages: [] };
+    const dialogues = Array.from({ length: 60 }, (__, round) => {
+      const answered = message(`u${round}`, 'user');
+      const before = conversation.messages.slice();
+      conversation.messages.push(answered);
+      const read = recentMessages({ text: '', conversation, answered, isBrief: false, earlierPictures: new Map() });
+      expect(read).toEqual(before.slice(-read.length));
+      const unread = isSummarised ? 2 * (round % 15) : 28;
+      expect(read.length).toBeGreaterThanOrEqual(Math.min(before.length, Math.max(12, unread)));
+      conversation.messages.push(message(`a${round}`, 'ai'));
+      if (isSummarised && round % 15 === 14) conversation.summarisedTo = answered.id;
+      return read;
+    });
+    expect(Math.max(...dialogues.map(({ length }) => length))).toBe(longest);
+    expect(new Set(dialogues.map(([first]) => first?.id)).size - 1).toBe(beginnings);
+  },
+);

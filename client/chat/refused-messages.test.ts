@@ -1,17 +1,19 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../common/memory.ts';
+import { ADDRESSES } from '../../common/services.ts';
 import { json, startFakeProvider, stream, type Answer, type FakeProvider } from '../../test/fake-provider.ts';
-import { emptyStore, values } from '../../test/memory-store.ts';
+import { emptyStore } from '../../test/memory-store.ts';
 import { message } from '../../test/messages.ts';
-import type { Speech } from '../../test/provider-dialects.ts';
+import { fetchFrom, type Speech } from '../../test/provider-dialects.ts';
 import { answersAs } from '../../test/real-services.ts';
 import { deepSeek } from '../../test/refusals.ts';
-import { provideAgent } from '../../test/services.ts';
+import { provideAgent, provideMemory } from '../../test/services.ts';
 import { agentToolOptions } from '../agent/asking.ts';
 import { OPERATIONS } from '../agent/index.ts';
 import { carryOut } from '../agent/loop.ts';
 import { OstrelOps } from '../agent/ops.ts';
 import { agentPromptTexts } from '../agent/prompt-texts.ts';
+import { formatRoleplayMemoryForPrompt } from '../memory/prompt/roleplay.ts';
 import { requestMemorySummary } from '../memory/summary/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
@@ -57,6 +59,7 @@ beforeAll(async () => {
     vi.spyOn(console, method).mockImplementation(() => {});
   [provider, other] = await Promise.all([startFakeProvider(), startFakeProvider()]);
   for (const operation of OPERATIONS) OstrelOps.define(operation);
+  provideMemory({ formatRoleplayMemoryForPrompt });
   provideAgent({
     agentToolOptions,
     promptTexts: agentPromptTexts,
@@ -74,6 +77,12 @@ beforeEach(() => {
   provider.answer(strict());
   talk(4);
 });
+
+/** What a page has known of the messages ends with it. */
+function loadAnew() {
+  conversation = structuredClone(conversation);
+  state.conversations = [conversation];
+}
 
 const ask = ({ url }: FakeProvider) => void (state.settings.baseUrl = url);
 
@@ -109,14 +118,10 @@ const sent = ({ requests } = provider): string[] =>
     .json.messages.filter(({ role }: { role: string }) => role !== 'system')
     .map(({ content }: { content: string }) => withoutTimeMarks(content).trim());
 
-test('a message that the service refuses fails, and the next ones go through at once', async () => {
-  expect(await say(BAD)).toBe(-3);
+test('a message that the service refuses fails, and soon the next ones go through at once', async () => {
+  expect(await say(BAD)).toBe(-4);
   expect(failure).toMatchObject({ code: 'MODEL_DECLINED', status: 400 });
-  expect(await say('早')).toBe(1);
-  // The page is loaded anew.
-  state.conversations = JSON.parse(values.get('ostrel_open_conversations')!);
-  conversation = state.conversations[0]!;
-  expect(await say('在吗')).toBe(1);
+  expect([await say('早'), await say('在吗')]).toEqual([2, 1]);
   expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
   // It is still there, and any other service gets it.
   ask(other);
@@ -124,11 +129,55 @@ test('a message that the service refuses fails, and the next ones go through at 
   expect(sent(other)).toContain(BAD);
 });
 
+test('after a reload, when nothing is known of a refused message, she still answers', async () => {
+  await say(BAD);
+  loadAnew();
+  expect(await say('早')).toBeGreaterThan(0);
+});
+
 test('the same holds where nobody understands why the message was refused', async () => {
   const puzzling = json({ error: { message: 'ERR-7' } }, 400);
   provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('ollama'))(request, response));
-  expect(await say(BAD)).toBeLessThan(0);
-  expect([await say('早'), await say('在吗')]).toEqual([1, 1]);
+  expect(await say(BAD)).toBe(-4);
+  expect([await say('早'), await say('在吗')]).toEqual([2, 1]);
+});
+
+test.each([
+  ['a filter', stream(['data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}\n\n'])],
+  ['a refusal', json(deepSeek('Content Exists Risk').body, 400)],
+])('%s by chance costs a request and no word', async (_, refuses) => {
+  talk(12);
+  provider.answer(refuses, strict());
+  expect(await say('早')).toBe(2);
+  expect(sent()).toHaveLength(13);
+});
+
+test('what was left out on a refusal comes back with the next messages, but for what is refused', async () => {
+  // In the cloud, a model reads more than the last few messages.
+  vi.stubGlobal('fetch', fetchFrom(provider));
+  state.settings.baseUrl = ADDRESSES.deepseek;
+  await say('早');
+  talk(12, 1);
+  const missing: string[] = [];
+  while (missing.length < 6) {
+    const requests = await say('早');
+    const known = sent();
+    const lacks = Array.from({ length: 12 }, (_, at) => at).filter((at) => !known.includes(`第${at}句`));
+    missing.push(`${requests}: ${lacks.join(' ')}`);
+  }
+  expect(missing).toEqual(['3: 0 1 2 3 4 5', '2: 0 1 2', '2: 0 1', '1: 1', '2: 1', '1: 1']);
+  vi.unstubAllGlobals();
+});
+
+test('one word of the memory that is refused doesn’t silence her, and the other memories come back', async () => {
+  const words = ['养猫', BAD, '花生', '小舟'];
+  state.memoryCore.preference = words.map((word) => `用户说过${word}`);
+  const known: string[] = [];
+  while (known.length < 6) {
+    const requests = await say('早');
+    known.push(`${requests}: ${words.filter((word) => provider.requests.at(-1)!.body.includes(word)).join(' ')}`);
+  }
+  expect(known).toEqual(['4: ', '1: ', '2: 花生 小舟', '1: 养猫 花生 小舟', '2: 养猫 花生 小舟', '1: 养猫 花生 小舟']);
 });
 
 test.each([
@@ -154,13 +203,12 @@ test('a refused message that is sent again and passes counts as any other', asyn
 });
 
 test.each([
-  ['the older half', 2, 2, ['第6句', '第7句', '第8句', '第9句', '第10句', '第11句', '早']],
-  ['the newer half', 9, 3, ['早']],
+  ['the older half', 2, 3, ['第6句', '第7句', '第8句', '第9句', '第10句', '第11句', '早']],
+  ['the newer half', 9, 4, ['早']],
 ])('what another model has said is refused in %s of the dialogue', async (_, at, requests, read) => {
   talk(12, at);
   expect(await say('早')).toBe(requests);
   expect(sent()).toEqual(read);
-  expect(await say('在吗')).toBe(1);
 });
 
 test('of a refused result she learns that the step is done, and she reads the others', async () => {
@@ -170,7 +218,7 @@ test('of a refused result she learns that the step is done, and she reads the ot
   // The first answer to the second result is a refusal.
   provider.answer(read('a'), read('b'), strict(), strict({ text: '第二篇看不了。' }));
   // After her words, she is asked once whether she is done.
-  expect(await say('读一下 a 和 b')).toBe(5);
+  expect(await say('读一下 a 和 b')).toBe(7);
   expect(conversation.messages.at(-1)!.text).toBe('第二篇看不了。');
   const results = () => provider.requests.at(-1)!.json.messages.filter(({ role }: { role: string }) => role === 'tool');
   expect(results()).toEqual([
@@ -199,14 +247,14 @@ test('a fallback model that takes what the service refuses also takes the steps 
   );
   await say(`读一下${BAD}`);
   // The step, her words, and the question whether she is done.
-  expect([provider, other].map(({ requests }) => requests.length)).toEqual([3, 3]);
+  expect([provider, other].map(({ requests }) => requests.length)).toEqual([4, 3]);
 });
 
 test('a text that is too long for the model doesn’t keep the next message from it', async () => {
   provider.answer(narrow);
   expect(await say('长'.repeat(9000))).toBeLessThan(0);
-  expect(await say('早')).toBe(1);
-  expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早']);
+  expect([await say('早'), await say('在吗')]).toEqual([2, 1]);
+  expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
 });
 
 test('a model that declines is asked once, and what was said stays', async () => {
@@ -231,45 +279,39 @@ function readBySummaries(): number[] {
   return accepted.flatMap(({ body }) => [...body.matchAll(/第(\d+)句/g)].map(([, at]) => Number(at)));
 }
 
-test('a summary lacks the few messages around the one that is refused, and finds them once', async () => {
+test('a summary lacks only the round in which something is refused', async () => {
   talk(80, 33);
   provider.requests.length = 0;
   provider.answer(strict({ text: '{"preference": ["用户养猫"], "diary": [{"content": "我们聊了猫"}]}' }));
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference: ['用户养猫'] } });
   const all = Array.from({ length: 80 }, (_, at) => at);
-  const accepted = all.filter((at) => at < 30 || at >= 40);
-  expect(readBySummaries()).toEqual(accepted);
-  // Four are refused, which costs nothing, and three bring notes.
-  expect(provider.requests.filter(({ body }) => isBad(body))).toHaveLength(4);
-  expect(provider.requests).toHaveLength(7);
+  expect(readBySummaries()).toEqual(all.filter((at) => at !== 32 && at !== 33));
+  // What is refused costs nothing.
+  expect(provider.requests.filter(({ body }) => !isBad(body))).toHaveLength(6);
+});
 
+test('a summary that is refused by chance lacks nothing, and costs nothing more', async () => {
+  talk(30);
   provider.requests.length = 0;
-  await requestMemorySummary('c');
-  expect(readBySummaries()).toEqual(accepted);
-  // The second one joins the notes with what there was.
+  provider.answer(json(deepSeek('Content Exists Risk').body, 400), strict({ text: '{"preference": ["用户养猫"]}' }));
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(provider.requests).toHaveLength(2);
 });
 
-test('what a summary had to skip stays in the dialogue', async () => {
-  talk(40, 30);
-  await requestMemorySummary('c');
-  expect(conversation.messages.filter(({ refusedBy }) => refusedBy)).toHaveLength(10);
-  provider.answer(answersAs('ollama'));
-  await say('早');
-  expect(sent()).toHaveLength(13);
-});
-
-test('a summary whose every part is refused fails, and nothing is held against the conversation', async () => {
+test.each([
+  ['something new', ['用户养猫']],
+  ['nothing', []],
+])('one word of the memory that is refused doesn’t keep a summary from noting down %s', async (_, preference) => {
   talk(30);
   state.memoryCore.promise = [BAD];
-  provider.answer(strict());
-  await expect(requestMemorySummary('c')).rejects.toMatchObject({ code: 'MODEL_DECLINED' });
-  expect(conversation.messages.filter(({ refusedBy }) => refusedBy)).toEqual([]);
+  provider.answer(strict({ text: JSON.stringify({ preference, diary: [] }) }));
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference } });
+  expect(state.memoryCore).toMatchObject({ promise: [BAD], preference });
 });
 
 test('the impression of the user comes from what the service accepts', async () => {
   talk(40, 3);
   provider.requests.length = 0;
   expect(await requestUserImpression()).toEqual({ ok: true });
-  expect(provider.requests).toHaveLength(2);
+  expect(provider.requests).toHaveLength(3);
 });

@@ -1,90 +1,111 @@
 /**
- * A service that refuses a message for its content or its length refuses each request that holds it. So the message
- * stays in the conversation, and that service doesn't get it any more.
+ * Has a model answer though its service refuses something of what was said. Such a service refuses each request that holds
+ * it, but one refusal may also be chance.
  */
 import { isObservation } from '../../common/agent-results.ts';
 import { ClientApiError } from '../base/errors/client-api-error.ts';
 import { hasOtherCause, isPictureRefusal } from '../base/errors/reply-errors.ts';
-import { saveConversations } from '../state/conversations.ts';
-import type { ChatMessage, Refusal } from '../state/records.ts';
-
-/** What a request goes without, and why. */
-export type LeftOut = ReadonlyMap<ChatMessage, Refusal>;
+import type { ChatMessage } from '../state/records.ts';
+import { type Attempt, type Refusal, rowsOf, type Said, type Withheld, withheldFrom } from './withheld.ts';
 
 /**
  * Why a service has refused what it was sent; undefined after any other failure. A model that declines has read it, and
  * may answer the next message.
  */
-export function refusedFor(error: unknown): 'content' | 'length' | undefined {
+export function refusedFor(error: unknown): Refusal | undefined {
   if (!(error instanceof ClientApiError)) return undefined;
   if (error.code === 'CONTEXT_TOO_LONG') return 'length';
   // Only the service's own check comes with a status.
   return error.code === 'MODEL_DECLINED' && error.status > 0 ? 'content' : undefined;
 }
 
-/** Relays refuse with 200, too. Other statuses also come from firewalls, and what was said then must not be forgotten. */
+/** Relays refuse with 200, too. Other statuses also come from firewalls. */
 const REFUSING: readonly number[] = [200, 400, 422, 451];
 
 /** Whether a request was refused in words that nobody understands. They may be about what was said in it. */
-export const isUnexplained = (error: unknown): boolean =>
+const isUnexplained = (error: unknown): boolean =>
   error instanceof ClientApiError &&
   REFUSING.includes(error.status) &&
   error.code !== 'UPSTREAM_UNAVAILABLE' &&
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 
-/** Why a service doesn't get a message in a dialogue; undefined if it gets it. */
-export function refusalOf({ refusedBy }: ChatMessage, service: string): Refusal | undefined {
-  const refusal = refusedBy?.[service];
-  return refusal === 'summary' ? undefined : refusal;
-}
-
-/** Whether summaries do without a message. Of one that was too long for a dialogue, they read the beginning. */
-export const isLeftOutOfSummaries = ({ refusedBy }: ChatMessage, service: string): boolean =>
-  ['content', 'summary'].includes(refusedBy?.[service] ?? '');
-
-export function noteRefused(service: string, refused: LeftOut) {
-  for (const [message, refusal] of refused) message.refusedBy = { ...message.refusedBy, [service]: refusal };
-  if (refused.size > 0) saveConversations();
-}
-
-/** Notes that a service has taken a message, which it may have refused before. */
-export function noteTaken(service: string, message: ChatMessage) {
-  if (!message.refusedBy?.[service]) return;
-  delete message.refusedBy[service];
-  saveConversations();
+/** What a request says that is about the user. */
+interface Told {
+  dialogue: readonly ChatMessage[];
+  /** The memory as it stands in the prompt. */
+  memory(): string;
+  /** The message to answer: no request goes without it. */
+  answered?: ChatMessage | undefined;
 }
 
 /**
- * Asks with the earlier dialogue, and with less and less of it as long as the service refuses the request for its
- * content or length, which costs nothing. Resolves with the answer and what it was given without.
+ * Asks with all that the service may get. If it refuses the request, which costs nothing, the same goes out once more, and
+ * then less and less of it. The first answer counts.
  */
 export async function askWithLess(
-  dialogue: readonly ChatMessage[],
-  ask: (leftOut: LeftOut) => Promise<string>,
-): Promise<{ answer: string; leftOut: LeftOut }> {
-  const shares = sharesToLeaveOut(dialogue);
-  let leftOut: LeftOut = new Map();
+  service: string,
+  told: Told,
+  ask: (attempt: Attempt) => Promise<string>,
+): Promise<string> {
+  const { dialogue, memory, answered } = told;
+  const withheld = withheldFrom(service);
+  let attempts = withheld.attempts(() => [...dialogue, ...rowsOf(memory())]);
+  const [first] = attempts;
+  let hasSearched = false;
   for (;;) {
+    const attempt = attempts.shift()!;
     try {
-      return { answer: await ask(leftOut), leftOut };
+      const answer = await ask(attempt);
+      attempt.learn();
+      if (answered) withheld.release([answered]);
+      return answer;
     } catch (error) {
-      const refusal = refusedFor(error);
-      const share = shares.shift();
-      if (!refusal || !share) throw error;
-      console.warn(`[Chat] 服务商不接受这次的内容（${refusal}），去掉前面的 ${share.length} 条再问一次`);
-      leftOut = new Map(share.map((message) => [message, refusal]));
+      const cause = refusedFor(error);
+      if (!cause && !isUnexplained(error)) throw error;
+      const refusal = cause ?? 'content';
+      if (attempts.length === 0 && !hasSearched) {
+        hasSearched = true;
+        const search = attemptsWithLess(told, withheld, refusal);
+        // Words that nobody understands are hardly about a part of what was said.
+        if (!cause) attempts = search.slice(-1);
+        else attempts = attempt === first ? [attempt, ...search] : search;
+      }
+      if (attempts.length === 0) {
+        if (answered) withheld.add([answered], refusal);
+        throw error;
+      }
+      console.warn('[Chat] 服务商不接受这次的请求，换个问法再试：', (error as Error).message);
     }
   }
 }
 
+function attemptsWithLess({ dialogue, memory }: Told, withheld: Withheld, refusal: Refusal): Attempt[] {
+  const isSent = (one: Said) => !withheld.leftOut.has(one);
+  const shares = sharesToLeaveOut(dialogue.filter(isSent), rowsOf(memory()).filter(isSent));
+  return shares.map((share, at) => {
+    // What was left out in vain, the service has hardly refused.
+    const inVain = new Set(shares.slice(0, at).flat());
+    return {
+      leftOut: new Map([...withheld.leftOut, ...share.map((one) => [one, refusal] as const)]),
+      mayGuess: false,
+      learn: () =>
+        withheld.add(
+          share.filter((one) => !inVain.has(one)),
+          refusal,
+        ),
+    };
+  });
+}
+
 /**
  * What to leave out, one after another: what others have written in results that no model has read yet, since that is
- * the likeliest cause; the older half; all.
+ * the likeliest cause; the older half; all, and the memory with it.
  */
-function sharesToLeaveOut(dialogue: readonly ChatMessage[]): (readonly ChatMessage[])[] {
+function sharesToLeaveOut(dialogue: readonly ChatMessage[], rows: readonly string[]): (readonly Said[])[] {
   const results = dialogue.slice(dialogue.findLastIndex((message) => !isObservation(message)) + 1);
   const unread = results.filter(({ foreign }) => foreign !== false);
   const older = dialogue.slice(0, dialogue.length / 2);
-  return [unread, older, dialogue].filter((share) => share.length > 0);
+  const some = [unread, older].filter(({ length }) => length < dialogue.length);
+  return [...some, [...dialogue, ...rows]].filter((share) => share.length > 0);
 }

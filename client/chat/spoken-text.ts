@@ -76,10 +76,20 @@ export function splitVoiceReply(rawText: string): { displayText: string; voiceJp
   };
 }
 
-/** The text with its script closed, so that more text can follow. */
-export function closeVoiceScript(text: string): string {
+/** The place of a script that has no end; -1 if there is none. */
+function openScriptIn(text: string): number {
   const tags = text.toLowerCase();
-  return tags.lastIndexOf('<voice_jp>') > tags.lastIndexOf('</voice_jp>') ? `${text}</voice_jp>` : text;
+  const start = tags.lastIndexOf('<voice_jp>');
+  return start > tags.lastIndexOf('</voice_jp>') ? start : -1;
+}
+
+/** The text with its script closed, so that more text can follow. */
+export const closeVoiceScript = (text: string): string => (openScriptIn(text) < 0 ? text : `${text}</voice_jp>`);
+
+/** A reply that was cut off, without the script if there was only that left to write. */
+export function withoutOpenScript(text: string): string {
+  const words = text.slice(0, openScriptIn(text)).trim();
+  return openScriptIn(text) > 0 && words && !/<voice_jp>/i.test(words) ? words : text;
 }
 
 /** The running translations. The user may ask again meanwhile, but each is paid for only once. */

@@ -135,7 +135,7 @@ export async function requestChat(
     const result = await requestChatJson(endpoint, request.body, wire.headers(key), sending);
     return { ...request, wire, endpoint, result };
   };
-  const { wire, endpoint, result, ...asked } = await onAgreedTerms(target, thinking, ask);
+  const { wire, endpoint, result, ...asked } = await onAgreedTerms(target, thinking, ask, options.mayGuess);
   if (hasFailed(result))
     throwProviderResponseError(result, failureText(wire.texts.failed, '对话', result.status, endpoint), {
       address: endpoint,

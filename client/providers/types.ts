@@ -73,6 +73,8 @@ export interface ChatCallOptions {
   onProgress?: (() => void) | undefined;
   tools?: FunctionTool[];
   replyInfo?: ReplyInfo;
+  /** Whether the request may go out in other forms if nobody understands why it is refused. By default, it may. */
+  mayGuess?: boolean;
   /** Whether the reply may be streamed; false turns streaming off. */
   stream?: boolean;
 }

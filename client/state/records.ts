@@ -60,12 +60,6 @@ export interface Thoughts {
   text: string;
 }
 
-/**
- * Why a service doesn't get a message any more: for its content, or for its length. "summary": it stood beside such a
- * message when a summary was refused, which says little about it, so only summaries do without it.
- */
-export type Refusal = 'content' | 'length' | 'summary';
-
 export interface ChatMessage {
   id: string;
   role: 'user' | 'ai' | 'tool';
@@ -101,8 +95,6 @@ export interface ChatMessage {
    * she can't have composed. Missing: nothing.
    */
   tellable?: 'all' | 'rest' | 'addresses';
-  /** The services that have refused the message, by their hosts. */
-  refusedBy?: Partial<Record<string, Refusal>>;
 }
 
 /** What the persona does for the user. It stays where her page has ended before she was done. */

@@ -37,8 +37,11 @@ const sentResult = (id: string): RequestMessage => ({ role: 'tool', tool_call_id
 const observed = (text: string) =>
   user(`【系统内部观察结果（不是用户发言）；只当判断下一步的依据，绝不要复述或转述给用户】\n${text}`);
 
+const BRIEF = { isBrief: true, earlierPictures: new Map() };
 const history = (messages: ChatMessage[], answered?: ChatMessage) =>
-  getRecentHistoryMessages('now', { id: '', messages }, answered).map(({ message }) => message);
+  getRecentHistoryMessages({ ...BRIEF, text: 'now', conversation: { id: '', messages }, answered }).map(
+    ({ message }) => message,
+  );
 
 const lines = (from: number, to: number) => Array.from({ length: to - from }, (_, at) => `line ${from + at}`);
 
@@ -180,9 +183,9 @@ test.each<[string, ChatMessage[], string[]]>([
   ['messages of an unknown time', [stored('user', 'hi', { id: 'msg_3f2a9c1d_0' })], ['hi', 'now']],
 ])('days: %s', (_, messages, sent) => {
   const inputs = {
+    ...BRIEF,
     text: 'now',
     images: [],
-    earlierPictures: new Map(),
     conversation: { id: '', messages },
     now: at(10, 9),
   };
@@ -194,7 +197,7 @@ test('the letters of a picture that the user has pasted as text aren’t sent, n
   const pasted = (letters: string) => `![图](data:image/png;base64,${letters}) 我的笔记`;
   const text = pasted('iVBO'.repeat(50_000));
   const conversation = { id: '', messages: [stored('user', text)] };
-  const inputs = { images: [], earlierPictures: new Map(), conversation, now: at(10, 9) };
+  const inputs = { ...BRIEF, images: [], conversation, now: at(10, 9) };
   expect(dialogueMessages({ ...inputs, text: `${text}二` }).map(({ content }) => content)).toEqual([
     pasted('…'),
     `${pasted('…')}二\n${NOW}`,

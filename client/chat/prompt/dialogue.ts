@@ -6,8 +6,9 @@ import { extractTextContent } from '../../providers/chat/reply.ts';
 import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { messagesHere } from '../../state/conversation-records.ts';
-import type { ChatMessage, Conversation, Refusal, ToolCall } from '../../state/records.ts';
-import { HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
+import type { ChatMessage, ToolCall } from '../../state/records.ts';
+import { dialogueOf, HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
+import type { Refusal } from '../withheld.ts';
 import { type DatedMessage, withDays, withTime } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
 import { buildRoleplayUserContent, contentWithPicture, type EarlierPictures } from './pictures.ts';
@@ -28,57 +29,55 @@ const WITHHELD = `${AGENT_RESULT_HEADING}
 /** The text of a message without words, such as a picture alone: some providers refuse empty messages. */
 export const NO_WORDS = ' ';
 
-type DialogueInputs = Pick<
-  PromptInputs,
-  'text' | 'images' | 'earlierPictures' | 'conversation' | 'answered' | 'now' | 'refusalOf'
->;
+type DialogueInputs = EarlierInputs & Pick<PromptInputs, 'images' | 'now' | 'leftOut'>;
+
+/** What tells which of the earlier messages belong to a dialogue. */
+type EarlierInputs = Pick<PromptInputs, 'text' | 'conversation' | 'answered' | 'isBrief' | 'earlierPictures'>;
 
 /** The last messages, and then the text to answer, with the time. */
 export function dialogueMessages(inputs: DialogueInputs): RequestMessage[] {
-  const { text, images, earlierPictures, conversation, answered, now, refusalOf } = inputs;
+  const { text, images, answered, now } = inputs;
   const time = (answered && timeOfMessage(answered)) || now.getTime();
   const message = withTime({ role: 'user', content: buildRoleplayUserContent(text, images) }, now);
-  const history = getRecentHistoryMessages(text, conversation, answered, refusalOf, earlierPictures);
-  return withDays([...history, { message, time }], { unlessAllOf: now });
+  return withDays([...getRecentHistoryMessages(inputs), { message, time }], { unlessAllOf: now });
 }
 
-/** The newest messages as they are sent, without those that the service has refused. */
-export function getRecentHistoryMessages(
-  text: string,
-  conversation: Conversation | null,
-  answered?: ChatMessage,
-  refusalOf: PromptInputs['refusalOf'] = () => undefined,
-  pictures: EarlierPictures = new Map(),
-): DatedMessage[] {
-  const sent = recentMessages(text, conversation, answered, pictures).flatMap((message) => {
-    const refusal = refusalOf(message);
+/** The earlier messages as they are sent, without those that the service has refused. */
+export function getRecentHistoryMessages(inputs: EarlierInputs & Pick<DialogueInputs, 'leftOut'>): DatedMessage[] {
+  const { earlierPictures, leftOut } = inputs;
+  const sent = recentMessages(inputs).flatMap((message) => {
+    const refusal = leftOut?.get(message);
     return refusal ? whatIsLeftOf(message, refusal) : message;
   });
   const recent = shortenResults(sent);
   const paired = pairedCalls(recent);
   return recent.map((message) => ({
-    message: historyMessage(message, paired, pictures),
+    message: historyMessage(message, paired, earlierPictures),
     // Nobody has said a result, so it begins no day.
     time: isObservation(message) ? 0 : timeOfMessage(message),
   }));
 }
 
 /**
- * The newest messages, without the answered one, which the caller sends as the user's turn. That need not be the last:
- * the user may have written more since. Unless the caller names it, it is the last one if it has these words. Those with
- * a picture that is still shown are always among them.
+ * The messages of a dialogue, without the answered one, which the caller sends as the user's turn. That need not be the
+ * last: the user may have written more since. Unless the caller names it, it is the last one if it has these words. Those
+ * with a picture that is still shown are always among them.
  */
-export function recentMessages(
-  text: string,
-  conversation: Conversation | null,
-  answered?: ChatMessage,
-  pictures: EarlierPictures = new Map(),
-): ChatMessage[] {
-  const messages = conversation ? messagesHere(conversation) : [];
+export function recentMessages({
+  text,
+  conversation,
+  answered,
+  isBrief,
+  earlierPictures,
+}: EarlierInputs): ChatMessage[] {
+  if (!conversation) return [];
+  const messages = messagesHere(conversation);
   const last = messages.at(-1);
   const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
-  return newestMessages(said, ({ id }) => pictures.has(id));
+  const spoken = said.filter(isSpoken);
+  const heard = isBrief ? spoken.slice(-HISTORY_LENGTH) : dialogueOf(conversation, spoken);
+  return newestMessages(said, heard, ({ id }) => earlierPictures.has(id));
 }
 
 /** What a service still gets of a message that it has refused: nothing of its words, but which step has a result. */
@@ -93,15 +92,17 @@ function whatIsLeftOf(message: ChatMessage, refusal: Refusal): ChatMessage[] {
 }
 
 /**
- * The last messages with words, and the last steps of a long task. The steps don't push out what was said before them:
- * if the user asks the persona to go on, she must still know with what. Nor do the many results of one reply push out
- * each other. A result that has come late is new, however old its call is. Reminders come by themselves, perhaps many
- * since the user was last here, so they don't count either.
+ * What was `spoken`, and the last steps of a long task. The steps don't push out what was said before them: if the user
+ * asks the persona to go on, she must still know with what. Nor do the many results of one reply push out each other. A
+ * result that has come late is new, however old its call is. Reminders come by themselves, perhaps many since the user
+ * was last here, so they don't count either.
  */
-function newestMessages(messages: readonly ChatMessage[], isNeeded: (message: ChatMessage) => boolean): ChatMessage[] {
-  const talk = messages.filter((message) => !isReminder(message));
-  const last = new Set(talk.slice(-HISTORY_LENGTH));
-  const spoken = talk.filter(isSpoken).slice(-HISTORY_LENGTH);
+function newestMessages(
+  messages: readonly ChatMessage[],
+  spoken: readonly ChatMessage[],
+  isNeeded: (message: ChatMessage) => boolean,
+): ChatMessage[] {
+  const last = new Set(messages.filter((message) => !isReminder(message)).slice(-HISTORY_LENGTH));
   const start = spoken.length < HISTORY_LENGTH ? 0 : messages.indexOf(spoken[0]!);
   const reminders = messages.slice(start).filter(isReminder).slice(-REMINDERS);
   const heard = new Set([...spoken, ...reminders]);

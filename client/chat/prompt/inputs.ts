@@ -1,16 +1,16 @@
 /** Gathers what the prompt of one role-play call is made of. */
+import { isLocalAddress } from '../../../common/local-address.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
-import { serviceOf } from '../../providers/base-url.ts';
 import { toolsAllowedFor } from '../../providers/chat/terms.ts';
 import { chatSettingsOf } from '../../providers/models/pairs.ts';
 import type { ChatTarget } from '../../providers/types.ts';
 import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
-import type { CharacterCard, ChatMessage, Conversation, Refusal } from '../../state/records.ts';
-import { type LeftOut, refusalOf } from '../refused-messages.ts';
-import { agent, type AgentPromptPlace, live2dService, pluginHost, type PromptTurn } from '../services.ts';
+import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
+import { agent, type AgentPromptPlace, live2dService, memory, pluginHost, type PromptTurn } from '../services.ts';
+import type { LeftOut } from '../withheld.ts';
 import type { EarlierPictures } from './pictures.ts';
 import { hostActionTagGuide, type SearchWay } from './texts.ts';
 import { buildUserProfileSystemMessage, userName } from './user-texts.ts';
@@ -28,7 +28,7 @@ export interface PromptOptions {
   conversation?: Conversation | null;
   /** The message that is being answered; by default the last one. */
   answered?: ChatMessage;
-  /** What the prompt does without, beside what the model's service has refused before. */
+  /** What the prompt does without, because the model's service has refused it. */
   leftOut?: LeftOut;
   /** The picture to show with the text; a long one in parts. */
   imageDataUrls?: readonly string[];
@@ -46,13 +46,16 @@ export interface PromptInputs {
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
-  /** Why the model's service doesn't get an earlier message. Without this, it gets all. */
-  refusalOf?(message: ChatMessage): Refusal | undefined;
+  /** Whether the dialogue is short: a model on the user's own machine reads slowly, and often has little room. */
+  isBrief: boolean;
+  leftOut?: LeftOut;
   card: CharacterCard;
   /** The user's profile; may be empty. */
   profile: string;
   /** What the prompt calls the user. */
   user: string;
+  /** The names of the other personas of whom the memory may tell. */
+  others: readonly string[];
   /** The picture's parts as data URLs; none without a picture. */
   images: readonly string[];
   earlierPictures: EarlierPictures;
@@ -94,10 +97,12 @@ export function gatherInputs(
     text,
     conversation,
     answered,
-    refusalOf: (message) => leftOut?.get(message) ?? refusalOf(message, serviceOf(target)),
+    isBrief: isLocalAddress(target.baseUrl),
+    leftOut,
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),
     user: userName(),
+    others: memory.current?.otherPersonas(conversation) ?? [],
     images: imageDataUrls.filter(isSafeComposerImageDataUrl),
     earlierPictures,
     thinking: state.settings.thinkingMode,

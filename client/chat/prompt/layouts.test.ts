@@ -10,6 +10,7 @@ const BARE: PromptInputs = {
   card: { name: ' ', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
   profile: '',
   user: '小林',
+  others: [],
   images: [],
   earlierPictures: new Map(),
   thinking: false,
@@ -125,6 +126,12 @@ test('the search of old words is mentioned in the way in which the model can ask
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', search: 'tool' }))).toContain('工具 recall_search ');
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea', search: 'tag' }))).toContain('[操作:recall_search {');
   expect(systemText(layeredPrompt({ ...BARE, memory: 'tea' }))).not.toContain('recall_search');
+});
+
+test('only memories with the name of another persona are said to be another’s', () => {
+  const rules = (others: string[]) => systemText(layeredPrompt({ ...BARE, others, memory: 'tea' }));
+  expect(rules([])).not.toContain('那个角色');
+  expect(rules(['阿澈', '小满'])).toContain('写着阿澈、小满的，属于那个角色，不属于欧丝翠。');
 });
 
 test('the legacy prompt is one system message in another order', () => {

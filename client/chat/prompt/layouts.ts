@@ -1,7 +1,9 @@
 /** The role-play prompt: its parts, their order, and which of them wins when they conflict. */
 import type { RequestMessage } from '../../providers/types.ts';
+import { getCurrentConversation } from '../../state/app-state.ts';
 import type { CharacterCard } from '../../state/records.ts';
 import { memory } from '../services.ts';
+import { memoryWithout } from '../withheld.ts';
 import { dialogueMessages } from './dialogue.ts';
 import { actionGuide, gatherInputs, type PromptInputs, type PromptOptions } from './inputs.ts';
 import { showsAny } from './pictures.ts';
@@ -36,9 +38,14 @@ export const buildRoleplayMessages =
 
 export function buildLayeredRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   const inputs = gatherInputs(text, options);
-  const query = { text: options.request ?? text, conversation: inputs.conversation };
-  return layeredPrompt({ ...inputs, memory: memory.current?.formatRoleplayMemoryForPrompt(query) ?? '' });
+  return layeredPrompt({ ...inputs, memory: rememberedFor(text, options) });
 }
+
+/** What she remembers that may matter for her reply to a text; may be empty. */
+export const rememberedFor = (
+  text: string,
+  { request = text, conversation = getCurrentConversation() }: PromptOptions,
+) => memory.current?.formatRoleplayMemoryForPrompt({ text: request, conversation }) ?? '';
 
 export function buildLegacyRoleplayMessages(text: string, options: PromptOptions = {}): RequestMessage[] {
   const inputs = gatherInputs(text, options);
@@ -70,7 +77,8 @@ export function buildCharacterSystemMessages(card: CharacterCard, { tiered = fal
  * empty.
  */
 export function layeredPrompt(inputs: PromptInputs & { memory: string }): RequestMessage[] {
-  const { card, memory, hasComputer, computerOff, ask } = inputs;
+  const { card, hasComputer, computerOff, ask } = inputs;
+  const memory = memoryWithout(inputs.memory, inputs.leftOut);
   const name = personaName(card);
   const computerReady = hasComputer && !computerOff;
   const blocks = promptTexts([
@@ -93,7 +101,7 @@ export function layeredPrompt(inputs: PromptInputs & { memory: string }): Reques
     [4, ask('command')],
     [3, ask('pluginHints')],
     // What changes with the user's words stands last: services charge less for a prompt that begins as the last one did.
-    [1, memory && memoryRules(name, inputs.search)],
+    [1, memory && memoryRules(name, inputs.others, inputs.search)],
     [5, memory && `# 本轮参考记忆数据\n<reference_memory>\n${memory}\n</reference_memory>`],
     [1, showsPicture(inputs) && `# 图片对话中的角色一致性\n${imageRules(name)}`],
     [4, computerReady && ask('manuals')],
@@ -116,9 +124,11 @@ interface LegacyMemory {
 
 /** The older layout: all blocks in one system message. */
 export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessage[] {
-  const { card, memory, relatedMemories, computerOff, ask } = inputs;
+  const { card, relatedMemories, computerOff, leftOut, ask } = inputs;
+  const memory = memoryWithout(inputs.memory, leftOut);
   const name = personaName(card);
-  const related = relatedMemories.map(({ date, content }) => `${date}: ${content}`).join('\n');
+  const rows = relatedMemories.map(({ date, content }) => `${date}: ${content}`);
+  const related = memoryWithout(rows.join('\n'), leftOut);
   const blocks = promptTexts([
     [1, PROMPT_TIER_RULES],
     [1, inputs.thirdPerson && narratorPrompt(name, inputs.user)],
@@ -126,7 +136,7 @@ export function legacyPrompt(inputs: PromptInputs & LegacyMemory): RequestMessag
     [1, inputs.thinking && THINKING_LANGUAGE_PROMPT],
     [2, getConversationPromptText(inputs.conversation)],
     [1, inputs.includeVoiceJp && `# 内部配音字段（不要展示给用户）\n${VOICE_SCRIPT_RULES}`],
-    [1, (memory || related) && rankedMemoryRules(name)],
+    [1, (memory || related) && rankedMemoryRules(name, inputs.others)],
     [5, related && `# 当前话题的相关记忆\n${related}`],
     [5, memory && `# 一般长期记忆\n${memory}`],
     [1, showsPicture(inputs) && `# 图片对话中的角色一致性（最高优先级）\n${imageRules(name)}`],

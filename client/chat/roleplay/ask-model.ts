@@ -2,6 +2,8 @@
  * Asks the persona's model: with less of the dialogue when its service refuses some of that, and once more when the
  * reply reached the output limit.
  */
+import { isLocalAddress } from '../../../common/local-address.ts';
+import { estimateTokens } from '../../../common/memory-tiers.ts';
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
 import type { TextChunk } from '../../base/stream/consume.ts';
@@ -18,6 +20,7 @@ import {
 import { emptyReplyError, isCutOff, reachedOutputLimit } from '../../providers/chat/reply.ts';
 import {
   freshReplyInfo,
+  type ChatCallOptions,
   type ChatTarget,
   type FunctionTool,
   type ReplyInfo,
@@ -28,8 +31,10 @@ import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config
 import { withoutTimeMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
+import { rememberedFor } from '../prompt/layouts.ts';
 import { type EarlierPictures, onlyDescribed, showsAny } from '../prompt/pictures.ts';
-import { askWithLess, isUnexplained, noteRefused, noteTaken, refusedFor, refusalOf } from '../refused-messages.ts';
+import { askWithLess, refusedFor } from '../refused-messages.ts';
+import { withoutOpenScript } from '../spoken-text.ts';
 import type { TurnPhase } from '../turn/trace.ts';
 import { checkPromptSize } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
@@ -46,7 +51,8 @@ export interface UnfinishedReply {
   info: ReplyInfo;
 }
 
-export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof PromptForm> {
+export interface RoleplayCallOptions
+  extends Omit<PromptOptions, 'model' | keyof PromptForm>, Pick<ChatCallOptions, 'mayGuess'> {
   /** Whether the model sees the pictures of what is still under way in the conversation. */
   seesEarlierPictures?: boolean;
   /** Whether the persona's model gets the picture itself, not a vision model's description. */
@@ -81,8 +87,8 @@ export const patienceForReply = (model: ChatTarget, usualMs = CHAT_CALL_HARD_DEA
 export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'earlierPictures'>;
 
 /**
- * Requests one reply in a dialogue. What the service refuses of the earlier messages, it no longer gets; if it refuses
- * the answered message itself, the next one goes without that. `write` writes the prompt for `text`.
+ * Requests one reply in a dialogue, without what the service refuses of what was said before. `write` writes the prompt
+ * for `text`.
  */
 export async function askInDialogue(
   text: string,
@@ -91,25 +97,25 @@ export async function askInDialogue(
   model: ChatTarget,
 ): Promise<string> {
   const { conversation = null, answered, seesEarlierPictures, onNotice } = options;
-  const service = serviceOf(model);
-  const pictures = seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : new Map();
-  const recent = recentMessages(text, conversation, answered, pictures);
-  const earlier = recent.filter((message) => !refusalOf(message, service));
-  try {
-    const { answer, leftOut } = await askWithLess(earlier, (without) => {
-      if (without.size > 0) onNotice?.('前面有些话服务商不接受，正在去掉一些再试…', null);
-      return askWithPictures(pictures, model, (earlierPictures) =>
-        askModel((canCallTools) => write({ canCallTools, leftOut: without, earlierPictures }), options, model),
+  const earlierPictures =
+    seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : new Map();
+  const isBrief = isLocalAddress(model.baseUrl);
+  const dialogue = recentMessages({ text, conversation, answered, isBrief, earlierPictures });
+  let requests = 0;
+  return askWithLess(
+    serviceOf(model),
+    { dialogue, answered, memory: () => rememberedFor(text, options) },
+    ({ leftOut, mayGuess }) => {
+      if (++requests > 1) onNotice?.('服务商没有接受，正在换个问法再试…', null);
+      return askWithPictures(earlierPictures, model, (pictures) =>
+        askModel(
+          (canCallTools) => write({ canCallTools, leftOut, earlierPictures: pictures }),
+          { ...options, mayGuess },
+          model,
+        ),
       );
-    });
-    noteRefused(service, leftOut);
-    if (answered) noteTaken(service, answered);
-    return answer;
-  } catch (error) {
-    const refusal = refusedFor(error) ?? (isUnexplained(error) ? 'content' : undefined);
-    if (refusal && answered) noteRefused(service, new Map([[answered, refusal]]));
-    throw error;
-  }
+    },
+  );
 }
 
 /**
@@ -135,9 +141,9 @@ async function askWithPictures(
 }
 
 /**
- * Requests one reply. If it reached the output limit or held nothing for the user, it is requested once more with a higher
- * limit; where the caller has set one, only if a step was cut in two, which can't be carried out. If the second reply is
- * shorter, the first one is kept. `write` writes the prompt for each request.
+ * Requests one reply. If it held nothing for the user, or reached the output limit where that leaves nothing of use, it is
+ * requested once more with a higher limit. If the second reply is shorter, the first one is kept. `write` writes the prompt
+ * for each request.
  */
 export async function askModel(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
@@ -150,7 +156,15 @@ export async function askModel(write: WriteMessages, options: RoleplayCallOption
     reply = await ask(limit);
     if (!reachedOutputLimit(replyInfo.finishReason)) return reply;
     isMidStep = endsInStep(reply, replyInfo);
-    if (options.maxTokens && !isMidStep) return reply;
+    const words = options.includeVoiceJp ? withoutOpenScript(reply) : reply;
+    if (!isMidStep && words !== reply) {
+      // Speech translates what has no script.
+      replyInfo.finishReason = 'stop';
+      return words;
+    }
+    // Nobody reads a narration. Otherwise what she has said stays, unless her thoughts have taken the room.
+    const isOfUse = !options.thirdPerson && estimateTokens(reply) >= (replyInfo.outputLimit ?? limit) / 2;
+    if (!isMidStep && (options.maxTokens || isOfUse)) return reply;
     console.warn('[Chat] 回复没有说完，用更大输出预算重试一次');
   } catch (error) {
     if (options.maxTokens || !(error instanceof ClientApiError && error.code === 'EMPTY_MODEL_OUTPUT')) throw error;
@@ -185,11 +199,11 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
 }
 
 async function send(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
-  const { imageDataUrls = [], maxTokens, onDelta, tools, replyInfo = freshReplyInfo() } = options;
+  const { imageDataUrls = [], maxTokens, mayGuess, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const patience = patienceForReply(model);
   const limits = { maxTokens, ...(!canStream() && { timeoutMs: patience + GRACE_MS }) };
-  const request = { thinking, thinkingEffort, ...chatSamplingOpts(), ...limits, onDelta, tools, replyInfo };
+  const request = { thinking, thinkingEffort, ...chatSamplingOpts(), ...limits, mayGuess, onDelta, tools, replyInfo };
   let messages: RequestMessage[] = [];
   const writeNoted: typeof write = (...given) => (messages = write(...given));
   try {

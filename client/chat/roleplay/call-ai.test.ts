@@ -135,6 +135,17 @@ test('a model that refuses a screenshot is asked without it, and that is remembe
   expect(notices).toEqual(['主模型不支持图片']);
 });
 
+test('a model that refuses the user’s picture isn’t shown it again with the next message', async () => {
+  state.settings.visionModel = '';
+  provider.answer(speaks({ refuses: ['image_url'] }));
+  await expect(callAI('看', PICTURE)).rejects.toThrow();
+  expect(refusesPictures(activeChatSettings())).toBe(true);
+  // Another model may have been loaded at the same address.
+  provider.answer(speaks());
+  await callAI('看', PICTURE);
+  expect([hasPicture(lastRequest()), refusesPictures(activeChatSettings())]).toEqual([true, false]);
+});
+
 test.each([
   ['DeepSeek', 'messages[1]: unknown variant `image_url`, expected `text` at line 1 column 1024'],
   ['Groq', 'messages[1].content must be a string'],
@@ -219,6 +230,28 @@ test.each<[string, Answer, string, string]>([
   expect(replyInfo.finishReason).toBe(finishReason);
   expect(limits().slice(0, 2)).toEqual([900, 4096]);
   expect(onNotice).toHaveBeenCalledOnce();
+});
+
+const story = '她沿着河走。'.repeat(300);
+const script = `茶在桌上。<voice_jp>${'お茶はテーブルの上。'.repeat(9)}</voice_jp>`;
+test.each<[string, string, Partial<Settings>, string, string, number[]]>([
+  ['a long story stays as far as it goes', story, {}, story.slice(0, story.length / 2), 'length', [900]],
+  [
+    'a narration, which nobody reads, is asked for again',
+    story,
+    { thirdPerson: true },
+    story,
+    'stop',
+    [900, 4096, 900],
+  ],
+  ['a Japanese script is left out, and the words are whole', script, {}, '茶在桌上。', 'stop', [1400]],
+])('where the limit cuts it, %s', async (_, text, settings, said, finishReason, asked) => {
+  Object.assign(state.settings, settings);
+  const [cut, whole] = [speaks({ text, tokens: 5000 }), speaks({ text })];
+  provider.answer(cut, whole);
+  const replyInfo = freshReplyInfo();
+  expect(await callAI('看', { replyInfo, includeVoiceJp: text === script })).toBe(said);
+  expect([replyInfo.finishReason, limits()]).toEqual([finishReason, asked]);
 });
 
 test('after a stop in the second stage, the narration is not returned', async () => {

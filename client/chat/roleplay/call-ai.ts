@@ -56,9 +56,10 @@ async function showPicture(
     if (isScreen || refusesPictures(model)) notePictureTaken(model);
     return reply;
   } catch (error) {
-    if (!isScreen || !isPictureRefusal(error)) throw error;
-    console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
+    if (!isPictureRefusal(error)) throw error;
     notePictureRefused(model);
+    if (!isScreen) throw error;
+    console.warn('[Agent] 主模型不支持图片，改用文字继续：', (error as Error).message);
     tellScreenNotSeen();
     return answer([]);
   }

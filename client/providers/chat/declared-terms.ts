@@ -1,6 +1,6 @@
 /** Reads from a service's list of models what each takes, so that not even the first request is refused. */
 import { isRecord } from '../../base/json.ts';
-import { learnTerms, NOTHING_KNOWN, termsOf, type Terms } from './terms.ts';
+import { isKnown, learnTerms, NOTHING_KNOWN, type Terms } from './terms.ts';
 import { valueOf, type WishKind } from './wishes.ts';
 
 /** The parameters by which OpenRouter says what a model takes. */
@@ -16,7 +16,7 @@ export function noteDeclaredTerms(baseUrl: string, model: string, entry: unknown
   const declared = isRecord(entry) ? declaredIn(entry) : null;
   if (!declared) return;
   for (const thinking of [true, false])
-    if (termsOf({ baseUrl, model }, thinking) === NOTHING_KNOWN)
+    if (!isKnown({ baseUrl, model }, thinking))
       learnTerms({ baseUrl, model }, thinking, { ...NOTHING_KNOWN, ...declared });
 }
 

@@ -56,21 +56,22 @@ async function say(options: ChatCallOptions = {}, apiFormat = '', baseUrl = addr
 
 const ALL = 'temperature max_tokens tools thinking';
 
-test('what a service refuses in unknown words is found out, and the next message gets through at once', async () => {
-  refuses(({ thinking }) => thinking);
+test.each<[string, isRefused: (request: Request) => unknown, next: string[][]]>([
+  [
+    'thinking',
+    ({ thinking }) => thinking,
+    [['max_tokens tools thinking', 'max_tokens tools'], ['temperature max_tokens tools']],
+  ],
+  [
+    'the temperature',
+    ({ temperature }) => temperature,
+    [['max_tokens tools thinking'], [ALL, 'max_tokens tools thinking'], ['max_tokens tools thinking']],
+  ],
+  ['nothing but one request, by chance', () => provider.requests.length === 1, [['max_tokens tools thinking'], [ALL]]],
+])('what a service refuses in unknown words is found out, and all else comes back: %s', async (_, isRefused, next) => {
+  refuses(isRefused, 422);
   expect(await say()).toEqual([ALL, 'max_tokens tools']);
-  expect(await say()).toEqual(['max_tokens tools']);
-  // The temperature was harmless.
-  expect(await say()).toEqual(['temperature max_tokens tools']);
-});
-
-test('the same where it was the temperature', async () => {
-  refuses(({ temperature }) => temperature, 422);
-  await say();
-  await say();
-  expect(await say()).toEqual([ALL.replace('thinking', '').trim(), 'max_tokens tools']);
-  expect(await say()).toEqual(['max_tokens tools']);
-  expect(await say()).toEqual(['max_tokens tools thinking']);
+  for (const asked of next) expect(await say()).toEqual(asked);
 });
 
 test('without tools, the prompt teaches tags, and the tools come back if they weren’t the cause', async () => {
@@ -82,6 +83,12 @@ test('without tools, the prompt teaches tags, and the tools come back if they we
 });
 
 const SUMMARY: ChatCallOptions = { tools: undefined, temperature: undefined };
+
+test('one odd refusal doesn’t let a model think from then on', async () => {
+  refuses(() => provider.requests.length === 1);
+  expect(await say(SUMMARY)).toEqual(['max_tokens thinking', 'max_tokens']);
+  expect(await say(SUMMARY)).toEqual(['max_tokens thinking']);
+});
 
 test('a request without tools doesn’t show that they are taken', async () => {
   refuses(({ tools }) => tools);
@@ -132,7 +139,7 @@ test('one that has begun earlier doesn’t undo what another has found out', asy
   await say();
   goOn();
   await summary;
-  expect(await say()).toEqual(['']);
+  expect(await say()).toEqual(['tools', '']);
 });
 
 test.each([

@@ -37,6 +37,7 @@ export async function onAgreedTerms<Asked extends Attempt>(
   target: ChatTarget,
   thinking: boolean,
   ask: (terms: Terms) => Promise<Asked>,
+  mayGuess = true,
 ): Promise<Asked> {
   const known = termsOf(target, thinking);
   const trial = trialOf(known);
@@ -51,7 +52,7 @@ export async function onAgreedTerms<Asked extends Attempt>(
     if (attempt.result.ok && !refusal) {
       // Another request may have found out more since this one was sent.
       const isNews = requests > 1 || termsOf(target, thinking) === known;
-      if (chances < 2 && isNews) learnTerms(target, thinking, { ...withCause(terms, known), isFresh: requests > 1 });
+      if (chances < 2 && isNews) learnTerms(target, thinking, terms);
       return attempt;
     }
 
@@ -61,7 +62,8 @@ export async function onAgreedTerms<Asked extends Attempt>(
     else if (refusal && CHANCE.test(refusal.words)) next = afterChance(terms, attempt, ++chances);
     else if (refusal) next = concede(refusal, terms, attempt);
     if (!next) {
-      next = withoutFormat(terms, known, attempt) ?? (refusal?.isWorthGuessing ? guess(terms, attempt) : null);
+      next =
+        withoutFormat(terms, known, attempt) ?? (mayGuess && refusal?.isWorthGuessing ? guess(terms, attempt) : null);
       if (next) puzzling ??= attempt;
     }
     if (!next || requests === MOST_REQUESTS) return puzzling ?? attempt;
@@ -70,25 +72,25 @@ export async function onAgreedTerms<Asked extends Attempt>(
   }
 }
 
-/** What was left out on a guess comes back in this order: first what is missed most, then what is likely harmless. */
+/** What was left out on a guess comes back in this order: first what is missed most. */
 const RETURNING: readonly WishKind[] = [
   'tools',
+  'thinking',
+  'effort',
   'stream',
   'temperature',
   'top_p',
-  'effort',
-  'thinking',
   'limit',
   'usage',
 ];
 
 /**
- * The known terms with one thing more that was only left out on a guess, so that nothing harmless is missing for long;
- * null if there is none, or if the last request had to find its terms: this one shall get through at once.
+ * The known terms with one thing more that was only left out on a guess: the refusal may have been chance. Null if there is
+ * none.
  */
 function trialOf(known: Terms): { kind: WishKind; terms: Terms; failed: Terms } | null {
   const kind = RETURNING.find((one) => known.doubted.includes(one));
-  if (!kind || known.isFresh) return null;
+  if (!kind) return null;
   const doubted = known.doubted.filter((other) => other !== kind);
   return {
     kind,
@@ -96,10 +98,6 @@ function trialOf(known: Terms): { kind: WishKind; terms: Terms; failed: Terms } 
     failed: { ...known, doubted },
   };
 }
-
-/** The terms on which a model has answered. If a single thing was left out on a guess, that was the cause, without doubt. */
-const withCause = (terms: Terms, known: Terms): Terms =>
-  known.doubted.length === 0 && terms.doubted.length === 1 ? { ...terms, doubted: [] } : terms;
 
 /** A model that was offered tools has written a broken call. Another time it may not. */
 const CHANCE = /tool_use_failed|failed to call a function/;

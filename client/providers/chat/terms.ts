@@ -11,8 +11,6 @@ import type { KnownWays, WishKind } from './wishes.ts';
 export interface Terms extends KnownWays {
   /** Those of `without` that were left out on a guess. They are tried again one by one. */
   readonly doubted: readonly WishKind[];
-  /** Whether the last request has changed these terms. The next one leaves them alone. */
-  readonly isFresh: boolean;
   /** The format in which the model does what is asked, if not in the one that is set. */
   readonly format?: ChatApiFormat | undefined;
   readonly demands: readonly Demand[];
@@ -28,7 +26,6 @@ export const NOTHING_KNOWN: Terms = {
   refusedValues: new Set(),
   advised: new Set(),
   doubted: [],
-  isFresh: false,
   demands: [],
   needsFullSchemas: false,
   refusedTools: new Set(),
@@ -52,6 +49,9 @@ function knownOf(model: Model, thinking: boolean) {
 }
 
 export const termsOf = (model: Model, thinking: boolean): Terms => knownOf(model, thinking)?.terms ?? NOTHING_KNOWN;
+
+/** Whether the model has answered, or its service's list has told its terms. */
+export const isKnown = (model: Model, thinking: boolean) => knownOf(model, thinking) !== undefined;
 
 export function learnTerms(model: Model, thinking: boolean, terms: Terms) {
   const { since = Date.now() } = knownOf(model, thinking) ?? {};
