@@ -7,6 +7,7 @@ import { THINKING_LANGUAGE_PROMPT, THIRD_PERSON_GM_PROMPT } from './texts.ts';
 const BARE: PromptInputs = {
   text: 'hi',
   conversation: null,
+  isBrief: false,
   card: { name: ' ', title: '', worldSetting: '', characterPrompt: '', greeting: '' },
   profile: '',
   user: '小林',
