@@ -54,9 +54,8 @@ async function writeImpression(): Promise<ImpressionResult> {
     const read = dialogue.filter((message) => !leftOut.has(message));
     const known = memoryWithout(memories, leftOut);
     // A model that knows nothing of the user would make something up.
-    return read.length > 0 || known
-      ? callChatAPI(impressionMessages(conversation, read, known), { mayGuess }, model)
-      : '';
+    if (read.length === 0 && !known) throw new Error('服务商不接受这些对话和记忆');
+    return callChatAPI(impressionMessages(conversation, read, known), { mayGuess }, model);
   });
   const impression = cutText(withoutQuotationMarks(answer.trim()), MAX_IMPRESSION);
   if (!impression.trim()) return { ok: false, reason: 'parse-fail' };

@@ -2,12 +2,16 @@
  * How far back a reply of the persona goes by what was said: the prompt, and the checks on what she then does. A page has
  * only the end of a long conversation, and nobody should wait for the rest.
  */
+import { isLocalAddress } from '../../common/local-address.ts';
 import { isReminder } from '../../common/message-time.ts';
+import { serviceOf } from '../providers/base-url.ts';
+import type { ChatTarget } from '../providers/types.ts';
 import { state } from '../state/app-state.ts';
 import { loadHistoryUntil, messagesHere, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { numberFor } from '../state/settings/normalize.ts';
+import { withheldFrom } from './withheld.ts';
 
 /** How many spoken messages the model reads at least before the one that it answers. */
 export const HISTORY_LENGTH = 12;
@@ -22,11 +26,18 @@ const QUOTABLE_LENGTH = 50;
 export const isSpoken = (message: ChatMessage): boolean =>
   message.role !== 'tool' && !message.hidden && !isReminder(message);
 
+/**
+ * Whether a model reads only the last messages: one on the user's own machine reads slowly, and often has little room, as
+ * some services have.
+ */
+export const isBrief = (model: ChatTarget): boolean =>
+  isLocalAddress(model.baseUrl) || withheldFrom(serviceOf(model)).hasLittleRoom;
+
 /** By conversation, the id of the message with which its dialogue has begun the last time. */
 const beginnings = new Map<string, string>();
 
-/** The end of what was spoken in a conversation, as far as a reply goes by it. */
-export function dialogueOf(conversation: Conversation, spoken: readonly ChatMessage[]): readonly ChatMessage[] {
+/** The end of what was spoken in a conversation, as far as a reply goes by it. Mostly, it begins as the last time. */
+export function continueDialogue(conversation: Conversation, spoken: readonly ChatMessage[]): readonly ChatMessage[] {
   const start = latestStart(conversation, spoken);
   const known = spoken.findLastIndex(({ id }) => id === beginnings.get(conversation.id));
   if (known >= 0 && known <= start && start < known + GROWTH) return spoken.slice(known);
@@ -34,7 +45,10 @@ export function dialogueOf(conversation: Conversation, spoken: readonly ChatMess
   return spoken.slice(start);
 }
 
-/** Where a dialogue has to begin at the latest: she remembers what a summary has read, and knows the rest from here. */
+/**
+ * Where a dialogue has to begin at the latest: with what no summary has read, but no more rounds back than there are between
+ * two summaries.
+ */
 function latestStart({ summarisedTo }: Conversation, spoken: readonly ChatMessage[]): number {
   const rounds = spoken.flatMap(({ role }, at) => (role === 'user' ? at : []));
   const read = spoken.findLastIndex(({ id }) => id === summarisedTo);
@@ -48,7 +62,10 @@ function firstNeeded(conversation: Conversation, messages: readonly ChatMessage[
   let said = 0;
   const quotable = messages.findLastIndex(({ role }) => role !== 'tool' && ++said === QUOTABLE_LENGTH);
   const spoken = messages.filter(isSpoken);
-  const first = spoken[latestStart(conversation, spoken) - GROWTH];
+  // A summary that has ended since the last prompt takes nothing from what she has read there.
+  const known = spoken.findIndex(({ id }) => id === beginnings.get(conversation.id));
+  const latest = latestStart(conversation, spoken) - GROWTH;
+  const first = spoken[known < 0 ? latest : Math.min(known, latest)];
   return first ? Math.min(quotable, messages.indexOf(first)) : -1;
 }
 

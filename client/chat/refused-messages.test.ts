@@ -152,20 +152,32 @@ test.each([
   expect(sent()).toHaveLength(13);
 });
 
-test('what was left out on a refusal comes back with the next messages, but for what is refused', async () => {
+test.each([
+  [
+    'what is refused',
+    json(deepSeek('Content Exists Risk').body, 400),
+    ['3: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1', '1: 1'],
+  ],
+  [
+    'what nobody understands',
+    json({ error: { message: 'ERR-7' } }, 400),
+    ['4: 0 1 2 3 4 5 6 7 8 9 10 11', '1: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1'],
+  ],
+])('what was left out on a refusal comes back with the next messages, but for %s', async (_, refuses, lacking) => {
   // In the cloud, a model reads more than the last few messages.
   vi.stubGlobal('fetch', fetchFrom(provider));
   state.settings.baseUrl = ADDRESSES.deepseek;
   await say('早');
+  provider.answer((request, response) => (isBad(request.body) ? refuses : answersAs('ollama'))(request, response));
   talk(12, 1);
   const missing: string[] = [];
-  while (missing.length < 6) {
+  while (missing.length < 5) {
     const requests = await say('早');
     const known = sent();
     const lacks = Array.from({ length: 12 }, (_, at) => at).filter((at) => !known.includes(`第${at}句`));
     missing.push(`${requests}: ${lacks.join(' ')}`);
   }
-  expect(missing).toEqual(['3: 0 1 2 3 4 5', '2: 0 1 2', '2: 0 1', '1: 1', '2: 1', '1: 1']);
+  expect(missing).toEqual(lacking);
   vi.unstubAllGlobals();
 });
 
@@ -173,11 +185,11 @@ test('one word of the memory that is refused doesn’t silence her, and the othe
   const words = ['养猫', BAD, '花生', '小舟'];
   state.memoryCore.preference = words.map((word) => `用户说过${word}`);
   const known: string[] = [];
-  while (known.length < 6) {
+  while (known.length < 5) {
     const requests = await say('早');
     known.push(`${requests}: ${words.filter((word) => provider.requests.at(-1)!.body.includes(word)).join(' ')}`);
   }
-  expect(known).toEqual(['4: ', '1: ', '2: 花生 小舟', '1: 养猫 花生 小舟', '2: 养猫 花生 小舟', '1: 养猫 花生 小舟']);
+  expect(known).toEqual(['4: ', '1: ', '1: 花生 小舟', '2: 养猫 花生 小舟', '1: 养猫 花生 小舟']);
 });
 
 test.each([

@@ -66,10 +66,8 @@ export async function askWithLess(
       const refusal = cause ?? 'content';
       if (attempts.length === 0 && !hasSearched) {
         hasSearched = true;
-        const search = attemptsWithLess(told, withheld, refusal);
-        // Words that nobody understands are hardly about a part of what was said.
-        if (!cause) attempts = search.slice(-1);
-        else attempts = attempt === first ? [attempt, ...search] : search;
+        attempts = attemptsWithLess(told, withheld, cause);
+        if (cause && attempt === first) attempts.unshift(attempt);
       }
       if (attempts.length === 0) {
         if (answered) withheld.add([answered], refusal);
@@ -80,20 +78,24 @@ export async function askWithLess(
   }
 }
 
-function attemptsWithLess({ dialogue, memory }: Told, withheld: Withheld, refusal: Refusal): Attempt[] {
+/** `cause` is missing where nobody understands the refusal. */
+function attemptsWithLess({ dialogue, memory }: Told, withheld: Withheld, cause?: Refusal): Attempt[] {
   const isSent = (one: Said) => !withheld.leftOut.has(one);
-  const shares = sharesToLeaveOut(dialogue.filter(isSent), rowsOf(memory()).filter(isSent));
+  const all = sharesToLeaveOut(dialogue.filter(isSent), rowsOf(memory()).filter(isSent));
+  // One request more shows whether such words are about what was said.
+  const shares = cause ? all : all.slice(-1);
+  const refusal = cause ?? 'content';
   return shares.map((share, at) => {
     // What was left out in vain, the service has hardly refused.
     const inVain = new Set(shares.slice(0, at).flat());
     return {
       leftOut: new Map([...withheld.leftOut, ...share.map((one) => [one, refusal] as const)]),
       mayGuess: false,
-      learn: () =>
-        withheld.add(
-          share.filter((one) => !inVain.has(one)),
-          refusal,
-        ),
+      learn: () => {
+        const suspects = share.filter((one) => !inVain.has(one));
+        withheld.add(suspects, refusal);
+        withheld.hasLittleRoom ||= refusal === 'length';
+      },
     };
   });
 }

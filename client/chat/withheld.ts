@@ -1,6 +1,6 @@
 /**
- * What a service has refused, and isn't asked with any more until the page is loaded anew. With each message half of it
- * comes back: mostly a single thing was refused, or it was chance.
+ * What a service isn't asked with, because it has refused that. With each message half of it comes back, since mostly a
+ * single thing was refused, or it was chance. Only what is refused again on its own stays out until the page is loaded anew.
  */
 import type { ChatMessage } from '../state/records.ts';
 
@@ -25,6 +25,8 @@ export class Withheld {
   readonly leftOut = new Map<Said, Refusal>();
   /** Those of it that are to come back, in the parts that do so together. */
   private parts: (readonly Said[])[] = [];
+  /** Whether it has found a request too long that it took with less. */
+  hasLittleRoom = false;
 
   /**
    * How to ask: with one part more. If that is refused, with the others in its place, since it is mostly one thing that a
@@ -36,6 +38,11 @@ export class Withheld {
     const [part, ...others] = this.parts.filter((one) => one.some((each) => there.has(each)));
     if (!part) return [asBefore];
     const rest = others.flat();
+    if (rest.length === 0 && part.length > 1) {
+      // What was refused is in this last one.
+      this.divide(part);
+      return this.attempts(said);
+    }
     const learnRefused = () => {
       this.divide(part);
       this.release(rest);
@@ -48,8 +55,9 @@ export class Withheld {
   }
 
   add(said: readonly Said[], refusal: Refusal) {
-    for (const one of said) this.leftOut.set(one, refusal);
-    this.parts.push(...partsOf(said));
+    const news = said.filter((one) => !this.leftOut.has(one));
+    for (const one of news) this.leftOut.set(one, refusal);
+    this.parts.push(...partsOf(news));
   }
 
   release(said: readonly Said[]) {
@@ -59,8 +67,10 @@ export class Withheld {
 
   /** A part was refused again. A single thing stays out then. */
   private divide(part: readonly Said[]) {
-    this.parts = this.parts.filter((other) => !other.includes(part[0]!));
-    if (part.length > 1) this.parts.push(...partsOf(part));
+    // Another request may have brought back some of it meanwhile.
+    const left = part.filter((one) => this.leftOut.has(one));
+    this.parts = this.parts.filter((other) => !other.some((one) => left.includes(one)));
+    if (left.length > 1) this.parts.push(...partsOf(left));
   }
 
   private without(back: readonly Said[]): LeftOut {
@@ -70,13 +80,13 @@ export class Withheld {
 
 const isFilled = ({ length }: readonly unknown[]) => length > 0;
 
-/** The parts in which something comes back: its halves, but never messages together with rows of the memory. */
+/** The parts in which something comes back: its halves, the newer first, but never messages with rows of the memory. */
 function partsOf(said: readonly Said[]): (readonly Said[])[] {
   const rows = said.filter((one) => typeof one === 'string');
   if (rows.length > 0 && rows.length < said.length)
     return [said.filter((one) => typeof one !== 'string'), ...partsOf(rows)];
   const middle = Math.ceil(said.length / 2);
-  return [said.slice(0, middle), said.slice(middle)].filter(isFilled);
+  return [said.slice(middle), said.slice(0, middle)].filter(isFilled);
 }
 
 const services = new Map<string, Withheld>();

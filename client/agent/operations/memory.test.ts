@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { emptyMemoryCore } from '../../../common/memory.ts';
 import { runManualMemorySummary } from '../../memory/page/manual-summary.ts';
 import { runRecallSearch } from '../../memory/recall-search/index.ts';
+import { forgottenBeside } from '../../memory/still-forgotten.ts';
 import { state } from '../../state/app-state.ts';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { questionsElsewhere } from '../approvals.ts';
@@ -58,7 +59,6 @@ test('whom the user wants forgotten goes once they have seen and allowed it, and
   const forget = (names: unknown, context = newRun()) => OstrelOps.invoke('forget_memory', { names }, context);
 
   expect(await forget(COMMON)).toMatchObject({ ok: false });
-  expect(await forget(['周凯'])).toMatchObject({ ok: true, text: expect.stringContaining('什么也没删') });
   expect([asked.mock.calls.length, state.memoryCore]).toEqual([0, before]);
 
   const [step] = dispatchOperations('好。[操作:忘掉 “陆明的事”、前男友]');
@@ -77,6 +77,12 @@ test('whom the user wants forgotten goes once they have seen and allowed it, and
     ],
   ]);
   expect(state.memoryCore).toEqual(before);
+
+  // What was only said this evening won't be noted down.
+  asked.mockResolvedValue(true);
+  expect(await forget(['周凯'])).toMatchObject({ ok: true, text: expect.stringContaining('别的称呼') });
+  expect(asked.mock.lastCall![0]).toBe('忘掉 周凯 —— 周凯');
+  expect(forgottenBeside()('周凯来了')).toBe(true);
 
   // Another device adds something while the user thinks.
   asked.mockReset().mockResolvedValue(true);

@@ -80,35 +80,36 @@ export const FORGET: OperationDefinition = {
   async execute(args, context): Promise<OperationResult> {
     const names = forgettable(namesIn(args), conversationBotName(findConversation(context.run.conversationId)));
     if (names.length === 0) return { ok: false, text: NO_SUCH_NAMES };
+    let losses: string;
     try {
-      if (!(await hasAgreed(context, names))) return { ok: true, text: NOTHING_KNOWN };
+      losses = await agreedLosses(context, names);
     } catch (error) {
       return failureOf(error);
     }
     await forget(names);
-    return { ok: true, text: [FORGOTTEN, ...remindersOf(names)].join('\n') };
+    return { ok: true, text: [losses ? FORGOTTEN : NOT_KNOWN, TALK_STAYS, ...remindersOf(names)].join('\n') };
   },
 };
 
 /**
- * Whether there is anything to delete and the user allows it. They are asked again if the memory has changed meanwhile.
- * Throws if they refuse.
+ * What goes with the user's consent; empty if nothing has been noted down yet. They are asked again if the memory has
+ * changed meanwhile. Throws if they refuse.
  */
-async function hasAgreed(context: OperationContext, names: readonly string[], seen = ''): Promise<boolean> {
+async function agreedLosses(context: OperationContext, names: readonly string[], seen?: string): Promise<string> {
   const losses = await shownLosses(names);
-  if (!losses || losses === seen) return seen !== '';
-  await askForConsent(context, questionBeforeForgetting(names, losses), losses);
-  return hasAgreed(context, names, losses);
+  if (losses === seen) return losses;
+  await askForConsent(context, questionBeforeForgetting(names.join('、'), losses), losses || names.join('、'));
+  return agreedLosses(context, names, losses);
 }
 
 const MAX_NAMES = 40;
 
-const questionBeforeForgetting = (names: readonly string[], losses: string): Question => ({
-  action: `忘掉 ${literalText(cutEnd(names.join('、'), MAX_NAMES))}`,
+const questionBeforeForgetting = (names: string, losses: string): Question => ({
+  action: `忘掉 ${literalText(cutEnd(names, MAX_NAMES))}`,
   dangerous: true,
-  message: 'AI 想从它的长期记忆里**永久删除**：',
-  literal: losses,
-  note: '删除后**无法恢复**，以后也不再记。',
+  message: losses ? 'AI 想从它的长期记忆里**永久删除**：' : 'AI 的长期记忆里还没有这些，它想以后也不记：',
+  literal: losses || names,
+  note: losses && `删除后**无法恢复**，以后也不再记：${literalText(names)}`,
   waiting: '⚠️ 删除不可恢复，正在等用户确认…',
   allowed: '用户已允许，正在删除…',
   refused: '用户没有允许删除，所以记忆里什么也没删。',
@@ -126,9 +127,6 @@ async function shownLosses(names: readonly string[]): Promise<string> {
   };
   return [...(await lossesWith(names))].map(shown).join('\n');
 }
-
-const NOTHING_KNOWN =
-  '长期记忆里没有这样的称呼，所以什么也没删。如果你的记忆用别的称呼说到它，请用那些称呼再来一次；没有就不用再试，以后别再提它。';
 
 /** She can't cancel them. */
 function remindersOf(names: readonly string[]): string[] {
@@ -150,9 +148,11 @@ const namesIn = ({ names }: Record<string, unknown>): string[] =>
     .map((name) => name.replace(/^[\s"“「『]+|[\s"”」』]+$/g, ''))
     .filter(Boolean);
 
-/** Without the names: this stays in the conversation. */
-const FORGOTTEN = `用户同意了，已经从长期记忆里删掉，以后也不再记。
-下一步：用你自己的话对用户说，已经忘了；再说一声，聊天记录里的原话还在，他在对话列表里删掉那段对话，它们才会消失。不要再说出那个名字。`;
+// Without the names: this stays in the conversation.
+const FORGOTTEN = '用户同意了，已经从长期记忆里删掉，以后也不再记。';
+const NOT_KNOWN = '长期记忆里没有这样的称呼，用户同意以后也不记。如果你的记忆用别的称呼说到它，请用那些称呼再忘一次。';
+const TALK_STAYS =
+  '下一步：用你自己的话对用户说，已经忘了；再说一声，聊天记录里的原话还在，他在对话列表里删掉那段对话，它们才会消失。不要再说出那个名字。';
 
 export const RECALL: OperationDefinition = {
   name: 'recall_search',

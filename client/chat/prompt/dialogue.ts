@@ -7,7 +7,7 @@ import { stripThinkTags } from '../../providers/chat/thoughts.ts';
 import type { RequestMessage, RequestToolCall } from '../../providers/types.ts';
 import { messagesHere } from '../../state/conversation-records.ts';
 import type { ChatMessage, ToolCall } from '../../state/records.ts';
-import { dialogueOf, HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
+import { continueDialogue, HISTORY_LENGTH, isSpoken } from '../needed-history.ts';
 import type { Refusal } from '../withheld.ts';
 import { type DatedMessage, withDays, withTime } from './day-marks.ts';
 import type { PromptInputs } from './inputs.ts';
@@ -76,7 +76,7 @@ export function recentMessages({
   const left = answered ?? (last?.role === 'user' && last.text === text ? last : null);
   const said = messages.filter((message) => message !== left && !heldOnlyTags(message));
   const spoken = said.filter(isSpoken);
-  const heard = isBrief ? spoken.slice(-HISTORY_LENGTH) : dialogueOf(conversation, spoken);
+  const heard = isBrief ? spoken.slice(-HISTORY_LENGTH) : continueDialogue(conversation, spoken);
   return newestMessages(said, heard, ({ id }) => earlierPictures.has(id));
 }
 

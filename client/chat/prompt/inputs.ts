@@ -1,5 +1,4 @@
 /** Gathers what the prompt of one role-play call is made of. */
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { isSafeComposerImageDataUrl } from '../../base/image-data.ts';
 import { HAS_COMPUTER } from '../../platform/edition.ts';
 import { toolsAllowedFor } from '../../providers/chat/terms.ts';
@@ -9,6 +8,7 @@ import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
+import { isBrief } from '../needed-history.ts';
 import { agent, type AgentPromptPlace, live2dService, memory, pluginHost, type PromptTurn } from '../services.ts';
 import type { LeftOut } from '../withheld.ts';
 import type { EarlierPictures } from './pictures.ts';
@@ -46,7 +46,7 @@ export interface PromptInputs {
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
-  /** Whether the dialogue is short: a model on the user's own machine reads slowly, and often has little room. */
+  /** Whether the dialogue has only the last messages. */
   isBrief: boolean;
   leftOut?: LeftOut;
   card: CharacterCard;
@@ -97,7 +97,7 @@ export function gatherInputs(
     text,
     conversation,
     answered,
-    isBrief: isLocalAddress(target.baseUrl),
+    isBrief: isBrief(target),
     leftOut,
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),

@@ -2,7 +2,6 @@
  * Asks the persona's model: with less of the dialogue when its service refuses some of that, and once more when the
  * reply reached the output limit.
  */
-import { isLocalAddress } from '../../../common/local-address.ts';
 import { estimateTokens } from '../../../common/memory-tiers.ts';
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
 import { isPictureRefusal } from '../../base/errors/reply-errors.ts';
@@ -28,6 +27,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
+import { isBrief } from '../needed-history.ts';
 import { withoutTimeMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
@@ -51,8 +51,7 @@ export interface UnfinishedReply {
   info: ReplyInfo;
 }
 
-export interface RoleplayCallOptions
-  extends Omit<PromptOptions, 'model' | keyof PromptForm>, Pick<ChatCallOptions, 'mayGuess'> {
+export interface RoleplayCallOptions extends Omit<PromptOptions, 'model' | keyof PromptForm> {
   /** Whether the model sees the pictures of what is still under way in the conversation. */
   seesEarlierPictures?: boolean;
   /** Whether the persona's model gets the picture itself, not a vision model's description. */
@@ -99,8 +98,7 @@ export async function askInDialogue(
   const { conversation = null, answered, seesEarlierPictures, onNotice } = options;
   const earlierPictures =
     seesEarlierPictures && conversation ? await picturesInSight(conversation, answered) : new Map();
-  const isBrief = isLocalAddress(model.baseUrl);
-  const dialogue = recentMessages({ text, conversation, answered, isBrief, earlierPictures });
+  const dialogue = recentMessages({ text, conversation, answered, isBrief: isBrief(model), earlierPictures });
   let requests = 0;
   return askWithLess(
     serviceOf(model),
@@ -140,12 +138,14 @@ async function askWithPictures(
   }
 }
 
+type RequestOptions = RoleplayCallOptions & Pick<ChatCallOptions, 'mayGuess'>;
+
 /**
  * Requests one reply. If it held nothing for the user, or reached the output limit where that leaves nothing of use, it is
  * requested once more with a higher limit. If the second reply is shorter, the first one is kept. `write` writes the prompt
  * for each request.
  */
-export async function askModel(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+export async function askModel(write: WriteMessages, options: RequestOptions, model: ChatTarget): Promise<string> {
   const { replyInfo = freshReplyInfo() } = options;
   const ask = (maxTokens: number) => send(write, { ...options, replyInfo, maxTokens }, model);
   const limit = options.maxTokens ?? outputLimitFor(model, usualLimit(options))!;
@@ -198,7 +198,7 @@ function usualLimit({ includeVoiceJp }: RoleplayCallOptions): number {
   return includeVoiceJp ? ROLEPLAY_OUTPUT_TOKEN_LIMITS.withVoice : ROLEPLAY_OUTPUT_TOKEN_LIMITS.text;
 }
 
-async function send(write: WriteMessages, options: RoleplayCallOptions, model: ChatTarget): Promise<string> {
+async function send(write: WriteMessages, options: RequestOptions, model: ChatTarget): Promise<string> {
   const { imageDataUrls = [], maxTokens, mayGuess, onDelta, tools, replyInfo = freshReplyInfo() } = options;
   const { thinkingMode: thinking, thinkingEffort } = state.settings;
   const patience = patienceForReply(model);

@@ -25,7 +25,7 @@ const HARMS = new RegExp(
   'u',
 );
 /** As summaries write it: 用户不想再提周凯. */
-const UNWANTED = /(?:别|[不别][想愿希要再][^\p{P}]{0,8})[提谈聊](?!醒)/u;
+const UNWANTED = /(?:(?<![特分告])别|[不别][想愿希要再][^\p{P}]{0,8})[提谈聊](?!醒)/u;
 
 /** The user's name as they have told it last; empty if the memory doesn't know it. */
 export function rememberedUserName(): string {

@@ -52,7 +52,7 @@ export async function extractFromAccepted(
   const answers: (Summary | null)[] = [];
   const parts = halvesOf(news);
   for (let part = parts.shift(); part; part = parts.shift()) {
-    const summary = await extractPart(part, known);
+    const summary = await extractPart(part, '');
     if (summary === undefined) parts.unshift(...halvesOf(part));
     else answers.push(summary);
   }
