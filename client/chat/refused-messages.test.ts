@@ -288,7 +288,8 @@ test('a service that fails in the middle of its answer has refused nothing', asy
 /** What the summaries have read so far, by the numbers of the messages. */
 function readBySummaries(): number[] {
   const accepted = provider.requests.filter(({ body }) => !isBad(body) && body.includes('# 字段规范'));
-  return accepted.flatMap(({ body }) => [...body.matchAll(/第(\d+)句/g)].map(([, at]) => Number(at)));
+  const read = accepted.flatMap(({ body }) => [...body.matchAll(/第(\d+)句/g)].map(([, at]) => Number(at)));
+  return [...new Set(read)];
 }
 
 test('a summary lacks only the round in which something is refused', async () => {
@@ -298,8 +299,17 @@ test('a summary lacks only the round in which something is refused', async () =>
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference: ['用户养猫'] } });
   const all = Array.from({ length: 80 }, (_, at) => at);
   expect(readBySummaries()).toEqual(all.filter((at) => at !== 32 && at !== 33));
-  // What is refused costs nothing.
-  expect(provider.requests.filter(({ body }) => !isBad(body))).toHaveLength(6);
+  // What is refused costs nothing. The last part is understood by what came before it.
+  const accepted = provider.requests.filter(({ body }) => !isBad(body));
+  expect([accepted.length, accepted.at(-1)!.body.includes('第0句')]).toEqual([6, true]);
+});
+
+test('a summary goes without a message that the service has refused again and again', async () => {
+  for (const text of [BAD, '早', '在吗']) await say(text);
+  provider.requests.length = 0;
+  provider.answer(strict({ text: '{"preference": ["用户养猫"]}' }));
+  expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
+  expect(provider.requests.map(({ body }) => isBad(body))).toEqual([true, false]);
 });
 
 test('a summary that is refused by chance lacks nothing, and costs nothing more', async () => {

@@ -73,6 +73,11 @@ export class Withheld {
     if (left.length > 1) this.parts.push(...partsOf(left));
   }
 
+  /** Whether something doesn't come back any more. */
+  staysOut(one: Said): boolean {
+    return this.leftOut.has(one) && !this.parts.some((part) => part.includes(one));
+  }
+
   private without(back: readonly Said[]): LeftOut {
     return new Map([...this.leftOut].filter(([one]) => !back.includes(one)));
   }
@@ -100,6 +105,9 @@ export function withheldFrom(service: string): Withheld {
 /** Whether a service is asked without a message, because it has refused that. */
 export const isWithheld = (message: ChatMessage, service: string): boolean =>
   withheldFrom(service).leftOut.has(message);
+
+/** Whether a service has refused a message once more on its own. */
+export const staysOut = (message: ChatMessage, service: string): boolean => withheldFrom(service).staysOut(message);
 
 /** A row without its number, which changes with those before it. */
 const keyOf = (row: string) => row.replace(/^\d+\. /, '');

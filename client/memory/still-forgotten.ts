@@ -26,11 +26,13 @@ export function forgottenFinder(
       const time = timeOfMessage(message);
       return forgottenIn(withoutMentions(message.text)).filter((word) => time > forgottenSince(word, forgotten));
     });
-  // The names of one wish share its time, and are known again together.
-  const knownAgain = new Set(saidAgain.map((word) => forgottenSince(word, forgotten)));
-  return finderUnless(
-    (word) => knownAgain.has(forgottenSince(word, forgotten)) || !(said.includes(word) || isRemembered(word, known)),
-  );
+  // The names of one wish share its time: where one of them is said or known again, they all are.
+  const wishesOf = (words: readonly string[]) => new Set(words.map((word) => forgottenSince(word, forgotten)));
+  const [mentioned, knownAgain] = [wishesOf(said), wishesOf(saidAgain)];
+  return finderUnless((word) => {
+    const wish = forgottenSince(word, forgotten);
+    return knownAgain.has(wish) || !(mentioned.has(wish) || isRemembered(word, known));
+  });
 }
 
 const CLAUSES = /(?<=[?？])|[，,。！!；;、…\n]| (?![a-z])/i;

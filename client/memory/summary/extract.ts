@@ -3,10 +3,13 @@ import { quoteTalk } from '../../../common/log-quotations.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { refusedFor } from '../../chat/refused-messages.ts';
+import { staysOut } from '../../chat/withheld.ts';
+import { serviceOf } from '../../providers/base-url.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
 import { declinedError, hasDeclined } from '../../providers/chat/reply.ts';
 import { type ChatTarget, freshReplyInfo, type RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
+import type { ChatMessage } from '../../state/records.ts';
 import type { DiaryPersona } from '../personas.ts';
 import { formatMemoryForPrompt } from '../prompt/index.ts';
 import { forgottenFinder } from '../still-forgotten.ts';
@@ -22,8 +25,9 @@ const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
 
 /**
- * Notes down a dialogue. If the service refuses that for its content, which may be chance, it is asked once more, then
- * without what was noted down before, and then for one half after the other. What is refused in the end is missing.
+ * Notes down a dialogue. If the service refuses that for its content, which may be chance, it is asked once more, without
+ * what it is known to refuse, then without what was noted down before, and then for one half after the other. What is
+ * refused in the end is missing.
  */
 export async function extractFromAccepted(
   portion: Portion,
@@ -31,11 +35,13 @@ export async function extractFromAccepted(
   model: ChatTarget,
 ): Promise<Summary | null> {
   const known = formatMemoryForPrompt(DIARY_ENTRIES, state.memoryCore, writer);
-  const news = { ...portion, before: [] };
+  const isTaken = (message: ChatMessage) => !staysOut(message, serviceOf(model));
+  const { before, fresh } = portion;
+  const taken = { ...portion, before: before.filter(isTaken), fresh: fresh.filter(isTaken) };
   const whole: [Portion, string][] = [
     [portion, known],
-    [portion, known],
-    [news, ''],
+    [taken, known],
+    [{ ...portion, before: [] }, ''],
   ];
   let failure: unknown;
   const extractPart = (part: Portion, memory: string) =>
@@ -50,11 +56,17 @@ export async function extractFromAccepted(
   }
 
   const answers: (Summary | null)[] = [];
-  const parts = halvesOf(news);
+  // The later parts can only be understood with those before them.
+  const read: ChatMessage[] = [];
+  const parts = halvesOf(portion);
   for (let part = parts.shift(); part; part = parts.shift()) {
-    const summary = await extractPart(part, '');
-    if (summary === undefined) parts.unshift(...halvesOf(part));
-    else answers.push(summary);
+    const summary = await extractPart({ ...part, before: read }, '');
+    if (summary === undefined) {
+      parts.unshift(...halvesOf(part));
+      continue;
+    }
+    answers.push(summary);
+    read.push(...part.fresh);
   }
   // What all requests have in common may be the cause.
   if (answers.length === 0) throw failure;

@@ -64,7 +64,7 @@ test('what the user has had forgotten isn’t noted until they speak of it again
   const careless = {
     diary: [{ date: '2026年12月28日', content: '她让我别提前男友，我答应了。她学会了滑雪。', essences: ['前男友'] }],
     promise: ['阿澈答应不提用户的前男友'],
-    preference: ['用户会滑雪', '用户不想再提前男友'],
+    preference: ['用户会滑雪', '用户不想再提前男友', '用户不想再提陆明'],
   };
   await summarise('c', talk(12, 28, '我会滑雪了', '真棒', '把前男友忘了吧', '好', '晚安', '晚安'), careless);
   expect(state.memoryCore).toMatchObject({

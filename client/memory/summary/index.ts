@@ -3,7 +3,7 @@ import { isAgentResult } from '../../../common/agent-results.ts';
 import type { Memory } from '../../../common/forgotten.ts';
 import { quoteTalk } from '../../../common/log-quotations.ts';
 import { emptyMemoryCore, MEMORY_KINDS, type MemoryCore, memoryCoreIsEmpty } from '../../../common/memory.ts';
-import { timeOfMessage } from '../../../common/message-time.ts';
+import { isReminder, timeOfMessage } from '../../../common/message-time.ts';
 import { fullDate } from '../../base/days.ts';
 import { DAY_MS } from '../../base/text.ts';
 import { isSpoken } from '../../chat/needed-history.ts';
@@ -49,7 +49,9 @@ async function summarise(conversation: Conversation): Promise<SummaryResult> {
   const count = Math.max(MEMORY_SUMMARY_LENGTH, 2 * state.settings.memoryEvery);
   // The user may choose another model or persona meanwhile.
   const [model, writer] = [memoryChatSettings(), personaOf(conversation)];
-  const isSaid = (message: ChatMessage) => isSpoken(message) && !isAgentResult(message);
+  // A reminder belongs to the talk if the user has answered it.
+  const isSaid = (message: ChatMessage, at: number, all: readonly ChatMessage[]) =>
+    (isSpoken(message) || (isReminder(message) && all[at + 1]?.role === 'user')) && !isAgentResult(message);
   const history = await requireHistory(conversation, (messages) => messages.filter(isSaid).length >= count + BEFORE);
   const summarisedTo = history.findLast(({ role }) => role === 'user')?.id;
   // What is noted down without it would replace today's entry.

@@ -37,7 +37,7 @@ const OUTDATED_MS = 30 * DAY_MS;
 export function portionsOf(
   conversation: Conversation,
   history: readonly ChatMessage[],
-  isSaid: (message: ChatMessage) => boolean,
+  isSaid: (message: ChatMessage, at: number, all: readonly ChatMessage[]) => boolean,
   count: number,
 ): Portion[] {
   const said = history.filter(isSaid);

@@ -52,6 +52,7 @@ test('the model reads what was said, between its task and the memory on one side
   state.conversations[0]!.messages = [
     ...Array.from({ length: 80 }, (_, index) => said('user', `第${index}句`)),
     ...Array.from({ length: 80 }, (_, index) => said('ai', '该喝水了', { id: `id_a_b_${1786449600000 + index}` })),
+    said('user', '刚喝了'),
     said('tool', '文件', { hidden: true }),
     said('ai', `${AGENT_RESULT_HEADING}\n已停止`),
     said('ai', '长'.repeat(5000)),
@@ -61,7 +62,10 @@ test('the model reads what was said, between its task and the memory on one side
   expect(task![1]).toMatch(/阿澈[^]*\n\n# 已有记忆（仅用于避免重复和识别状态变化）\n最近 2 天$/);
   expect(dialogue.at(-1)![1]).toMatch(/^请根据以上对话提取可长期使用的记忆。今天是\d+年\d+月\d+日。\n/);
   expect(dialogue.slice(0, -1)).toEqual([
-    ...Array.from({ length: 79 }, (_, index) => ['user', `第${index + 1}句`]),
+    ...Array.from({ length: 77 }, (_, index) => ['user', `第${index + 3}句`]),
+    // Of the reminders, only the answered one.
+    ['assistant', '该喝水了'],
+    ['user', '刚喝了'],
     ['assistant', '长'.repeat(4000)],
   ]);
 });
