@@ -32,7 +32,7 @@ const SILENCE_LEVEL = 0.001;
 const OFF: Readonly<Record<OffReason, string>> = {
   full: '已录满 60 秒，后面说的不会录进去了。点击麦克风发送',
   lost: '麦克风断开了，后面说的不会录进去。前面的话还在，点击麦克风发送',
-  left: '麦克风已关闭。说过的话还在原处，点击那里的麦克风发送',
+  left: '麦克风已关闭。说过的话还在原处，回去后点击麦克风发送',
 };
 const OFF_TOAST_MS = 10_000;
 /** Hides that notice, once the user is back at the dock or speaks again. */
@@ -54,6 +54,8 @@ const CANCELLED = 'cancelled';
 /** By the place to which the words belong. There is one at each place at most, and only one microphone is on. */
 const recordings = new Map<Unsent, Recording>();
 const recordingHere = () => recordings.get(openUnsent());
+
+const isInSight = (place: Unsent) => place === openUnsent() && !view.page && !view.cover;
 
 /** Whether something that the user has said would be lost with the page. */
 export const hasUnsentSpeech = () =>
@@ -88,7 +90,7 @@ function switchOff(recording?: Recording) {
  */
 function followUser() {
   for (const [place, recording] of recordings) {
-    if (place === openUnsent() && !view.page && !view.cover) {
+    if (isInSight(place)) {
       hideOffNotice();
       continue;
     }
@@ -130,7 +132,8 @@ async function startListening() {
       onStart: () => enter(recording, 'listening'),
       onOff(reason) {
         enter(recording, reason);
-        hideOffNotice = showToast(OFF[reason], { duration: OFF_TOAST_MS });
+        // Who has only gone back reads the same on the dock.
+        if (reason !== 'left' || !isInSight(place)) hideOffNotice = showToast(OFF[reason], { duration: OFF_TOAST_MS });
       },
     });
   } catch (error) {
