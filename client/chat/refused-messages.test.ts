@@ -26,15 +26,16 @@ import { turnEvents } from './turn/turn.ts';
 vi.mock('../base/pause.ts', () => import('../../test/no-pauses.ts'));
 
 const BAD = '那个词';
+const RISK = json(deepSeek('Content Exists Risk').body, 400);
+/** Nobody understands this. */
+const ODD = json({ error: { message: 'ERR-7' } }, 400);
 const isBad = (body: string) => body.includes(BAD);
 
 /** Refuses whatever request has the word, wherever it stands; else answers as a model on the user’s own machine does. */
 const strict =
-  (speech: Speech = {}): Answer =>
+  (speech: Speech = {}, refuses = RISK): Answer =>
   (request, response) =>
-    isBad(request.body)
-      ? json(deepSeek('Content Exists Risk').body, 400)(request, response)
-      : answersAs('ollama', speech)(request, response);
+    (isBad(request.body) ? refuses : answersAs('ollama', speech))(request, response);
 
 /** Has room for the prompt and some thousand characters. */
 const narrow: Answer = (request, response) => {
@@ -136,15 +137,14 @@ test('after a reload, when nothing is known of a refused message, she still answ
 });
 
 test('the same holds where nobody understands why the message was refused', async () => {
-  const puzzling = json({ error: { message: 'ERR-7' } }, 400);
-  provider.answer((request, response) => (isBad(request.body) ? puzzling : answersAs('ollama'))(request, response));
+  provider.answer(strict({}, ODD));
   expect(await say(BAD)).toBe(-4);
   expect([await say('早'), await say('在吗')]).toEqual([2, 1]);
 });
 
 test.each([
   ['a filter', stream(['data: {"choices":[{"delta":{},"finish_reason":"content_filter"}]}\n\n'])],
-  ['a refusal', json(deepSeek('Content Exists Risk').body, 400)],
+  ['a refusal', RISK],
 ])('%s by chance costs a request and no word', async (_, refuses) => {
   talk(12);
   provider.answer(refuses, strict());
@@ -153,22 +153,14 @@ test.each([
 });
 
 test.each([
-  [
-    'what is refused',
-    json(deepSeek('Content Exists Risk').body, 400),
-    ['3: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1', '1: 1'],
-  ],
-  [
-    'what nobody understands',
-    json({ error: { message: 'ERR-7' } }, 400),
-    ['4: 0 1 2 3 4 5 6 7 8 9 10 11', '1: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1'],
-  ],
+  ['what is refused', RISK, ['3: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1', '1: 1']],
+  ['what nobody understands', ODD, ['4: 0 1 2 3 4 5 6 7 8 9 10 11', '1: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1']],
 ])('what was left out on a refusal comes back with the next messages, but for %s', async (_, refuses, lacking) => {
   // In the cloud, a model reads more than the last few messages.
   vi.stubGlobal('fetch', fetchFrom(provider));
   state.settings.baseUrl = ADDRESSES.deepseek;
   await say('早');
-  provider.answer((request, response) => (isBad(request.body) ? refuses : answersAs('ollama'))(request, response));
+  provider.answer(strict({}, refuses));
   talk(12, 1);
   const missing: string[] = [];
   while (missing.length < 5) {
@@ -189,7 +181,7 @@ test('one word of the memory that is refused doesn’t silence her, and the othe
     const requests = await say('早');
     known.push(`${requests}: ${words.filter((word) => provider.requests.at(-1)!.body.includes(word)).join(' ')}`);
   }
-  expect(known).toEqual(['4: ', '1: ', '1: 花生 小舟', '2: 养猫 花生 小舟', '1: 养猫 花生 小舟']);
+  expect(known).toEqual(['5: ', '1: 花生 小舟', '2: 养猫 花生 小舟', '1: 养猫 花生 小舟', '1: 养猫 花生 小舟']);
 });
 
 test.each([
@@ -269,6 +261,17 @@ test('a text that is too long for the model doesn’t keep the next message from
   expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
 });
 
+test('a service without room for a long dialogue gets a short one from then on', async () => {
+  vi.stubGlobal('fetch', fetchFrom(provider));
+  state.settings.baseUrl = ADDRESSES.siliconflow;
+  provider.answer(narrow);
+  talk(60);
+  for (const message of conversation.messages) message.text += '长'.repeat(200);
+  expect(await say('早')).toBeGreaterThan(1);
+  expect([await say('在吗'), await say('吃了吗'), sent().length]).toEqual([1, 1, 13]);
+  vi.unstubAllGlobals();
+});
+
 test('a model that declines is asked once, and what was said stays', async () => {
   provider.answer(answersAs('ollama', { declines: 'No.' }));
   expect(await say('讲个故事')).toBe(-1);
@@ -292,10 +295,13 @@ function readBySummaries(): number[] {
   return [...new Set(read)];
 }
 
-test('a summary lacks only the round in which something is refused', async () => {
+test.each([
+  ['in known words', RISK],
+  ['in words that nobody understands', ODD],
+])('a summary lacks only the round in which something is refused %s', async (_, refuses) => {
   talk(80, 33);
   provider.requests.length = 0;
-  provider.answer(strict({ text: '{"preference": ["用户养猫"], "diary": [{"content": "我们聊了猫"}]}' }));
+  provider.answer(strict({ text: '{"preference": ["用户养猫"], "diary": [{"content": "我们聊了猫"}]}' }, refuses));
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference: ['用户养猫'] } });
   const all = Array.from({ length: 80 }, (_, at) => at);
   expect(readBySummaries()).toEqual(all.filter((at) => at !== 32 && at !== 33));
@@ -315,7 +321,7 @@ test('a summary goes without a message that the service has refused again and ag
 test('a summary that is refused by chance lacks nothing, and costs nothing more', async () => {
   talk(30);
   provider.requests.length = 0;
-  provider.answer(json(deepSeek('Content Exists Risk').body, 400), strict({ text: '{"preference": ["用户养猫"]}' }));
+  provider.answer(RISK, strict({ text: '{"preference": ["用户养猫"]}' }));
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(provider.requests).toHaveLength(2);
 });

@@ -30,6 +30,10 @@ const isUnexplained = (error: unknown): boolean =>
   !hasOtherCause(error.code) &&
   !isPictureRefusal(error);
 
+/** What a failed request may have been refused for, as far as that is what it said. */
+export const likelyRefusedFor = (error: unknown): Refusal | undefined =>
+  refusedFor(error) ?? (isUnexplained(error) ? 'content' : undefined);
+
 /** What a request says that is about the user. */
 interface Told {
   dialogue: readonly ChatMessage[];
@@ -61,13 +65,13 @@ export async function askWithLess(
       if (answered) withheld.release([answered]);
       return answer;
     } catch (error) {
-      const cause = refusedFor(error);
-      if (!cause && !isUnexplained(error)) throw error;
-      const refusal = cause ?? 'content';
+      const refusal = likelyRefusedFor(error);
+      if (!refusal) throw error;
       if (attempts.length === 0 && !hasSearched) {
         hasSearched = true;
-        attempts = attemptsWithLess(told, withheld, cause);
-        if (cause && attempt === first) attempts.unshift(attempt);
+        const isCertain = refusedFor(error) !== undefined;
+        attempts = attemptsWithLess(told, withheld, refusal, isCertain);
+        if (isCertain && attempt === first) attempts.unshift(attempt);
       }
       if (attempts.length === 0) {
         if (answered) withheld.add([answered], refusal);
@@ -78,13 +82,18 @@ export async function askWithLess(
   }
 }
 
-/** `cause` is missing where nobody understands the refusal. */
-function attemptsWithLess({ dialogue, memory }: Told, withheld: Withheld, cause?: Refusal): Attempt[] {
+/** `isCertain`: whether the service has said that it is about what was said. */
+function attemptsWithLess(
+  { dialogue, memory }: Told,
+  withheld: Withheld,
+  refusal: Refusal,
+  isCertain: boolean,
+): Attempt[] {
   const isSent = (one: Said) => !withheld.leftOut.has(one);
-  const all = sharesToLeaveOut(dialogue.filter(isSent), rowsOf(memory()).filter(isSent));
-  // One request more shows whether such words are about what was said.
-  const shares = cause ? all : all.slice(-1);
-  const refusal = cause ?? 'content';
+  const talk = dialogue.filter(isSent);
+  const rows = rowsOf(memory()).filter(isSent);
+  const all = [talk, ...(rows.length > 0 ? [[...talk, ...rows]] : [])];
+  const shares = [...(isCertain ? partsToLeaveOut(talk) : []), ...all].filter((share) => share.length > 0);
   return shares.map((share, at) => {
     // What was left out in vain, the service has hardly refused.
     const inVain = new Set(shares.slice(0, at).flat());
@@ -100,14 +109,16 @@ function attemptsWithLess({ dialogue, memory }: Told, withheld: Withheld, cause?
   });
 }
 
+/** How many messages she reads at least, unless one of them is refused: the end of a talk is what she needs most. */
+const LAST_WORDS = 6;
+
 /**
- * What to leave out, one after another: what others have written in results that no model has read yet, since that is
- * the likeliest cause; the older half; all, and the memory with it.
+ * What to leave out before the whole dialogue: what others have written in results that no model has read yet, since that
+ * is the likeliest cause; all but the last words, or the older half if there are few.
  */
-function sharesToLeaveOut(dialogue: readonly ChatMessage[], rows: readonly string[]): (readonly Said[])[] {
+function partsToLeaveOut(dialogue: readonly ChatMessage[]): (readonly ChatMessage[])[] {
   const results = dialogue.slice(dialogue.findLastIndex((message) => !isObservation(message)) + 1);
   const unread = results.filter(({ foreign }) => foreign !== false);
-  const older = dialogue.slice(0, dialogue.length / 2);
-  const some = [unread, older].filter(({ length }) => length < dialogue.length);
-  return [...some, [...dialogue, ...rows]].filter((share) => share.length > 0);
+  const older = dialogue.slice(0, Math.max(dialogue.length / 2, dialogue.length - LAST_WORDS));
+  return [unread, older].filter(({ length }) => length < dialogue.length);
 }

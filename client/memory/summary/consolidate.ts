@@ -1,6 +1,6 @@
 /** Has a model join the memory with what is new. */
 import type { MemoryCore } from '../../../common/memory.ts';
-import { refusedFor } from '../../chat/refused-messages.ts';
+import { likelyRefusedFor } from '../../chat/refused-messages.ts';
 import type { ChatTarget, RequestMessage } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { todayDateStr } from '../days.ts';
@@ -62,7 +62,7 @@ export async function consolidate(
     return tidied;
   } catch (error) {
     // What is refused then is the memory itself, which stays as it is.
-    if (summaryIsEmpty(fresh) && refusedFor(error) === 'content') return {};
+    if (summaryIsEmpty(fresh) && likelyRefusedFor(error) === 'content') return {};
     if (summaryIsEmpty(fresh)) throw error;
     console.warn('[记忆] 递归整合请求失败，使用当前总结:', error);
     return null;

@@ -2,7 +2,7 @@
 import { quoteTalk } from '../../../common/log-quotations.ts';
 import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
-import { refusedFor } from '../../chat/refused-messages.ts';
+import { likelyRefusedFor, refusedFor } from '../../chat/refused-messages.ts';
 import { staysOut } from '../../chat/withheld.ts';
 import { serviceOf } from '../../providers/base-url.ts';
 import { callChatAPI } from '../../providers/call-chat.ts';
@@ -24,6 +24,9 @@ export const DIARY_ENTRIES = 2;
 const AMOUNTS = [60_000, 6000] as const;
 const TOO_LONG = [400, 413];
 
+/** After so many refusals without an answer, what all requests have in common is the cause. */
+const MOST_REFUSED = 12;
+
 /**
  * Notes down a dialogue. If the service refuses that for its content, which may be chance, it is asked once more, without
  * what it is known to refuse, then without what was noted down before, and then for one half after the other. What is
@@ -43,11 +46,11 @@ export async function extractFromAccepted(
     [taken, known],
     [{ ...portion, before: [] }, ''],
   ];
-  let failure: unknown;
+  const refusals: unknown[] = [];
   const extractPart = (part: Portion, memory: string) =>
-    extract(part, memory, writer, model).catch((error: unknown) => {
-      if (refusedFor(error) !== 'content') throw error;
-      failure = error;
+    extract(part, memory, writer, model, refusals.length === 0).catch((error: unknown) => {
+      if (likelyRefusedFor(error) !== 'content') throw error;
+      refusals.push(error);
       return undefined;
     });
   for (const [part, memory] of whole) {
@@ -61,15 +64,12 @@ export async function extractFromAccepted(
   const parts = halvesOf(portion);
   for (let part = parts.shift(); part; part = parts.shift()) {
     const summary = await extractPart({ ...part, before: read }, '');
-    if (summary === undefined) {
-      parts.unshift(...halvesOf(part));
-      continue;
-    }
-    answers.push(summary);
-    read.push(...part.fresh);
+    if (summary !== undefined) {
+      answers.push(summary);
+      read.push(...part.fresh);
+    } else if (answers.length > 0 || refusals.length < MOST_REFUSED) parts.unshift(...halvesOf(part));
   }
-  // What all requests have in common may be the cause.
-  if (answers.length === 0) throw failure;
+  if (answers.length === 0) throw refusals[0];
   console.warn('[记忆] 服务商不接受其中几句话的内容，整理时略过');
   const summaries = answers.filter((summary) => summary !== null);
   return summaries.length > 0 ? joinLists(summaries) : null;
@@ -83,6 +83,7 @@ async function extract(
   known: string,
   { persona }: DiaryPersona,
   model: ChatTarget,
+  mayGuess: boolean,
 ): Promise<Summary | null> {
   const dialogue = [...portion.before, ...portion.fresh];
   const find = forgottenFinder(dialogue);
@@ -98,14 +99,14 @@ async function extract(
     { role: 'user', content: request },
   ];
   let messages = messagesWithin(AMOUNTS[0]);
-  const { reply, summary } = await ask(messages, persona, model).catch((error: unknown) => {
+  const { reply, summary } = await ask(messages, persona, model, mayGuess).catch((error: unknown) => {
     const shorter = messagesWithin(AMOUNTS[1]);
     const refusal = refusedFor(error);
     // Some services don't say what is wrong.
     const mayBeTooLong = !refusal && error instanceof ClientApiError && TOO_LONG.includes(error.status);
     if (!(refusal === 'length' || mayBeTooLong) || shorter.length === messages.length) throw error;
     messages = shorter;
-    return ask(messages, persona, model);
+    return ask(messages, persona, model, mayGuess);
   });
   if (summary) return summary;
 
@@ -129,9 +130,10 @@ export async function ask(
   messages: RequestMessage[],
   persona: string,
   model: ChatTarget,
+  mayGuess = true,
 ): Promise<{ reply: string; summary: Summary | null }> {
   const replyInfo = freshReplyInfo();
-  const reply = await callChatAPI(messages, { replyInfo }, model);
+  const reply = await callChatAPI(messages, { replyInfo, mayGuess }, model);
   const summary = readSummary(reply, persona);
   // It may have declined before it had written down anything. The empty lists with which its answer begins don't mean that
   // there is nothing to remember.
