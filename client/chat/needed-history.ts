@@ -4,14 +4,13 @@
  */
 import { isLocalAddress } from '../../common/local-address.ts';
 import { isReminder } from '../../common/message-time.ts';
-import { serviceOf } from '../providers/base-url.ts';
 import type { ChatTarget } from '../providers/types.ts';
 import { state } from '../state/app-state.ts';
 import { loadHistoryUntil, messagesHere, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { numberFor } from '../state/settings/normalize.ts';
-import { withheldFrom } from './withheld.ts';
+import { refusedFor } from './refused-messages.ts';
 
 /** How many spoken messages the model reads at least before the one that it answers. */
 export const HISTORY_LENGTH = 12;
@@ -26,12 +25,27 @@ const QUOTABLE_LENGTH = 50;
 export const isSpoken = (message: ChatMessage): boolean =>
   message.role !== 'tool' && !message.hidden && !isReminder(message);
 
-/**
- * Whether a model reads only the last messages: one on the user's own machine reads slowly, and often has little room, as
- * some services have.
- */
-export const isBrief = (model: ChatTarget): boolean =>
-  isLocalAddress(model.baseUrl) || withheldFrom(serviceOf(model)).hasLittleRoom;
+/** The models that have found a long dialogue too long, and not a short one, since the page was loaded. */
+const narrow = new Set<string>();
+
+const nameOf = ({ baseUrl, model }: ChatTarget) => `${baseUrl}|${model}`;
+
+/** Whether a model reads only the last messages. One on the user's own machine reads slowly, and often has little room. */
+export const isBrief = (model: ChatTarget): boolean => isLocalAddress(model.baseUrl) || narrow.has(nameOf(model));
+
+/** Asks a model, and if that was too long for it, with a short dialogue. */
+export async function askWithinRoom(model: ChatTarget, ask: () => Promise<string>): Promise<string> {
+  try {
+    return await ask();
+  } catch (error) {
+    if (refusedFor(error) !== 'length' || isBrief(model)) throw error;
+    narrow.add(nameOf(model));
+    return ask().catch((failure: unknown) => {
+      narrow.delete(nameOf(model));
+      throw failure;
+    });
+  }
+}
 
 /** By conversation, the id of the message with which its dialogue has begun the last time. */
 const beginnings = new Map<string, string>();

@@ -17,6 +17,7 @@ import { formatRoleplayMemoryForPrompt } from '../memory/prompt/roleplay.ts';
 import { requestMemorySummary } from '../memory/summary/index.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
+import { forgetSentPictures, keepSentPicture } from '../state/sent-pictures.ts';
 import { freshSettings } from '../state/settings/defaults.ts';
 import { requestUserImpression } from './impression.ts';
 import { withoutTimeMarks } from './prompt/day-marks.ts';
@@ -128,6 +129,25 @@ test('a message that the service refuses fails, and soon the next ones go throug
   ask(other);
   expect(await say('还在吗')).toBe(1);
   expect(sent(other)).toContain(BAD);
+});
+
+test('what was said while the service refused everything is known once it answers again', async () => {
+  provider.answer(ODD);
+  for (const text of ['在吗', '喂', '我花生过敏']) await say(text);
+  provider.answer(strict());
+  await say('做宫保鸡丁吧');
+  expect(sent()).toContain('我花生过敏');
+});
+
+test('a refusal by chance costs no picture that is still in sight', async () => {
+  const picture = 'data:image/png;base64,iVBORw0KGgo=';
+  conversation.messages[2]!.imageDataUrl = picture;
+  keepSentPicture('m2', { conversationId: 'c', dataUrls: [picture] });
+  provider.requests.length = 0;
+  provider.answer(RISK, strict());
+  await say('图里右边是什么');
+  expect(provider.requests.map(({ body }) => body.includes(picture))).toEqual([true, true]);
+  forgetSentPictures(() => true);
 });
 
 test('after a reload, when nothing is known of a refused message, she still answers', async () => {
@@ -300,6 +320,7 @@ test.each([
   ['in words that nobody understands', ODD],
 ])('a summary lacks only the round in which something is refused %s', async (_, refuses) => {
   talk(80, 33);
+  for (const said of conversation.messages) said.text += '长'.repeat(200);
   provider.requests.length = 0;
   provider.answer(strict({ text: '{"preference": ["用户养猫"], "diary": [{"content": "我们聊了猫"}]}' }, refuses));
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true, noted: { preference: ['用户养猫'] } });

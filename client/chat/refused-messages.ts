@@ -54,7 +54,7 @@ export async function askWithLess(
 ): Promise<string> {
   const { dialogue, memory, answered } = told;
   const withheld = withheldFrom(service);
-  let attempts = withheld.attempts(() => [...dialogue, ...rowsOf(memory())]);
+  let attempts = withheld.nextAttempts(() => [...dialogue, ...rowsOf(memory())]);
   const [first] = attempts;
   let hasSearched = false;
   for (;;) {
@@ -100,10 +100,9 @@ function attemptsWithLess(
     return {
       leftOut: new Map([...withheld.leftOut, ...share.map((one) => [one, refusal] as const)]),
       mayGuess: false,
-      learn: () => {
+      learn() {
         const suspects = share.filter((one) => !inVain.has(one));
         withheld.add(suspects, refusal);
-        withheld.hasLittleRoom ||= refusal === 'length';
       },
     };
   });

@@ -88,8 +88,8 @@ export const closeVoiceScript = (text: string): string => (openScriptIn(text) < 
 
 /** A reply that was cut off, without the script if there was only that left to write. */
 export function withoutOpenScript(text: string): string {
-  const words = text.slice(0, openScriptIn(text)).trim();
-  return openScriptIn(text) > 0 && words && !/<voice_jp>/i.test(words) ? words : text;
+  const words = text.slice(0, Math.max(0, openScriptIn(text))).trim();
+  return words && !/<voice_jp>/i.test(words) ? words : text;
 }
 
 /** The running translations. The user may ask again meanwhile, but each is paid for only once. */

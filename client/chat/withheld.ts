@@ -25,23 +25,21 @@ export class Withheld {
   readonly leftOut = new Map<Said, Refusal>();
   /** Those of it that are to come back, in the parts that do so together. */
   private parts: (readonly Said[])[] = [];
-  /** Whether it has found a request too long that it took with less. */
-  hasLittleRoom = false;
 
   /**
    * How to ask: with one part more. If that is refused, with the others in its place, since it is mostly one thing that a
    * service refuses; else as before. `said` gives all that the request could hold.
    */
-  attempts(said: () => readonly Said[]): Attempt[] {
+  nextAttempts(said: () => readonly Said[]): Attempt[] {
     const asBefore = { leftOut: this.leftOut, mayGuess: true, learn: () => {} };
     const there = new Set(this.parts.length > 0 ? said() : []);
     const [part, ...others] = this.parts.filter((one) => one.some((each) => there.has(each)));
     if (!part) return [asBefore];
     const rest = others.flat();
     if (rest.length === 0 && part.length > 1) {
-      // What was refused is in this last one.
+      // The others have come back, so what was refused is in this part.
       this.divide(part);
-      return this.attempts(said);
+      return this.nextAttempts(said);
     }
     const learnRefused = () => {
       this.divide(part);
@@ -57,7 +55,8 @@ export class Withheld {
   add(said: readonly Said[], refusal: Refusal) {
     const news = said.filter((one) => !this.leftOut.has(one));
     for (const one of news) this.leftOut.set(one, refusal);
-    this.parts.push(...partsOf(news));
+    const returning = new Set([...this.parts.flat(), ...news]);
+    this.parts = partsOf([...this.leftOut.keys()].filter((one) => returning.has(one)));
   }
 
   release(said: readonly Said[]) {

@@ -9,6 +9,7 @@ import { searchable } from '../../common/search-terms.ts';
 import { state } from '../state/app-state.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { finderOfWords } from './forgetting.ts';
+import { SPEAK_OF } from './prompt/about-user.ts';
 
 /**
  * Gives a function that finds what stays forgotten in the notes on a dialogue: what the model has from there, or from the
@@ -38,7 +39,7 @@ export function forgottenFinder(
 const CLAUSES = /(?<=[?？])|[，,。！!；;、…\n]| (?![a-z])/i;
 const MERE_MENTION = new RegExp(
   [
-    '(?<![我他她别不没难]|不[要会能])忘|你.{0,12}记得|(?:(?<![特分告])别|不).{0,6}[提谈聊](?!醒)|forget',
+    `(?<![我他她爸妈别不没难]|不[要会能])忘|你.{0,12}记得|(?:(?<![特分告])别(?!人)|不).{0,6}${SPEAK_OF}|forget`,
     '是谁|(?:知道|认识).{0,20}(?:[?？吗]|没$)',
   ].join('|'),
   'i',

@@ -1,6 +1,6 @@
 /**
- * Asks the persona's model: with less of the dialogue when its service refuses some of that, and once more when the
- * reply reached the output limit.
+ * Asks the persona's model: with less of the dialogue and the memory when its service refuses some of that, and once more
+ * when the output limit left nothing of use.
  */
 import { estimateTokens } from '../../../common/memory-tiers.ts';
 import { ClientApiError, isAbortError } from '../../base/errors/client-api-error.ts';
@@ -27,7 +27,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { isBrief } from '../needed-history.ts';
+import { askWithinRoom, HISTORY_LENGTH, isBrief } from '../needed-history.ts';
 import { withoutTimeMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
@@ -104,14 +104,17 @@ export async function askInDialogue(
     serviceOf(model),
     { dialogue, answered, memory: () => rememberedFor(text, options) },
     ({ leftOut, mayGuess }) => {
-      if (++requests > 1) onNotice?.('服务商没有接受，正在换个问法再试…', null);
-      return askWithPictures(earlierPictures, model, (pictures) =>
-        askModel(
-          (canCallTools) => write({ canCallTools, leftOut, earlierPictures: pictures }),
-          { ...options, mayGuess },
-          model,
-        ),
-      );
+      const isFirst = ++requests === 1;
+      if (!isFirst) onNotice?.('服务商没有接受，正在换个问法再试…', null);
+      const answer = () =>
+        askWithPictures(earlierPictures, model, isFirst, (pictures) =>
+          askModel(
+            (canCallTools) => write({ canCallTools, leftOut, earlierPictures: pictures }),
+            { ...options, mayGuess },
+            model,
+          ),
+        );
+      return isFirst && dialogue.length > HISTORY_LENGTH ? askWithinRoom(model, answer) : answer();
     },
   );
 }
@@ -123,6 +126,7 @@ export async function askInDialogue(
 async function askWithPictures(
   pictures: EarlierPictures,
   model: ChatTarget,
+  isFirst: boolean,
   ask: (pictures: EarlierPictures) => Promise<string>,
 ): Promise<string> {
   if (!showsAny(pictures) || refusesPictures(model)) return ask(onlyDescribed(pictures));
@@ -130,7 +134,9 @@ async function askWithPictures(
     return await ask(pictures);
   } catch (error) {
     const isBlind = isPictureRefusal(error);
-    const mayBeTheCause = isBlind || refusedFor(error) || (error as { code?: string }).code === 'BAD_REQUEST';
+    // The first refusal for the content may be chance.
+    const refusal = isFirst && refusedFor(error) === 'content' ? undefined : refusedFor(error);
+    const mayBeTheCause = isBlind || refusal || (error as { code?: string }).code === 'BAD_REQUEST';
     if (!mayBeTheCause) throw error;
     console.warn('[Chat] 服务商不接受前面的图片，不带图片再问一次：', (error as Error).message);
     if (isBlind) notePictureRefused(model);

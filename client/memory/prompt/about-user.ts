@@ -24,8 +24,10 @@ const HARMS = new RegExp(
   ].join('|'),
   'u',
 );
+/** To speak of something, and not 提醒, 提前 or 谈恋爱. */
+export const SPEAK_OF = '(?:聊|谈(?!恋)|提(?![醒前供高交升拔]))';
 /** As summaries write it: 用户不想再提周凯. */
-const UNWANTED = /(?:(?<![特分告])别|[不别][想愿希要再][^\p{P}]{0,8})[提谈聊](?!醒)/u;
+const UNWANTED = new RegExp(`(?:(?<![特分告])别|[不别][想愿希要再][^\\p{P}]{0,8})${SPEAK_OF}`, 'u');
 
 /** The user's name as they have told it last; empty if the memory doesn't know it. */
 export function rememberedUserName(): string {

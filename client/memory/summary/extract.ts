@@ -1,6 +1,5 @@
 /** Has a model tell what of a dialogue is worth remembering. */
 import { quoteTalk } from '../../../common/log-quotations.ts';
-import { ClientApiError } from '../../base/errors/client-api-error.ts';
 import { cutText } from '../../base/text.ts';
 import { likelyRefusedFor, refusedFor } from '../../chat/refused-messages.ts';
 import { staysOut } from '../../chat/withheld.ts';
@@ -22,7 +21,6 @@ export const DIARY_ENTRIES = 2;
 
 /** The most characters of all messages together. A model that refuses the first amount gets the second. */
 const AMOUNTS = [60_000, 6000] as const;
-const TOO_LONG = [400, 413];
 
 /** After so many refusals without an answer, what all requests have in common is the cause. */
 const MOST_REFUSED = 12;
@@ -44,7 +42,7 @@ export async function extractFromAccepted(
   const whole: [Portion, string][] = [
     [portion, known],
     [taken, known],
-    [{ ...portion, before: [] }, ''],
+    [{ ...taken, before: [] }, ''],
   ];
   const refusals: unknown[] = [];
   const extractPart = (part: Portion, memory: string) =>
@@ -61,9 +59,11 @@ export async function extractFromAccepted(
   const answers: (Summary | null)[] = [];
   // The later parts can only be understood with those before them.
   const read: ChatMessage[] = [];
-  const parts = halvesOf(portion);
+  const parts = halvesOf({ ...taken, before: [] });
   for (let part = parts.shift(); part; part = parts.shift()) {
-    const summary = await extractPart({ ...part, before: read }, '');
+    let summary = await extractPart({ ...part, before: read }, '');
+    // Words that nobody understands may say that it was too long.
+    if (summary === undefined && read.length > 0 && !refusedFor(refusals.at(-1))) summary = await extractPart(part, '');
     if (summary !== undefined) {
       answers.push(summary);
       read.push(...part.fresh);
@@ -101,10 +101,7 @@ async function extract(
   let messages = messagesWithin(AMOUNTS[0]);
   const { reply, summary } = await ask(messages, persona, model, mayGuess).catch((error: unknown) => {
     const shorter = messagesWithin(AMOUNTS[1]);
-    const refusal = refusedFor(error);
-    // Some services don't say what is wrong.
-    const mayBeTooLong = !refusal && error instanceof ClientApiError && TOO_LONG.includes(error.status);
-    if (!(refusal === 'length' || mayBeTooLong) || shorter.length === messages.length) throw error;
+    if (refusedFor(error) !== 'length' || shorter.length === messages.length) throw error;
     messages = shorter;
     return ask(messages, persona, model, mayGuess);
   });

@@ -140,6 +140,8 @@ test.each([
   ['陆明', '谢谢你再也不提陆明', '用户不想提陆明', false],
   ['陆明', '我说了把陆明忘干净', '用户想忘掉陆明', false],
   ['陆明', '别忘了陆明明天来', '陆明明天来看用户', true],
+  ['陆明', '陆明和别人谈恋爱了', '陆明有了新恋人', true],
+  ['陆明', '陆明决定不提前还房贷了', '陆明还在还房贷', true],
 ])('after a wish to forget %s, "%s" is noted: %#', async (word, text, fact, isNoted) => {
   state.memoryCore = { ...emptyMemoryCore(), preference: ['用户养猫'] };
   await forgetOn(12, 1, word);

@@ -159,7 +159,7 @@ test('what was said while the clock was a year ahead is no diary of next year', 
 
 test('a model with a small context gets the newest messages', async () => {
   state.conversations[0]!.messages = Array.from({ length: 80 }, (_, index) => said('user', String(index).repeat(500)));
-  model.mockRejectedValueOnce(new ClientApiError('REQUEST_FAILED', 'context too long', { status: 400 }));
+  model.mockRejectedValueOnce(new ClientApiError('CONTEXT_TOO_LONG', 'context too long', { status: 400 }));
   expect(await requestMemorySummary('c')).toMatchObject({ ok: true });
   expect(sent(1).slice(1, -1)).toEqual(sent(0).slice(-7, -1));
 });

@@ -20,7 +20,7 @@ const CALL_BEHIND = String.raw`(?=\s*(?:[{[<]|\x60{3}|[\w.:-]+(?:\(|\s*(?:[{<]|$
 /** Each form with all that belongs to it. Without its end, it reaches to the end of the text. */
 const FORMS = [
   // <tool_call>{…}</tool_call>, <function_calls>…</function_calls>, <function=save_file>…</function>
-  String.raw`<(?<element>${PREFIX}(?:tool_?calls?(?=\s*>)|function_?calls?(?=\s*>)|(?:invoke|function)(?=\s*=|\s+name\s*=)))[^<>]*>${CALL_BEHIND}[^]*?(?:<\/\k<element>\s*>|$)`,
+  String.raw`<(?<element>${PREFIX}(?:tool_?calls?(?=\s*>)|function_?calls?(?=\s*>)|(?:invoke|function)(?=\s*=|\s+name\s*=)))[^<>]*>(?:(?<==[^<>]*>)|${CALL_BEHIND}|(?=[^<]*<\/\k<element>\s*>))[^]*?(?:<\/\k<element>\s*>|$)`,
   // What is left of a call: of one that the server has read, or one whose text has ended it too early
   String.raw`(?:<\/${PREFIX}(?:tool_?calls?|function_?calls?|invoke|function|parameter|arg_value)\s*>\s*)+`,
   // <|tool_call_begin|>functions.save_file:0<|tool_call_argument_begin|>{…}<|tool_call_end|>

@@ -310,6 +310,14 @@ test('calls are told apart however a gateway numbers, names and repeats them', a
   }
 });
 
+test.each([
+  [`好。<tool_call>call run_command ${ORDER}</tool_call>`, { run_command: JSON.parse(ORDER) }],
+  ['好。<function=run_command>ls -la /home</function>', 'run_command'],
+])('a call in an odd form is no text: %s', async (text, call) => {
+  provider.answer(speaks({ text }));
+  expect(await read()).toEqual({ said: '好。', calls: [call] });
+});
+
 test('a call that also stands in the text, whole or in part, runs once', async () => {
   const written = [
     `好。<tool_call>{"name":"run_command","arguments":${ORDER}}</tool_call>`,
