@@ -173,7 +173,7 @@ test.each([
 });
 
 test.each([
-  ['what is refused', RISK, ['3: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1', '1: 1']],
+  ['what is refused', RISK, ['3: 0 1 2 3 4 5 6 7', '1: 0 1 2 3', '1: 0 1', '2: 1', '1: 1']],
   ['what nobody understands', ODD, ['4: 0 1 2 3 4 5 6 7 8 9 10 11', '1: 0 1 2 3 4 5', '1: 0 1 2', '1: 0 1', '2: 1']],
 ])('what was left out on a refusal comes back with the next messages, but for %s', async (_, refuses, lacking) => {
   // In the cloud, a model reads more than the last few messages.
@@ -227,9 +227,9 @@ test('a refused message that is sent again and passes counts as any other', asyn
 });
 
 test.each([
-  ['the older half', 2, 3, ['第6句', '第7句', '第8句', '第9句', '第10句', '第11句', '早']],
-  ['the newer half', 9, 4, ['早']],
-])('what another model has said is refused in %s of the dialogue', async (_, at, requests, read) => {
+  ['before the last words', 2, 3, ['第8句', '第9句', '第10句', '第11句', '早']],
+  ['among the last words', 9, 4, ['早']],
+])('what another model has said is refused %s', async (_, at, requests, read) => {
   talk(12, at);
   expect(await say('早')).toBe(requests);
   expect(sent()).toEqual(read);

@@ -109,7 +109,7 @@ function attemptsWithLess(
 }
 
 /** How many messages she reads at least, unless one of them is refused: the end of a talk is what she needs most. */
-const LAST_WORDS = 6;
+const LAST_WORDS = 4;
 
 /**
  * What to leave out before the whole dialogue: what others have written in results that no model has read yet, since that
