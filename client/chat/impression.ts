@@ -15,8 +15,8 @@ import { NO_WORDS } from './prompt/dialogue.ts';
 import { buildCharacterSystemMessages } from './prompt/layouts.ts';
 import { personaName } from './prompt/user-texts.ts';
 import { askWithLess } from './refused-messages.ts';
-import { memoryWithout } from './withheld.ts';
 import { memory } from './services.ts';
+import { memoryWithout } from './withheld.ts';
 
 const DIALOGUE_MESSAGES = 40;
 const DIARY_ENTRIES = 2;

@@ -2,15 +2,12 @@
  * How far back a reply of the persona goes by what was said: the prompt, and the checks on what she then does. A page has
  * only the end of a long conversation, and nobody should wait for the rest.
  */
-import { isLocalAddress } from '../../common/local-address.ts';
 import { isReminder } from '../../common/message-time.ts';
-import type { ChatTarget } from '../providers/types.ts';
 import { state } from '../state/app-state.ts';
 import { loadHistoryUntil, messagesHere, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage, Conversation } from '../state/records.ts';
 import { sentPicturesIn } from '../state/sent-pictures.ts';
 import { numberFor } from '../state/settings/normalize.ts';
-import { refusedFor } from './refused-messages.ts';
 
 /** How many spoken messages the model reads at least before the one that it answers. */
 export const HISTORY_LENGTH = 12;
@@ -24,28 +21,6 @@ const QUOTABLE_LENGTH = 50;
 /** Whether the user or the persona has said it, and not as a reminder: those come by themselves, perhaps many. */
 export const isSpoken = (message: ChatMessage): boolean =>
   message.role !== 'tool' && !message.hidden && !isReminder(message);
-
-/** The models that have found a long dialogue too long, and not a short one, since the page was loaded. */
-const narrow = new Set<string>();
-
-const nameOf = ({ baseUrl, model }: ChatTarget) => `${baseUrl}|${model}`;
-
-/** Whether a model reads only the last messages. One on the user's own machine reads slowly, and often has little room. */
-export const isBrief = (model: ChatTarget): boolean => isLocalAddress(model.baseUrl) || narrow.has(nameOf(model));
-
-/** Asks a model, and if that was too long for it, with a short dialogue. */
-export async function askWithinRoom(model: ChatTarget, ask: () => Promise<string>): Promise<string> {
-  try {
-    return await ask();
-  } catch (error) {
-    if (refusedFor(error) !== 'length' || isBrief(model)) throw error;
-    narrow.add(nameOf(model));
-    return ask().catch((failure: unknown) => {
-      narrow.delete(nameOf(model));
-      throw failure;
-    });
-  }
-}
 
 /** By conversation, the id of the message with which its dialogue has begun the last time. */
 const beginnings = new Map<string, string>();

@@ -281,6 +281,12 @@ test('a text that is too long for the model doesn’t keep the next message from
   expect(sent()).toEqual(['第0句', '第1句', '第2句', '第3句', '早', '你好。', '在吗']);
 });
 
+test('a model on the user’s own machine reads only the last messages', async () => {
+  talk(40);
+  await say('早');
+  expect(sent()).toHaveLength(13);
+});
+
 test('a service without room for a long dialogue gets a short one from then on', async () => {
   vi.stubGlobal('fetch', fetchFrom(provider));
   state.settings.baseUrl = ADDRESSES.siliconflow;

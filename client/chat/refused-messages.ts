@@ -100,10 +100,11 @@ function attemptsWithLess(
     return {
       leftOut: new Map([...withheld.leftOut, ...share.map((one) => [one, refusal] as const)]),
       mayGuess: false,
-      learn() {
-        const suspects = share.filter((one) => !inVain.has(one));
-        withheld.add(suspects, refusal);
-      },
+      learn: () =>
+        withheld.add(
+          share.filter((one) => !inVain.has(one)),
+          refusal,
+        ),
     };
   });
 }

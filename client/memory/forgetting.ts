@@ -37,7 +37,7 @@ export function forgettable(words: readonly string[], persona: string): string[]
 const isDate = (word: string) => /^[\d年月日号点:./-]+$/.test(word) || timeNamedIn(word)?.words === word;
 
 /** What loses something, each with what is left of it: memories, and the persona's impression of the user. */
-export type Losses = ReadonlyMap<MemoryEntry, MemoryEntry | null>;
+type Losses = ReadonlyMap<MemoryEntry, MemoryEntry | null>;
 
 /** What would go with these words. */
 export async function lossesWith(words: readonly string[]): Promise<Losses> {

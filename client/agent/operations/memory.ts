@@ -106,13 +106,13 @@ const MAX_NAMES = 40;
 
 const questionBeforeForgetting = (names: string, losses: string): Question => ({
   action: `忘掉 ${literalText(cutEnd(names, MAX_NAMES))}`,
-  dangerous: true,
+  dangerous: losses !== '',
   message: losses ? 'AI 想从它的长期记忆里**永久删除**：' : 'AI 的长期记忆里还没有这些，它想以后也不记：',
   literal: losses || names,
   note: losses && `删除后**无法恢复**，以后也不再记：${literalText(names)}`,
-  waiting: '⚠️ 删除不可恢复，正在等用户确认…',
-  allowed: '用户已允许，正在删除…',
-  refused: '用户没有允许删除，所以记忆里什么也没删。',
+  waiting: losses ? '⚠️ 删除不可恢复，正在等用户确认…' : '正在等用户确认…',
+  allowed: '用户已允许，正在忘掉…',
+  refused: '用户没有允许，所以什么也没忘掉。',
 });
 
 /** What the user reads of all that would go, a line each. */

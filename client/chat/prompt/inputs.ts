@@ -8,7 +8,6 @@ import { agentAccessDisabled } from '../../state/agent-access.ts';
 import { getCurrentConversation, state } from '../../state/app-state.ts';
 import { effectiveCardForConversation } from '../../state/cards/binding.ts';
 import type { CharacterCard, ChatMessage, Conversation } from '../../state/records.ts';
-import { isBrief } from '../needed-history.ts';
 import { agent, type AgentPromptPlace, live2dService, memory, pluginHost, type PromptTurn } from '../services.ts';
 import type { LeftOut } from '../withheld.ts';
 import type { EarlierPictures } from './pictures.ts';
@@ -30,6 +29,8 @@ export interface PromptOptions {
   answered?: ChatMessage;
   /** What the prompt does without, because the model's service has refused it. */
   leftOut?: LeftOut;
+  /** Whether the dialogue has only the last messages, since the model has little room. */
+  isBrief?: boolean;
   /** The picture to show with the text; a long one in parts. */
   imageDataUrls?: readonly string[];
   /** The user's pictures that are still in sight from earlier messages. */
@@ -46,7 +47,6 @@ export interface PromptInputs {
   text: string;
   conversation: Conversation | null;
   answered?: ChatMessage;
-  /** Whether the dialogue has only the last messages. */
   isBrief: boolean;
   leftOut?: LeftOut;
   card: CharacterCard;
@@ -85,6 +85,7 @@ export function gatherInputs(
     conversation = getCurrentConversation(),
     answered,
     leftOut,
+    isBrief = false,
     imageDataUrls = [],
     earlierPictures = new Map(),
     includeVoiceJp = false,
@@ -97,7 +98,7 @@ export function gatherInputs(
     text,
     conversation,
     answered,
-    isBrief: isBrief(target),
+    isBrief,
     leftOut,
     card: effectiveCardForConversation(conversation),
     profile: buildUserProfileSystemMessage(),

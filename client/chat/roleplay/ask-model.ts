@@ -27,7 +27,7 @@ import {
 } from '../../providers/types.ts';
 import { state } from '../../state/app-state.ts';
 import { CHAT_SAMPLING_FIELDS, normalizeSamplingInput } from '../../state/config/sampling.ts';
-import { askWithinRoom, HISTORY_LENGTH, isBrief } from '../needed-history.ts';
+import { HISTORY_LENGTH } from '../needed-history.ts';
 import { withoutTimeMarks } from '../prompt/day-marks.ts';
 import { recentMessages } from '../prompt/dialogue.ts';
 import type { PromptOptions } from '../prompt/inputs.ts';
@@ -36,7 +36,7 @@ import { type EarlierPictures, onlyDescribed, showsAny } from '../prompt/picture
 import { askWithLess, refusedFor } from '../refused-messages.ts';
 import { withoutOpenScript } from '../spoken-text.ts';
 import type { TurnPhase } from '../turn/trace.ts';
-import { checkPromptSize } from './context-size.ts';
+import { askWithinRoom, checkPromptSize, isBrief } from './context-size.ts';
 import { isEmptyReply } from './empty-reply.ts';
 import { notePictureRefused, refusesPictures } from './image-verdict.ts';
 import { findReplyTags } from './reply-tags.ts';
@@ -83,7 +83,7 @@ export const patienceForReply = (model: ChatTarget, usualMs = CHAT_CALL_HARD_DEA
   patienceWith(model, canStream() ? usualMs : CHAT_CALL_HARD_DEADLINE_MS);
 
 /** What a prompt has to go by that only the answers to earlier requests have shown. */
-export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'earlierPictures'>;
+export type PromptForm = Pick<PromptOptions, 'canCallTools' | 'leftOut' | 'isBrief' | 'earlierPictures'>;
 
 /**
  * Requests one reply in a dialogue, without what the service refuses of what was said before. `write` writes the prompt
@@ -109,7 +109,7 @@ export async function askInDialogue(
       const answer = () =>
         askWithPictures(earlierPictures, model, isFirst, (pictures) =>
           askModel(
-            (canCallTools) => write({ canCallTools, leftOut, earlierPictures: pictures }),
+            (canCallTools) => write({ canCallTools, leftOut, isBrief: isBrief(model), earlierPictures: pictures }),
             { ...options, mayGuess },
             model,
           ),
@@ -133,10 +133,10 @@ async function askWithPictures(
   try {
     return await ask(pictures);
   } catch (error) {
+    // That may be chance, and the same goes out once more.
+    if (isFirst && refusedFor(error) === 'content') throw error;
     const isBlind = isPictureRefusal(error);
-    // The first refusal for the content may be chance.
-    const refusal = isFirst && refusedFor(error) === 'content' ? undefined : refusedFor(error);
-    const mayBeTheCause = isBlind || refusal || (error as { code?: string }).code === 'BAD_REQUEST';
+    const mayBeTheCause = isBlind || refusedFor(error) || (error as { code?: string }).code === 'BAD_REQUEST';
     if (!mayBeTheCause) throw error;
     console.warn('[Chat] 服务商不接受前面的图片，不带图片再问一次：', (error as Error).message);
     if (isBlind) notePictureRefused(model);

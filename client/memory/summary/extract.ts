@@ -70,7 +70,8 @@ export async function extractFromAccepted(
     } else if (answers.length > 0 || refusals.length < MOST_REFUSED) parts.unshift(...halvesOf(part));
   }
   if (answers.length === 0) throw refusals[0];
-  console.warn('[记忆] 服务商不接受其中几句话的内容，整理时略过');
+  if (read.length < fresh.length)
+    console.warn(`[记忆] 服务商不接受其中 ${fresh.length - read.length} 条的内容，整理时略过`);
   const summaries = answers.filter((summary) => summary !== null);
   return summaries.length > 0 ? joinLists(summaries) : null;
 }
