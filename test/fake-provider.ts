@@ -1,5 +1,11 @@
 import { once } from 'node:events';
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type Server,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { setImmediate as yieldOnce, setTimeout as pause } from 'node:timers/promises';
@@ -56,10 +62,9 @@ export async function startFakeProvider(): Promise<FakeProvider> {
   const server = createServer((incoming, response) => void serve(incoming, response));
   // Node's `fetch` stalls on a connection that is used again while a test holds the timers still.
   server.maxRequestsPerSocket = 1;
-  server.listen(0, '127.0.0.1');
-  await once(server, 'listening');
+  const port = await listenElsewhere(server);
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://127.0.0.1:${port}`,
     requests,
     answer: (...answers) => void (script = answers),
     async close() {
@@ -67,6 +72,21 @@ export async function startFakeProvider(): Promise<FakeProvider> {
       await new Promise((closed) => server.close(closed));
     },
   };
+}
+
+/** The ports of earlier providers: what the page has learnt about one of them doesn't hold for the next. */
+const used = new Set<number>();
+
+/** Listens on a port that no earlier provider has had. */
+async function listenElsewhere(server: Server): Promise<number> {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  if (!used.has(port)) {
+    used.add(port);
+    return port;
+  }
+  await once(server.close(), 'close');
+  return listenElsewhere(server);
 }
 
 /** A whole JSON reply. */
