@@ -7,9 +7,9 @@ const { open, use } = personaBrowser();
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('stays in a field until the next step, so that suggestions can be pressed', async () => {
     const seen = await open(`<input id="field" aria-label="城市" value="旧" onkeyup="menu.hidden = this.value !== '北'"
-        onblur="setTimeout(() => (menu.hidden = true), 100)">
+        onblur="menu.hidden = !menu.isPressed">
       <script>addEventListener('click', ({ target }) => (menu.hidden ||= target !== field), true)</script>
-      <div id="menu" hidden><button onclick="field.value = '北海'">去北海</button></div>`);
+      <div id="menu" hidden onpointerdown="this.isPressed = true"><button onclick="field.value = '北海'">去北海</button></div>`);
     expect(await use(await use(seen, '城市', '北'), '去北海')).toContain('城市 ＝ 北海');
   });
 
