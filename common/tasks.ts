@@ -13,6 +13,8 @@ export interface TaskPlan {
 export interface ScheduledTask extends TaskPlan {
   id: string;
   createdAt: number;
+  /** Where the user has asked for it. Older versions didn't note that. */
+  conversationId?: string;
 }
 
 /** The last moment that a date can name. */
@@ -26,7 +28,9 @@ export const tasksIn = (stored: unknown): ScheduledTask[] =>
 
 const isTask = (value: unknown): value is ScheduledTask =>
   isRecord(value) &&
-  [value.id, value.content, value.repeats ?? ''].every((text) => typeof text === 'string') &&
+  [value.id, value.content, value.repeats ?? '', value.conversationId ?? ''].every(
+    (text) => typeof text === 'string',
+  ) &&
   Number.isFinite(value.nextAt);
 
 /** A task whose period makes no sense comes once: repeated as often as possible, it would cost the user money. */

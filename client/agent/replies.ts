@@ -44,7 +44,7 @@ export function createTasks(run: AgentRun, taggedText: string) {
   // A run without a message began with a reminder. The persona would promise the same again each time it comes.
   if (!run.messageId) return;
   const ownWords = withoutQuotations(run, taggedText);
-  const { created, failures } = extractAndCreateTasks(ownWords);
+  const { created, failures } = extractAndCreateTasks(ownWords, run.conversationId);
   for (const { content, nextAt } of created)
     run.progress.record.push(`定时任务「${content}」：已安排，下次 ${formatDueTime(nextAt)}`);
   run.progress.brokenPromises.push(...failures.map((failure) => ({ ok: false, ...failure, foreign: false })));

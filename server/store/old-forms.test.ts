@@ -203,6 +203,17 @@ test('what an older version has kept of a plug-in as one text is taken apart, he
   expect(JSON.parse(values.texts().ostrel_mod_storage!)).toEqual({ pet: { name: '圆子', mood: 1, food: { tea: 2 } } });
 });
 
+test('a reminder follows its conversation, which gets another id', () => {
+  const task = { id: 't', content: '喝水', nextAt: 1, conversationId: 'conversation_1' };
+  const here = { [TALKS]: [talk('conversation_1', '甲')], ostrel_open_tasks: [task] };
+  const device = open(Object.fromEntries(Object.entries(here).map(([key, list]) => [key, JSON.stringify(list)])));
+  merge(device, { [TALKS]: JSON.stringify([talk('conversation_1', '乙')]) });
+  const texts = device.values.texts();
+  const [{ conversationId }] = JSON.parse(texts.ostrel_open_tasks!);
+  const talks: ReturnType<typeof talk>[] = JSON.parse(texts[TALKS]!);
+  expect(talks.find(({ id }) => id === conversationId)?.messages).toMatchObject([{ text: '甲' }]);
+});
+
 test('a text that was never JSON is no damaged one', () => {
   const device = open({ ostrel_theme: 'dark' });
   merge(device, { ostrel_theme: 'light' });

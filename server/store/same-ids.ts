@@ -2,7 +2,7 @@
 import { parseJson } from '../../common/json.ts';
 import { idFor } from '../../common/own-ids.ts';
 import { nameOf, partKey, Parts } from '../../common/parts.ts';
-import { OPEN_CONVERSATION_KEY } from '../../common/protocol/store-keys.ts';
+import { OPEN_CONVERSATION_KEY, TASK_STORE_KEY } from '../../common/protocol/store-keys.ts';
 import {
   CARDS_KEY,
   CATEGORIES_KEY,
@@ -60,11 +60,12 @@ function rename(rows: PartRows, old: string, part: string, rev: number) {
 /** Changes whatever refers to a renamed record. */
 function renameReferences(rows: PartRows, member: string, renamed: ReadonlyMap<string, string>, rev: number) {
   const newId = (json: string | null | undefined) => renamed.get(parseJson(json ?? ''));
-  for (const [name] of rows.children(CONVERSATIONS_KEY)) {
-    const part = `${CONVERSATIONS_KEY}/${name}/${member}`;
-    const id = newId(rows.find(part)?.value);
-    if (id) rows.put(part, JSON.stringify(id), '', rev);
-  }
+  for (const list of [CONVERSATIONS_KEY, TASK_STORE_KEY])
+    for (const [name] of rows.children(list)) {
+      const part = `${list}/${name}/${member}`;
+      const id = newId(rows.find(part)?.value);
+      if (id) rows.put(part, JSON.stringify(id), '', rev);
+    }
   const reference = new RegExp(`(?<="${member}":)"[^"]*"`);
   for (const [name, text] of rows.children(FAVORITES_KEY)) {
     const id = newId(reference.exec(text)?.[0]);

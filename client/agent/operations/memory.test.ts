@@ -44,7 +44,7 @@ const COMMON = ['用户', '用户喜欢', '阿澈的', '他', '工作', '2026年
 
 test('whom the user wants forgotten goes once they have seen and allowed it, and the result doesn’t name them', async () => {
   emptyStore();
-  extractAndCreateTasks('[任务:每年5月1日 09:00 陆明生日][任务:每天 09:00 喝水]');
+  extractAndCreateTasks('[任务:每年5月1日 09:00 陆明生日][任务:每天 09:00 喝水]', 'c');
   state.conversations = [{ id: 'c', botName: '阿澈', messages: [] }];
   state.userProfile.impression = '一提到陆明就沉默';
   const preference = ['用户养猫', '用户的前男友在杭州', '用户叫小满，和陆明住在一起'];

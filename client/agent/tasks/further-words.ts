@@ -1,11 +1,12 @@
 /**
  * What the words behind a reminder's time say about it: they may change it, name another one, or end a repeated task. Such a
- * task is refused. The lists are broad on purpose: the persona writes a refused task anew, but a wrong time is noticed too
- * late.
+ * task is refused, since a wrong time is noticed too late.
  */
 import { WEEK, WEEKDAYS } from '../../base/calendar.ts';
 import { NUMBER } from '../../base/chinese-numbers.ts';
+import { DAY_MS } from '../../base/text.ts';
 import { PERIOD } from './clock.ts';
+import { LENGTH, lengthOf } from './lengths.ts';
 
 /** A pattern for any of these words. Blanks stand between them. `#` stands for a number. */
 const anyOf = (...words: string[]) => `(?:${words.join(' ').replaceAll(' ', '|').replaceAll('#', `${NUMBER}\\s?`)})`;
@@ -42,29 +43,34 @@ const DATES = anyOf(
 );
 export const NAMES_DAY = new RegExp(anyOf(DATES, '[今明后][天日早晚] 每(?!次) [天周月]后 \\d[/-]\\d'));
 
-const COUNT = '(?:#|半)\\s?个?(?:[天日晚周月年次遍轮期]|星期|礼拜|小时|分钟)';
-const DAYS = `${DATES}(?:[到至、]?${DATES})*`;
-/** What ends a repeated task, or leaves out some of its times, wherever it stands. */
-const LIMITS = new RegExp(
-  anyOf(
-    `直到 为止 截止 截至 除外 除非 不提醒 不用提醒 就停$ 有效$ 个月$ (?:连续|持续|坚持|共).{0,3}[天日晚周月次遍轮期时钟]`,
-    `[到至]\\s?(?:${DATES}|#点|\\d\\d?:\\d\\d|晚上|下班)[^的]{0,3}$`,
-    `(?:[明后]天|下个?[周月].?|${DATES})(?:开始|起)$`,
+/** How these times limit a repeated task: as its end, its beginning, or what it leaves out. */
+const limitsBy = (times: string) => ({
+  end: new RegExp(anyOf(`[到至止]\\s?${times}[^的]{0,3}$`, `(?:[明后]天|${times}).?(?:开始|起)$`)),
+  /** Only in a clause of its own, as in 起床，周末不用. What the first clause names is what the task is about. */
+  clause: new RegExp(
+    `^(?:仅|[仅只]?[在限有]|除了?|从)?节?${times}(?:[到至、]?${times})*(?:[前内]|期间|除外|.{0,2}(?:不用|不提醒|休息|停|别响))?$`,
   ),
-);
-/** The same in a clause of its own, as in 吃药，吃七天. What the first clause names is what the task is about. */
-const LIMITING_CLAUSE = new RegExp(
-  anyOf(
-    `^(?!一?[天日次]|每|第).{0,3}${COUNT}(?:内|就.*)?$ ^[从到至]?.{0,2}${DAYS}(?:前|内)?$`,
-    `^(?:仅(?!仅)|只[在限有]) ^(?:节?${DATES}|晚上|夜里|睡觉).{0,2}(?:不用|休息|停|别) ^除了?${DATES} 期间$ ^隔天 ^只.这`,
-  ),
-);
-/** Only a task that comes several times a day ends after so long: 每周六 健身，练一个小时 doesn't. */
-const SHORT = /(?:小时|分钟)$/;
+});
+const LIMITING_DATES = anyOf(DATES, '[这本下]个?[周月]');
+const DAYS = limitsBy(LIMITING_DATES);
+/** Times of day limit only what comes several times a day. */
+const HOURS = limitsBy(anyOf(LIMITING_DATES, '#点 \\d\\d?:\\d\\d 晚上 夜里 睡觉 [上下]班'));
+
+const SPAN = anyOf(LENGTH, '(?:#|半)\\s?个?[月年期]');
+/** These words limit a task right before a number. Elsewhere they say what it is about, as in 坚持吃药 or 共进晚餐. */
+const LIMITED_SPAN = new RegExp(`(?:共|最多|连续|持续|坚持|提醒|叫)\\s?(${anyOf(SPAN, '#[次遍轮]')})`);
+const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|就停)?$`);
 
 /** Whether a repeated task isn't to go on for ever, or not at all of its times. */
-export function isLimited(task: string, isHourly: boolean): boolean {
-  const [subject = '', ...others] = task.split(/[\s\p{P}]+/u).filter(Boolean);
-  const isLimiting = (clause: string) => LIMITING_CLAUSE.test(clause) && (isHourly || !SHORT.test(clause));
-  return [subject, ...others].some((clause) => LIMITS.test(clause)) || others.some(isLimiting);
+export function isLimited(task: string, intervalMs: number): boolean {
+  const [subject = '', ...others] = task.split(/(?:(?!:)[\s\p{P}])+/u).filter(Boolean);
+  const { end, clause } = intervalMs < DAY_MS ? HOURS : DAYS;
+  // Shorter than the period, it is how long the user does it each time.
+  const isLonger = ([, span]: RegExpExecArray) => (lengthOf(span!) || Infinity) > intervalMs;
+  const spans = [LIMITED_SPAN.exec(task), ...others.map((each) => SPAN_CLAUSE.exec(each))];
+  return (
+    spans.some((span) => span && isLonger(span)) ||
+    [subject, ...others].some((each) => end.test(each)) ||
+    others.some((each) => clause.test(each))
+  );
 }

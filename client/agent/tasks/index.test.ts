@@ -43,3 +43,24 @@ test('a computer that wakes up years ahead uses up no reminder until it has the 
   expect(claim).toHaveBeenCalled();
   vi.useRealTimers();
 });
+
+test.each([
+  ['on time', false, 0],
+  ['a moment later behind other tabs, so that a page in sight goes first', true, 1000],
+])('a page asks for a reminder %s', async (_, isHidden, laterMs) => {
+  vi.useFakeTimers();
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(isHidden);
+  const claim = vi.fn(async () => Response.json({ ok: true, holdsMs: 0 }));
+  vi.stubGlobal('fetch', claim);
+  const start = Date.now();
+  emptyStore({
+    ostrel_open_tasks: [{ id: 'x', content: '关火', intervalMs: 0, nextAt: start + 65_000, createdAt: 0 }],
+  });
+  startScheduledTasks();
+  await vi.advanceTimersByTimeAsync(64_999 + laterMs);
+  expect(claim).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(claim).toHaveBeenCalledOnce();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});

@@ -7,8 +7,11 @@ import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
 import { checkScheduledTasks, followReminders, messageIdOf, missedTime, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
+import { listScheduledTasks } from './tasks.ts';
 
 const POLL_MS = 30_000;
+/** How long a page that nobody sees leaves a reminder to the others: the one that takes it also speaks it. */
+const HIDDEN_MS = 3000;
 /** A clock that leaps so far between two checks is wrong, mostly only until the computer has asked for the time. */
 const LEAP_MS = 60 * DAY_MS;
 /** How long reminders wait after a leap. Otherwise all would come at once. */
@@ -30,9 +33,16 @@ export function startScheduledTasks() {
     checkedAt = now;
     if (performance.now() >= settledAt)
       await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
-    setTimeout(poll, POLL_MS);
+    setTimeout(poll, untilNextCheck());
   };
   setTimeout(poll, POLL_MS);
+}
+
+/** Whoever has asked to be reminded in a minute doesn't wait for half a minute more. */
+function untilNextCheck(): number {
+  const now = serverTime();
+  const next = listScheduledTasks().find(({ nextAt }) => nextAt > now);
+  return next ? Math.min(POLL_MS, next.nextAt - now + (document.hidden ? HIDDEN_MS : 0)) : POLL_MS;
 }
 
 /** When the last toasts came. Each takes the place of the one before, and many reminders may come at once. */

@@ -3,6 +3,7 @@ import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
 import { cutHistory, emptyStore, values } from '../../../test/memory-store.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
+import { speech } from '../../chat/services.ts';
 import { askServer } from '../../platform/server/ask.ts';
 import { state } from '../../state/app-state.ts';
 import { loadConversations } from '../../state/conversations.ts';
@@ -138,6 +139,39 @@ test('it comes where the user is, else where they last were, else in a new conve
   await checkScheduledTasks();
   expect(state.conversations.map(({ messages }) => messages.length)).toEqual([1]);
   expect(values.get('ostrel_open_conversations')).toContain('该喝水啦。');
+});
+
+test('it comes where it was asked for, as long as that conversation is there', async () => {
+  const asked = { ...task('喝水'), conversationId: 'old' };
+  const open = { id: 'open', updatedAt: '2026-02-01', messages: [hello] };
+  have([asked], [{ id: 'old', updatedAt: '2026-01-01', messages: [hello] }, open]);
+  switchConversation('open');
+  await checkScheduledTasks();
+  expect([texts('old')?.length, texts('open')?.length]).toEqual([2, 1]);
+  have([asked], [open]);
+  await checkScheduledTasks();
+  expect(texts('open')).toHaveLength(2);
+});
+
+test('reminders are spoken, one after another', async () => {
+  have([task('喝水'), task('吃药', DUE + 1)], [{ id: 'old', messages: [hello] }]);
+  Object.assign(state.settings, {
+    ttsProviders: [{ id: 't', name: '', apiFormat: 'openai-tts', baseUrl: '', model: '' }],
+    chatProviderKeys: { t: 'sk' },
+  });
+  vi.mocked(callAI).mockResolvedValueOnce('该喝水啦。').mockResolvedValueOnce('该吃药啦。');
+  const course: string[] = [];
+  speech.provide({
+    async speakMessage({ text }, conversationId) {
+      course.push(`${conversationId}: ${text}`);
+      await new Promise((later) => setTimeout(later, 20));
+      course.push('silent');
+    },
+    stopActiveVoicePlayback() {},
+  });
+  await checkScheduledTasks();
+  speech.provide(null);
+  expect(course).toEqual(['old: 该喝水啦。', 'silent', 'old: 该吃药啦。']);
 });
 
 test('without words of hers the task’s own text comes, and the other tasks don’t wait for her', async () => {

@@ -3,12 +3,14 @@ import { quoteTalk } from '../../../common/log-quotations.ts';
 import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
+import { pause } from '../../base/pause.ts';
 import { port } from '../../base/port.ts';
 import { clockTime, localDay } from '../../base/text.ts';
 import { loadNeededHistory } from '../../chat/needed-history.ts';
 import { withChatDeadline } from '../../chat/roleplay/ask-model.ts';
 import { callAI } from '../../chat/roleplay/call-ai.ts';
 import { stripReplyTags } from '../../chat/roleplay/reply-tags.ts';
+import { speakUnasked } from '../../chat/turn/deliver.ts';
 import { addConversation } from '../../conversation/lifecycle/conversations.ts';
 import { HAS_EMBEDDED_SERVER } from '../../platform/edition.ts';
 import { askServer } from '../../platform/server/ask.ts';
@@ -17,7 +19,7 @@ import { Store } from '../../platform/store/index.ts';
 import { findConversation, getCurrentConversation, state } from '../../state/app-state.ts';
 import { historyEnd, loadHistoryEnd, messagesHere } from '../../state/conversation-records.ts';
 import { newestConversation, saveConversations } from '../../state/conversations.ts';
-import type { Conversation } from '../../state/records.ts';
+import type { ChatMessage, Conversation } from '../../state/records.ts';
 import { view } from '../../state/view.ts';
 import { carryOut } from '../loop.ts';
 import {
@@ -44,6 +46,8 @@ const CLAIM_TIMEOUT_MS = 10_000;
  * time.
  */
 const WRITING_LIMIT_MS = 60_000;
+/** How long the next reminder waits for the last one's voice, which the user may have paused. */
+const VOICE_LIMIT_MS = 20_000;
 /** From when on a reminder says when it was due: what it is about may be over. */
 const LATE_MS = 30 * 60_000;
 /** Among how many of a conversation's last messages a new reminder is: several may come at once. */
@@ -85,15 +89,17 @@ export async function checkScheduledTasks() {
   const now = serverTime();
   bringBackTasks(now);
   let canAsk = true;
+  let voice: Promise<void> | null = null;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
     const claimedUntil = await claimTask(task);
     if (claimedUntil === 0) continue;
-    const place = placeForReminder();
+    const place = placeForReminder(task);
     const reply: string = canAsk ? await askForWords(task, place) : '';
     // A model that has just failed or been too slow would hold up the other reminders as well.
     canAsk = reply !== '';
+    await Promise.race([voice, pause(VOICE_LIMIT_MS)]);
     // While the computer slept, another device may have claimed the task.
-    if (Date.now() < claimedUntil) remind(task, place, reply);
+    if (Date.now() < claimedUntil) voice = remind(task, place, reply);
   }
 }
 
@@ -116,10 +122,10 @@ async function claimTask({ id, nextAt }: ScheduledTask): Promise<number> {
   }
 }
 
-/** The conversation for a reminder: the open one, else the one that was used last. Null when there is none. */
-function placeForReminder(): Conversation | null {
+/** Where the user has asked for it, else the open conversation, else the one that was used last. Null without any. */
+function placeForReminder({ conversationId }: ScheduledTask): Conversation | null {
   const open = view.chat === 'conversation' ? getCurrentConversation() : null;
-  return open ?? newestConversation();
+  return findConversation(conversationId ?? null) ?? open ?? newestConversation();
 }
 
 /** When a task was due, such as "今天 15:00" or "12/20 09:00", if its reminder comes late; else empty. */
@@ -150,23 +156,28 @@ async function askForWords(task: ScheduledTask, conversation: Conversation | nul
   }
 }
 
-/** Adds the reminder and ends the task in the same save, so that neither is ever stored without the other. */
-function remind(task: ScheduledTask, place: Conversation | null, reply: string) {
-  if (!completeScheduledTask(task)) return;
-  const conversation = findConversation(place?.id ?? null) ?? placeForReminder() ?? addConversation();
+/**
+ * Adds the reminder and ends the task in the same save, so that neither is ever stored without the other. Returns its
+ * voice.
+ */
+function remind(task: ScheduledTask, place: Conversation | null, reply: string): Promise<void> | null {
+  if (!completeScheduledTask(task)) return null;
+  const conversation = findConversation(place?.id ?? null) ?? placeForReminder(task) ?? addConversation();
   const missed = missedTime(task);
   const text = stripReplyTags(reply) || `${missed ? `${missed} 的提醒，现在才到` : '到时间了'}：${task.content}`;
   const now = new Date(serverTime());
-  messagesHere(conversation).push({
+  const message: ChatMessage = {
     id: messageIdOf(task),
     role: 'ai',
     text,
     timestamp: now.toLocaleTimeString(),
     remindedAt: now.getTime(),
-  });
+  };
+  messagesHere(conversation).push(message);
   conversation.updatedAt = now.toISOString();
   saveConversations();
   Store._flush();
   console.log(`[任务] 已提醒${quoteTalk(task.content)}`);
   if (reply) void carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
+  return speakUnasked(message, conversation.id);
 }

@@ -18,6 +18,8 @@ const DAY = 24 * HOUR;
 const notices = vi.fn();
 chatNotice.add(notices);
 
+const create = (reply: string) => extractAndCreateTasks(reply, 'c');
+
 beforeEach(() => {
   emptyStore();
   notices.mockClear();
@@ -27,7 +29,7 @@ beforeEach(() => {
 
 test('a reply’s tags become tasks, and one notice tells of them', () => {
   vi.setSystemTime(new Date(2026, 11, 19, 22, 0));
-  const made = extractAndCreateTasks('好。[任务:明天 14:00 开会][任务:2月30日 过节][表情:微笑][任务：每天 09:00 喝水]');
+  const made = create('好。[任务:明天 14:00 开会][任务:2月30日 过节][表情:微笑][任务：每天 09:00 喝水]');
   vi.useRealTimers();
   expect(made.created.map(({ content }) => content)).toEqual(['开会', '喝水']);
   expect(made.failures).toEqual([
@@ -45,10 +47,10 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
       },
     ],
   ]);
-  expect(extractAndCreateTasks('好。[任务:]')).toMatchObject({ created: [], failures: [{ text: expect.any(String) }] });
+  expect(create('好。[任务:]')).toMatchObject({ created: [], failures: [{ text: expect.any(String) }] });
   expect(notices).toHaveBeenCalledTimes(1);
 
-  extractAndCreateTasks(
+  create(
     ['记得给住在杭州的外婆打电话问她的膝盖好了没有', '二', '三', '四']
       .map((name) => `[任务:明天 08:00 ${name}]`)
       .join(''),
@@ -58,21 +60,21 @@ test('a reply’s tags become tasks, and one notice tells of them', () => {
 
 test('the persona learns how to say what was refused', () => {
   vi.setSystemTime(new Date(2026, 11, 19, 18, 0));
-  const adviceFor = (body: string) => extractAndCreateTasks(`[任务:${body}]`).failures[0]!.advice;
+  const adviceFor = (body: string) => create(`[任务:${body}]`).failures[0]!.advice;
   const limited = adviceFor('每小时 喝水，到22:00为止');
   const others = ['每天 08:00 喝水，直到周五', '每 10 分钟 叫我，持续半小时', '从明天开始 每天 08:00 跑步'];
   expect([limited, ...others.map(adviceFor)]).toEqual(Array(4).fill(expect.stringMatching(/每一次各写一个/)));
   expect(adviceFor('每天 9:00、21:00 学习30分钟')).toContain('给每个时间各写一个标签，比如“每天 09:00”“每天 21:00”');
   expect(adviceFor('明天 8点 起床')).not.toContain('重复');
   const examples = limited.match(/“.*?”/g)!.map((example) => `[任务:${example.slice(1, -1)}]`);
-  expect(extractAndCreateTasks(examples.join('')).failures).toEqual([]);
+  expect(create(examples.join('')).failures).toEqual([]);
   vi.useRealTimers();
 });
 
 test('what is promised twice comes once, and a tag without an end isn’t passed over', () => {
   const promise = '好。[任务:每天 09:00 喝水][任务:每天 09:00 吃药][任务:30分钟后 休息][任务:30分钟后 休息]';
-  extractAndCreateTasks(promise);
-  const again = extractAndCreateTasks('记下了。[任务:每天  09:00 提醒我喝水。][任务:每天 10:00 喝水][任务:明天 开会');
+  create(promise);
+  const again = create('记下了。[任务:每天  09:00 提醒我喝水。][任务:每天 10:00 喝水][任务:明天 开会');
   expect(again.failures).toMatchObject([{ text: expect.stringContaining('「明天 开会」') }]);
   expect(
     listScheduledTasks()
@@ -189,7 +191,7 @@ test.each<[string, days: string[]]>([
   ['每年2月29日 08:00', ['2027/2/28 08:00', '2028/2/29 08:00', '2029/2/28 08:00']],
 ])('the calendar decides on each next time: %s', (words, days) => {
   vi.setSystemTime(march(27, 7));
-  const [planned] = extractAndCreateTasks(`[任务:${words} x]`).created;
+  const [planned] = create(`[任务:${words} x]`).created;
   const times = [planned!.nextAt];
   while (times.length < days.length) {
     // A minute late.

@@ -48,8 +48,14 @@ export const listScheduledTasks = (): ScheduledTask[] =>
 export const cancelScheduledTask = (id: string) =>
   changeScheduledTasks((tasks) => tasks.filter((task) => task.id !== id));
 
-/** Creates a task from each task tag of a reply, and tells the user. `failures` says why some tags made no task. */
-export function extractAndCreateTasks(text: string): { created: ScheduledTask[]; failures: TaskFailure[] } {
+/**
+ * Creates a task from each task tag of a reply in this conversation, and tells the user. `failures` says why some tags
+ * made no task.
+ */
+export function extractAndCreateTasks(
+  text: string,
+  conversationId: string,
+): { created: ScheduledTask[]; failures: TaskFailure[] } {
   const created: ScheduledTask[] = [];
   const refused: string[] = [];
   const known = loadScheduledTasks();
@@ -59,7 +65,7 @@ export function extractAndCreateTasks(text: string): { created: ScheduledTask[];
     const plan = parseTaskTag(body, now);
     if (!plan) refused.push(body);
     else if (![...known, ...created].some((task) => isSamePlan(task, plan)))
-      created.push({ id: generateId(), ...plan, createdAt: now });
+      created.push({ id: generateId(), ...plan, createdAt: now, conversationId });
   }
   if (created.length > 0) {
     changeScheduledTasks((tasks) => [...tasks, ...created]);
@@ -107,7 +113,7 @@ function failureOf(body: string, hasOthers: boolean): TaskFailure {
   const isRepeated = /每|天天|工作日/.test(body);
   return {
     text: `定时任务「${cutText(body, MAX_QUOTED)}」没有建成：它的时间看不懂、不存在、已经过去，或者不止一个。`,
-    advice: `时间要写在最前面，先写哪天再写几点，一个任务只写一个；内容里还有别的日子，就一定写明哪天，比如“今天 21:00 提醒我明天带伞”；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。${isRepeated ? REPEATED_ADVICE : ''}现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
+    advice: `时间要写在最前面，先写哪天再写几点，一个任务只写一个；内容里还有别的日子，就一定写明哪天，比如“今天 21:00 提醒我明天带伞”；几点用 24 小时制，或者写明上午还是下午。能用的写法：${TASK_TIMES}。用户只说了出门前、睡觉前这样的时候，就问他是几点。${isRepeated ? REPEATED_ADVICE : ''}现在是${now}。${hasOthers ? '同时说的其他任务已经安排好了，不用再写。' : ''}`,
   };
 }
 

@@ -26,6 +26,7 @@ import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 import { CHANGES, isLimited, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY } from './further-words.ts';
+import { HOUR_MS, LENGTH, lengthOf, UNIT } from './lengths.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -38,26 +39,10 @@ interface Told {
 
 const ANY_DAY: Days = { fits: () => true };
 const MORNING: Clock = { hours: 9, minutes: 0 };
-const HOUR_MS = 60 * 60_000;
 /** Until this hour the night isn't over, and 明早 is the morning that comes next. */
 const DAWN = 5;
 
-/** Units of time in milliseconds. */
-const UNITS: Readonly<Record<string, number>> = {
-  分钟: 60_000,
-  分: 60_000,
-  刻钟: 15 * 60_000,
-  小时: HOUR_MS,
-  钟头: HOUR_MS,
-  天: DAY_MS,
-  周: 7 * DAY_MS,
-  星期: 7 * DAY_MS,
-  礼拜: 7 * DAY_MS,
-};
-const UNIT = `(?:${Object.keys(UNITS).join('|')})`;
-/** A length of time, such as 3天, 半个小时 or 一个半小时. */
-const LENGTH = `(?:${NUMBER}(?:\\s*(?:个半?|半))?|半个?)\\s*${UNIT}`;
-/** Several of them, such as 1小时30分. A model that is stuck repeats them without end. */
+/** Several lengths of time, such as 1小时30分. A model that is stuck repeats them without end. */
 const LENGTHS = `(?:${LENGTH}\\s*){1,9}`;
 
 /** Weekdays in rising order, as in 每周一三五. In 每周一一起吃饭, only the first 一 is a weekday; in 每周三次 and 每周三天, none is. */
@@ -85,9 +70,15 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf(`每个?${WEEK}(?:\\s?${WEEK})?(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
   [patternOf(`每个?月[\\s的]?(?:${DAY}|底|最后一天)`), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
   [patternOf(`每年[\\s的]?${DATE}`), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
+  [patternOf(`每\\s*(${NUMBER}?\\s*个?(?:小时)?)[\\s的]*整点`), ([, length], now) => onTheHour(lengthOf(length!), now)],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
   [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
   [patternOf(`再?过\\s*(${LENGTHS})(?!年)`), ([, length], now) => after(lengthOf(length!), now)],
+  // At the beginning, 半小时 喝水 says when. Behind another time, it says how long.
+  [
+    patternOf(`(?<!.)((?:${LENGTH}){1,2})(?<![天周期拜])(?=[\\s,])`),
+    ([, length], now) => after(lengthOf(length!), now),
+  ],
 
   [patternOf('今(?:[天日]|(?=[早晚]))'), (_, now) => ({ days: inDays(0, now) })],
   [patternOf('明天?(?=早|清晨)'), (_, now) => ({ days: now.getHours() < DAWN ? ANY_DAY : inDays(1, now) })],
@@ -147,19 +138,16 @@ function dayOfMonth(months: number, day: number, now: Date): Days {
   return onDate(first.getFullYear(), first.getMonth() + 1, day, now);
 }
 
-function lengthOf(words: string): number {
-  const pieces = words.replace(/\s/g, '').matchAll(new RegExp(`(${NUMBER})?个?(半)?个?(${UNIT})`, 'g'));
-  return [...pieces].reduce((sum, [, count, half, unit]) => {
-    const whole = count ? numberOf(count) : half ? 0 : 1;
-    return sum + (whole + (half ? 0.5 : 0)) * UNITS[unit!]!;
-  }, 0);
-}
-
 const isWholeDays = (ms: number) => ms > 0 && ms % DAY_MS === 0;
 
 function after(ms: number, now: Date): Told {
   if (!isWholeDays(ms)) return { span: { nextAt: now.getTime() + ms, intervalMs: 0 } };
   return { days: { ...inDays(ms / DAY_MS, now), clock: clockAt(now) } };
+}
+
+function onTheHour(ms: number, now: Date): Told {
+  const intervalMs = ms || HOUR_MS;
+  return { span: { nextAt: new Date(now.getTime() + intervalMs).setMinutes(0, 0, 0), intervalMs } };
 }
 
 /** A repeated task. `apart` stands for 隔: 每隔一天 is every other day, and 每隔两天 could mean two things. */
@@ -247,7 +235,7 @@ function timingOf({ days, clock, span }: Told, rest: string, now: Date): { nextA
   // 30分钟后 leaves nothing open that further words could tell.
   if (span && !intervalMs) return span;
   if ((!clock && NAMES_CLOCK.test(rest)) || (!days && NAMES_DAY.test(rest))) return null;
-  if (intervalMs && isLimited(rest, intervalMs < DAY_MS)) return null;
+  if (intervalMs && isLimited(rest, intervalMs)) return null;
   if (span) return span;
   // The persona has named no time at all.
   if (!days && !clock) return /^\s*提醒/.test(rest) ? { nextAt: now.getTime() + HOUR_MS, intervalMs: 0 } : null;

@@ -88,13 +88,18 @@ export const showsWithVoice = () => state.settings.replyDisplayMode === 'simulta
 /** Adds a reply to its conversation, which must still exist. Whatever becomes of the voice, the text stays. */
 export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechService | null): Promise<void> {
   const { message } = reply;
-  // The persona is silent while the user speaks: the microphone would hear her.
-  const speaker = message.hidden || state.voiceState === 'listening' || isMuted() ? null : voice;
+  const speaker = message.hidden || isSilenced() ? null : voice;
   if (speaker && state.settings.replyDisplayMode === 'simultaneous' && document.visibilityState === 'visible')
     return showWithVoice(turn, reply, speaker);
   keepReply(turn, message);
   showReply(turn, reply);
-  if (speaker) speak(speaker, turn, message);
+  if (speaker) void speak(speaker, turn, message);
+}
+
+/** Speaks what she says by herself, such as a reminder, the way she speaks replies. Resolves when the voice is over. */
+export async function speakUnasked(message: ChatMessage, conversationId: string): Promise<void> {
+  const voice = configuredSpeech();
+  if (voice && !isSilenced()) await speak(voice, { conversationId }, message);
 }
 
 /** Shows a reply with the first sound of its voice. Resolves when it shows. */
@@ -109,7 +114,7 @@ function showWithVoice(turn: Turn, reply: Reply, voice: SpeechService): Promise<
     };
     awaitingVoice.set(message.id, show);
     keepReply(turn, message);
-    speak(voice, turn, message, show);
+    void speak(voice, turn, message, show);
     setTimeout(show, LONGEST_WAIT_MS);
     turn.release();
     turn.emit({ type: 'voice' });
@@ -140,15 +145,19 @@ function showReply(turn: Turn, { message, taggedText }: Reply) {
 }
 
 /** Speaks a message. `show` is called with the first sound, and once more at the end, in case there was none. */
-function speak(voice: SpeechService, { conversationId }: Turn, message: ChatMessage, show = () => {}) {
+async function speak(
+  voice: SpeechService,
+  { conversationId }: Pick<Turn, 'conversationId'>,
+  message: ChatMessage,
+  show = () => {},
+) {
   const onStart = () => {
     show();
     guarded(() => presentationWhenOpen()?.speakStart?.());
   };
-  void voice.speakMessage(message, conversationId, onStart).then(() => {
-    show();
-    guarded(() => presentationWhenOpen()?.speakEnd?.());
-  });
+  await voice.speakMessage(message, conversationId, onStart);
+  show();
+  guarded(() => presentationWhenOpen()?.speakEnd?.());
 }
 
 /** The plug-in that shows the persona and moves her lips; null while it is closed. */
@@ -156,6 +165,9 @@ function presentationWhenOpen() {
   const service = live2dService();
   return service?.isOpen?.() ? service : null;
 }
+
+/** The persona is silent while the user speaks: the microphone would hear her. */
+const isSilenced = () => state.voiceState === 'listening' || isMuted();
 
 function isMuted(): boolean {
   let muted = false;

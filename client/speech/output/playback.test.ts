@@ -216,6 +216,22 @@ test.each([
   }
 });
 
+test('what a page may not play before the first press ends, and can be played then', async () => {
+  const userActivation = { hasBeenActive: false };
+  Object.assign(navigator, { userActivation });
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  try {
+    await play('a');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([voiceStatus('a'), heard.size]).toEqual(['idle', 0]);
+    userActivation.hasBeenActive = true;
+    await play('a');
+  } finally {
+    vi.useRealTimers();
+    Object.assign(navigator, { userActivation: undefined });
+  }
+});
+
 test('speakers that stay silent after a phone call are replaced with the next press, and her voice goes on where it was', async () => {
   const audioSession = { type: 'auto' };
   Object.assign(navigator, { audioSession });

@@ -155,7 +155,8 @@ async function play(
         onStart?.();
       },
       onLost() {
-        if (!hasPlayer) return stopActiveVoicePlayback();
+        // Browsers keep a page silent until it was pressed. A voice that waited in it would stand in the way of the next.
+        if (!hasPlayer || navigator.userActivation?.hasBeenActive === false) return stopActiveVoicePlayback();
         session.status = 'paused';
         voiceChanged.call(messageId);
       },
