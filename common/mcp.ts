@@ -1,6 +1,8 @@
 /** A tool server as the user has set it up: a program on this computer, or an address. */
+import { fnv1a } from './fnv1a.ts';
 import { asText, isRecord } from './json.ts';
 import { ownIds } from './own-ids.ts';
+import type { McpTool } from './protocol/mcp.ts';
 import { cutText } from './text.ts';
 
 /** The part of the store in which the server finds the user's list. */
@@ -49,6 +51,9 @@ export function mcpServersOf(stored: unknown): McpServerConfig[] {
     };
   });
 }
+
+/** Tells a list of tools from others. */
+export const markOf = (tools: readonly McpTool[]): number => fnv1a(JSON.stringify(tools));
 
 export const texts = (given: unknown): Record<string, string> => {
   const present = isRecord(given) ? Object.entries(given).filter(([, value]) => value !== null) : [];

@@ -44,6 +44,11 @@ const TOOLS = {
   die: () => process.exit(4),
   wait: () => void heard.push('wait'),
   heard: () => ({ content: [{ type: 'text', text: heard.join() }] }),
+  learn() {
+    TOOLS.learnt = TOOLS.heard;
+    say({ method: 'notifications/tools/list_changed' });
+    return TOOLS.heard();
+  },
 };
 
 function answer({ id, method, params }) {

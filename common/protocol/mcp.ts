@@ -51,12 +51,16 @@ export interface McpCallRequest {
   /** The tool's name, as the server has it. */
   tool: string;
   arguments: Record<string, unknown>;
+  /** The mark (`markOf`) of the server's tools that the page knows. */
+  known?: number;
   /** The token of the reply that asked for the user's consent. */
   approvalToken?: string;
 }
 
 export interface McpCallReply extends AgentReply {
   text?: string;
+  /** All tools that the server has after the call, if the page knows others. */
+  tools?: McpTool[];
   /** Nothing was called yet: the user has to agree first. */
   needApproval?: true;
   approvalToken?: string;

@@ -19,6 +19,10 @@ const SLOW_MS = 15_000;
 const CALL_MS = 120_000;
 /** The wait before the tools are asked for again after a change. */
 const RENEWAL_MS = 500;
+/** How long a call's result waits for tools that have changed meanwhile. */
+const PATIENCE_MS = 2000;
+/** How much later than its answer a server elsewhere may tell of that, over another connection. */
+const LAG_MS = 20;
 /** The time that a server elsewhere has to forget the session. */
 const FAREWELL_MS = 1000;
 const MAX_WORDS = 600;
@@ -56,6 +60,8 @@ export class Connection {
   #address: StreamableHTTPClientTransport | undefined;
   /** Why the connection to a server elsewhere was ended, for the user. */
   #ending = '';
+  /** Completes once the tools are known of whose change the server has told last. */
+  #renewal: Promise<void> | undefined;
 
   /** Connects to a server, once its last connection `previous` has ended: the two might want the same files. */
   constructor(config: McpServerConfig, setting: ConnectionSetting, changed: () => void, previous?: Promise<unknown>) {
@@ -83,7 +89,10 @@ export class Connection {
       // Servers tell how far they have come only if somebody listens.
       const patience = { timeout: CALL_MS, resetTimeoutOnProgress: true, onprogress() {} };
       // The library's `callTool` refuses answers that don't fit the tool's own schema. The model only reads them.
-      return await this.#client!.request(request, ToolResult, { ...patience, signal: stopped });
+      const result = await this.#client!.request(request, ToolResult, { ...patience, signal: stopped });
+      if (this.#address) await wait(LAG_MS);
+      await Promise.race([this.#renewal, wait(PATIENCE_MS, undefined, { ref: false })]).catch(() => {});
+      return result;
     } catch (error) {
       const { message, data } = error as Error & { data?: { status?: number } };
       const reason = this.#explain(error as Error);
@@ -117,9 +126,7 @@ export class Connection {
       const client = await this.#open(limits);
       // Some servers only find out after the greeting what they offer.
       let isWaiting = false;
-      client.setNotificationHandler('notifications/tools/list_changed', async () => {
-        // Some servers report a change each time that they are asked.
-        if (isWaiting) return;
+      const renew = async () => {
         isWaiting = true;
         await wait(RENEWAL_MS);
         isWaiting = false;
@@ -127,6 +134,10 @@ export class Connection {
         if (JSON.stringify(tools) === JSON.stringify(this.tools)) return;
         this.tools = tools;
         if (this.state === 'ready') this.#changed();
+      };
+      client.setNotificationHandler('notifications/tools/list_changed', async () => {
+        // Some servers report a change each time that they are asked.
+        if (!isWaiting) await (this.#renewal = renew());
       });
       this.tools = await listTools(client, limits);
       client.onclose = () => this.closing || this.#settle('error', this.#explain(new Error('连接断了')));

@@ -10,8 +10,8 @@ import { Hono } from 'hono';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { AgentAccess } from '../../common/agent-access.ts';
 import { parseJson } from '../../common/json.ts';
-import type { McpServerConfig } from '../../common/mcp.ts';
-import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
+import { markOf, type McpServerConfig } from '../../common/mcp.ts';
+import type { McpCallReply, McpStatusReply, McpTestReply, McpTool, McpToolsReply } from '../../common/protocol/mcp.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { ROOT } from '../../scripts/project.mjs';
 import { processesWith } from '../../test/processes.ts';
@@ -203,6 +203,18 @@ test('a result doesn’t quote the user’s key', async () => {
   store({ mcpServers: [small([], { env: { AMAP_MAPS_API_KEY: 'abc123' } })] });
   const { text } = await call('echo', { text: 'https://a.cn/v3/weather?key=abc123&city=北京 failed' });
   expect(text).toBe('https://a.cn/v3/weather?key=•••&city=北京 failed');
+});
+
+test('a call tells of the tools that the server has learnt meanwhile, unless the page knows them', async () => {
+  store({ mcpServers: [small()] });
+  const { tools } = (await askForTools()).servers![0]!;
+  const callKnowing = (known: McpTool[] | undefined, tool: string) =>
+    ask<McpCallReply>(ROUTES.mcpCall, { access: 'full', server: 'small', tool, known: known && markOf(known) });
+  expect(await callKnowing(tools, 'heard')).not.toHaveProperty('tools');
+  const learnt = await callKnowing(tools, 'learn');
+  expect(learnt.tools).toEqual([...tools, expect.objectContaining({ name: 'learnt' })]);
+  expect(await callKnowing(learnt.tools, 'learnt')).not.toHaveProperty('tools');
+  expect(await callKnowing(tools, 'heard')).toHaveProperty('tools');
 });
 
 test('a tool learns that the page has dropped its call', async () => {

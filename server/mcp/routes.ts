@@ -1,6 +1,6 @@
 import { Hono } from 'hono';
 import * as v from 'valibot';
-import { mcpServersOf } from '../../common/mcp.ts';
+import { markOf, mcpServersOf } from '../../common/mcp.ts';
 import type { McpCallReply, McpStatusReply, McpTestReply, McpToolsReply } from '../../common/protocol/mcp.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { activeAccessFor, loginOf } from '../agent/access-level.ts';
@@ -17,6 +17,7 @@ const Call = v.object({
   server: v.string(),
   tool: v.string(),
   arguments: v.optional(v.record(v.string(), v.unknown()), {}),
+  known: v.optional(v.number()),
   approvalToken: v.optional(v.string()),
 });
 const Test = v.object({ access: v.optional(v.unknown()), server: v.record(v.string(), v.unknown()) });
@@ -38,7 +39,7 @@ export function mcpRoutes(setting: McpSetting) {
   });
 
   routes.post(ROUTES.mcpCall, async (c) => {
-    const { access, server, tool, arguments: args, approvalToken } = await readJson(c, Call, MAX_BODY_BYTES);
+    const { access, server, tool, arguments: args, known, approvalToken } = await readJson(c, Call, MAX_BODY_BYTES);
     const pageLeft = c.req.raw.signal;
     const level = activeAccessFor(access, values);
     // A call that can't be made is refused before the user is asked.
@@ -50,8 +51,10 @@ export function mcpRoutes(setting: McpSetting) {
       return c.json({ ok: false, message: '调用外部工具要先由用户同意。', ...asking } satisfies McpCallReply);
     }
     try {
-      const result = await servers.call(config, tool, args, pageLeft);
-      return c.json({ ok: !result.isError, text: resultText(result, secretsOf(config)) } satisfies McpCallReply);
+      const { result, tools } = await servers.call(config, tool, args, pageLeft);
+      const news = known !== undefined && known !== markOf(tools) && { tools };
+      const text = resultText(result, secretsOf(config));
+      return c.json({ ok: !result.isError, text, ...news } satisfies McpCallReply);
     } catch (error) {
       throw new Refused(502, 'CALL_FAILED', `「${server}」${(error as Error).message}`);
     }

@@ -9,18 +9,28 @@ const SECRET_NAME =
 const PASSWORD_NAME = /(?:pass[a-z]*|pwd)[_-]?\d*$/i;
 /** The length from which a value counts as a secret: hiding each "true" would leave no result readable. */
 const SHORTEST = 6;
-/** The length from which even letters alone are no ordinary word. */
+/** The length from which even letters alone are no ordinary word, and no longer one holds the value by chance. */
 const LONG = 16;
 /** Where a key lies, not the key itself. */
 const PATH = /^(?:~|\.{1,2}|[a-zA-Z]:|\/[a-z]+|\/Users|\/Volumes)[\\/]/;
 /** A part of an address that no person has made up: some makers put the key there. */
 const PART_OF_ADDRESS = /[\w-]{20,}/g;
 
-/** Hides these keys in a text, also where they are written as in an address or in JSON. */
+/** What may stand right before a short key: no letter or digit, unless it belongs to a sign, such as `%3D` or `\n`. */
+const START = /(?:^|[^a-z\d]|%[\da-f]{2}|\\(?:[a-z]|u[\da-f]{4}))$/i;
+
+/**
+ * Hides these keys in a text, also where they are written as in an address or in JSON. A short one, such as 123456, may
+ * also be part of a telephone number, which stays.
+ */
 export const withoutKeys = (text: string, keys: readonly string[]): string =>
   keys
     .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])
-    .reduce((shown, key) => shown.replaceAll(key, '•••'), text);
+    .reduce((shown, key) => {
+      const isApart = (from: number) =>
+        START.test(shown.slice(Math.max(0, from - 6), from)) && !/[a-z\d]/i.test(shown[from + key.length] ?? '');
+      return shown.replaceAll(key, (_, from) => (key.length >= LONG || isApart(from) ? '•••' : key));
+    }, text);
 
 /**
  * The secrets in a server's configuration, for its results to leave out. All else that the user has written there, such

@@ -70,7 +70,10 @@ export class McpServers {
     answered.abort();
   }
 
-  /** Calls a tool, and starts its server if need be. Rejects with a reason for user and model. */
+  /**
+   * Calls a tool, and starts its server if need be. Also gives the tools that the server then has. Rejects with a reason
+   * for user and model.
+   */
   async call(config: McpServerConfig, tool: string, args: Record<string, unknown>, pageLeft: AbortSignal) {
     for (let isRepeated = false; ; isRepeated = true) {
       // The user has agreed to this program, and to no other one of that name.
@@ -80,7 +83,8 @@ export class McpServers {
       if (connection.state === 'starting') throw new Error('还在启动。第一次启动要先下载，请过几分钟再试');
       if (connection.state !== 'ready') throw new Error(`起不来：${connection.error}`);
       try {
-        return await connection.call(tool, args, pageLeft);
+        const result = await connection.call(tool, args, pageLeft);
+        return { result, tools: connection.tools };
       } catch (error) {
         if (isRepeated || !(error instanceof SessionOver)) throw new Error(`没有完成：${(error as Error).message}`);
       }

@@ -10,6 +10,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 mkdirSync(join(folder, 'sub'));
 writeFileSync(join(folder, 'a.txt'), 'hello\n');
 writeFileSync(join(folder, 'b.txt'), 'hello\nworld\n');
+writeFileSync(join(folder, 'build'), '#!/bin/sh\necho "a.ts(1,1): error"; exit 1\n', { mode: 0o755 });
 
 const run = (command: string) => runCommand(command, folder, new AbortController().signal);
 
@@ -19,6 +20,8 @@ test.concurrent.for([
   ["find . -name '*.txt' | xargs grep -l nothing", '（没有找到）'],
   ['for f in *.txt; do\n  grep nothing "$f"\ndone', '（没有找到）'],
   ['command -v no-such-program && no-such-program --version', '（没有找到）'],
+  ['which no-such-program && no-such-program --version 2>&1 | head -1', '（没有找到）'],
+  ['d=sub && mkdir -p $d && cd $d && grep nothing ../a.txt', '（没有找到）'],
   ['ls *.docx *.pdf 2>/dev/null', '（没有找到）'],
   ['[ -f gone ] && cat gone', '（答案是“否”）'],
   ['cmp -s a.txt b.txt', '（不相同）'],
@@ -44,6 +47,10 @@ test.concurrent.for([
   'ls --no-such-option',
   'find . -name a.txt -exec rm gone {} +',
   'echo "; grep nothing"; exit 1',
+  'ls && python3 -c "exit(1)"',
+  './build && ls',
+  '[ -f a.txt ] && ./build',
+  'git init -q new && cd new && git commit -m x && ls',
 ])('%s has failed', async (command) => {
   const { ok, text } = await run(command);
   expect(ok).toBe(false);

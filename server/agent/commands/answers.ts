@@ -28,9 +28,15 @@ const ANSWERS: readonly Answer[] = [
   { call: /^systemctl (is-active|status)\b/, codes: [3, 4], meaning: '没有运行', speaks: true },
 ];
 
-/** Calls that may fail without a word: their errors are thrown away, or they run a script, which ends as it likes. */
-const MUTE =
-  /2> *(\/dev\/null|\$null)|> *\/dev\/null 2>&1|&>|^(false|exit|return|python|node|perl|ruby|(ba|z|da)?sh)\b|^\./;
+/**
+ * Calls that can't fail without saying so, with their own name in front. Any other beside an answer may be what has failed:
+ * scripts end as they like.
+ */
+const OUTSPOKEN = new RegExp(
+  '^($|(true|cd|pwd|echo|printf|export|date|sleep|cat|head|tail|wc|cut|sort|sed|mkdir|touch|cp|mv|rm|tar|curl)( |$)|' +
+    '\\S+ --?version\\b|(node|npm|python3?) -[vV]\\b)',
+);
+const SILENCED = /2> *(\/dev\/null|\$null)|> *\/dev\/null 2>&1|&>/;
 
 /** What a program says that was called in a wrong way, and Windows PowerShell of each error. */
 const MISTAKE = /^usage:|--help|^ *\+ CategoryInfo/im;
@@ -44,7 +50,8 @@ export function answerIn(command: string, code: number, text: string, isPowerShe
   const calls = lastCalls(plain);
   const answers = calls.map((call) => ANSWERS.find((answer) => answer.call.test(call) && answer.codes.includes(code)));
   const answer = answers.findLast(Boolean);
-  if (!answer || calls.some((call, i) => !answers[i] && MUTE.test(call))) return undefined;
+  const isClear = calls.every((call, i) => answers[i] || (OUTSPOKEN.test(call) && !SILENCED.test(call)));
+  if (!answer || !isClear) return undefined;
   if (MISTAKE.test(text) || tellsOfError(text, command, plain)) return undefined;
   if (/^0?\s*$/.test(text)) return `（${answer.meaning}）`;
   return answer.speaks ? text : `${text.trimEnd()}\n（最后一步：${answer.meaning}）`;

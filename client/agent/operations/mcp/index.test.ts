@@ -9,6 +9,7 @@ import { persistSettings } from '../../../state/settings/index.ts';
 import { openOverlay } from '../../../state/view.ts';
 import { elements } from '../../../ui/elements.ts';
 import { OstrelOps } from '../../ops.ts';
+import { AgentRun } from '../../run.ts';
 import { startMcp } from './index.ts';
 import { askForMissingTools, OstrelMcp } from './registration.ts';
 
@@ -48,6 +49,8 @@ async function answer(address: string, { body, signal }: RequestInit = {}): Prom
     const error = ok || starting ? '' : fates.get(id);
     return { id, state: ok ? 'ready' : starting ? 'starting' : 'error', tools: tools.length, error };
   });
+  const tools = [{ name: 't1' }, { name: 'learnt' }];
+  if (route === 'call') return Response.json({ ok: false, text: '先登录', tools });
   if (route === 'test') return Response.json({ ok: true, serverInfo: { name: 'fs' }, tools: ['read', 'write'] });
   return Response.json({ ok: true, state: String(fates.size), servers: route === 'status' ? states : servers });
 }
@@ -126,6 +129,17 @@ test('a server that hangs holds up nobody, and joins when it is there', async ()
   await vi.waitFor(() => expect(asked.length).toBe(4));
   settle('slow', 1);
   await vi.waitFor(() => expect([offered(), cards()[0]]).toEqual([['slow__t1'], 'slow: 已连接 · 1 个工具']));
+});
+
+test('what a server has learnt by a call is on offer in the next step, without another question', async () => {
+  fates.set('files', 1).set('web', 1);
+  await setServers(server('files'), server('web'));
+  await vi.waitFor(() => expect(offered()).toEqual(['files__t1', 'web__t1']));
+  asked.length = 0;
+  const run = new AgentRun({ conversationId: 'c', messageId: '' });
+  await OstrelOps.invoke('mcp__files__t1', {}, { run, row: null });
+  expect(offered()).toEqual(['files__t1', 'files__learnt', 'web__t1']);
+  expect(asked).toEqual([expect.stringMatching(/^call /)]);
 });
 
 test('a tool that the chat model’s service doesn’t take is named beside its server', async () => {

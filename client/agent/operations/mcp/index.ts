@@ -3,7 +3,8 @@ import { agentAccessDisabled } from '../../../state/agent-access.ts';
 import { state } from '../../../state/app-state.ts';
 import { changes } from '../../../state/changes.ts';
 import { startMcpPanel } from './panel.ts';
-import { OstrelMcp } from './registration.ts';
+import { toolsChanged } from './operation.ts';
+import { OstrelMcp, renewTools } from './registration.ts';
 
 /** The settings that decide which MCP servers run. */
 const currentWish = () => JSON.stringify([state.settings.mcpServers, agentAccessDisabled()]);
@@ -17,6 +18,7 @@ export function startMcp() {
     wish = currentWish();
     void OstrelMcp.registerMcpOps();
   });
+  toolsChanged.add(renewTools);
   let wasAway = false;
   serverReached.add((isThere) => {
     // The local server may have been restarted, and then runs none of the MCP servers.

@@ -73,7 +73,7 @@ test.for<[Response | Error, ok: boolean, text: string]>([
 ])('what comes of a call, without a question: %o', async ([reply, ok, text]) => {
   ask.mockImplementationOnce(async () => (reply instanceof Error ? Promise.reject(reply) : reply));
   expect(await call('没有参数')).toMatchObject({ ok, text });
-  expect(sent()).toEqual([{ access: 'strict', server: 'files', tool: 'read', arguments: {} }]);
+  expect(sent()).toMatchObject([{ access: 'strict', server: 'files', tool: 'read', arguments: {} }]);
 });
 
 test('the user sees what they allow to the letter, and a refused call is not made', async () => {

@@ -1,5 +1,5 @@
 /** The tools of the user's MCP servers as operations of the persona. */
-import type { McpServerTools } from '../../../../common/protocol/mcp.ts';
+import type { McpServerTools, McpTool } from '../../../../common/protocol/mcp.ts';
 import { pause } from '../../../base/pause.ts';
 import { port } from '../../../base/port.ts';
 import { saveNow } from '../../../platform/store/index.ts';
@@ -85,6 +85,9 @@ function replaceTools(servers: McpServerTools[] | null, message = '') {
   result = servers ? { ok: true, count, message, servers } : { ok: false, count, message };
   mcpChanged.call();
 }
+
+export const renewTools = (serverId: string, tools: McpTool[]) =>
+  replaceTools(lastServers.map((server) => (server.id === serverId ? { ...server, tools } : server)));
 
 /** Asks once more if the last question for the tools has failed. */
 export function askForMissingTools() {

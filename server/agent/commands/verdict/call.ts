@@ -57,6 +57,12 @@ export class Unclear extends Error {
   }
 }
 
+/** The entry for a call in a list where names such as `git --version` stand for the calls that begin so. */
+export const programIn = (programs: Record<string, Program>, name: string, first?: Word): Program | undefined =>
+  [`${name} ${first?.open ? '' : first?.text}`, name]
+    .filter((key) => Object.hasOwn(programs, key))
+    .map((key) => programs[key])[0];
+
 export const newCall = (): Call => ({ words: [], reads: [], writes: [] });
 
 /** The current folder. Like `~` for the user's home folder, it begins a path; no command can contain it. */

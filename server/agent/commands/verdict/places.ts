@@ -66,7 +66,9 @@ export class Places {
   /** Whether a program lies where the persona, or a download, may have put or changed it. */
   isReplaceable(file: string): boolean {
     const { workspace, home, platform } = this.#ground;
-    return [workspace, home].some((folder) => isInside(file, folder, platform));
+    // Where Windows' installers put programs for one user, such as Python.
+    const isInstalled = platform === 'win32' && isInside(file, `${home}\\AppData\\Local\\Programs`, platform);
+    return isInside(file, workspace, platform) || (isInside(file, home, platform) && !isInstalled);
   }
 
   /** Whether a word that begins with `*` or the like may turn into options. */

@@ -3,6 +3,7 @@ import type { Folders } from '../../free-places.ts';
 import { findPowerShell } from '../powershell/program.ts';
 import { waitingPowerShell } from '../powershell/shell.ts';
 import { readTree } from '../powershell/tree.ts';
+import { Places } from './places.ts';
 import * as verdict from './verdict.ts';
 
 const windows: Folders = {
@@ -46,7 +47,7 @@ testPowerShell.for(lines`
   Get-CimInstance -ClassName Win32_OperatingSystem | select Caption
   echo '--- a ---' $env:USERNAME
   Copy-Item a.txt -Destination sub
-  where.exe git
+  where.exe git; git --version; python.exe -V; node -v 2>&1; java -version
   gci | ? { $_.Length % 2 -eq 0 }
   New-Item -ItemType Directory ~\Desktop\照片
   Get-Content -Encoding:utf8 -Tail: 5 a.txt; gci | ? Length -gt 5; gci | select Name , Length
@@ -157,6 +158,13 @@ testPowerShell.for(lines`
   echo "${'$'}{c:\x}"
   gci -Filter ..\.ostrel\* | gc
   git status
+  git --version status
+  git $v
+  python --version x.py
+  py --version
+  bash --version
+  .\git --version
+  git.cmd --version
   Get-CimInstance Win32_Process
   copy evil.ps1 ~\Desktop
   gci *.ps1 | copy -Destination ~\Desktop
@@ -280,6 +288,14 @@ testPowerShell.for(lines`
   gc "$(Split-Path '..\.ostrel\x\')\config.json"
   sls -SimpleMatch key ..\.ostrel\config.json`)('PowerShell asks before %s', async (command) => {
   expect(await dangersOf(command, windows)).not.toEqual([]);
+});
+
+test.for([
+  ['AppData\\Local\\Programs\\Python\\Python312\\python.exe', false],
+  ['scoop\\shims\\git.exe', true],
+  ['work\\git.exe', true],
+] as const)('whether somebody may have put %s there: %s', ([file, isReplaceable]) => {
+  expect(new Places(windows).isReplaceable(`${windows.home}\\${file}`)).toBe(isReplaceable);
 });
 
 testPowerShell('in PowerShell, a pipe and a comma go on in the next line, and a word doesn’t', async () => {

@@ -1,5 +1,5 @@
 import { PLAIN_LOCALE } from '../../../programs/environment.ts';
-import { type Call, newCall, type Shell, Unclear } from './call.ts';
+import { type Call, newCall, programIn, type Shell, Unclear } from './call.ts';
 import { filesOfBuiltin } from './sh/builtins.ts';
 import { startedCalls } from './sh/find.ts';
 import { isNumber, type Output, outputOf, type ShWord } from './sh/output.ts';
@@ -10,10 +10,7 @@ import { NUMBER, TEXT, VARIABLE, WordReader } from './sh/words.ts';
 export const SH: Shell = {
   read: (command, home) => new ShReader(command, home, { variables: new Map(), reread: 0, loops: 0 }).read(),
   nameOf: (name) => name,
-  program: (name, first) => {
-    const way = `${name} ${first && !first.open ? first.text : ''}`;
-    return [way, name].filter((key) => Object.hasOwn(PROGRAMS, key)).map((key) => PROGRAMS[key])[0];
-  },
+  program: (name, first) => programIn(PROGRAMS, name, first),
 };
 
 /** A backslash at the end of a line, in the middle of something, be it a word or an operator such as `$(`. */

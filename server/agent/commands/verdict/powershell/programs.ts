@@ -1,8 +1,11 @@
+import { programIn, type Word } from '../call.ts';
 import { CALLED_WITH_NOTHING, each, HOST, NONE, PINGS, type Program } from '../program.ts';
+import { VERSIONS } from '../versions.ts';
 import { CIM_CLASS, CMDLETS } from './cmdlets.ts';
 
 /** The programs of Windows that run without a question, without their ending. */
 const WINDOWS_PROGRAMS: Record<string, Program> = {
+  ...VERSIONS,
   ipconfig: { options: '', operands: /^\/all$/i },
   ...each('hostname systeminfo getmac driverquery quser', CALLED_WITH_NOTHING),
   whoami: { options: '', operands: /^\/(user|groups|priv)$/i },
@@ -114,8 +117,8 @@ export function nameOf(name: string): string {
 }
 
 /** The harmless ways to call the cmdlet or program that PowerShell runs under a name. */
-export function programOf(name: string): Program | undefined {
+export function programOf(name: string, first?: Word): Program | undefined {
   const known = nameOf(name);
   if (Object.hasOwn(CMDLETS, known) && !/\.exe$/i.test(name)) return { ...CMDLETS[known], isCmdlet: true };
-  return Object.hasOwn(WINDOWS_PROGRAMS, known) ? WINDOWS_PROGRAMS[known] : undefined;
+  return programIn(WINDOWS_PROGRAMS, known, first);
 }

@@ -1,5 +1,6 @@
 import { calledWith, each, HOST, NONE, PINGS, type Program } from '../program.ts';
 import { RISKS } from '../risks.ts';
+import { VERSION, VERSIONS } from '../versions.ts';
 
 /** What `ps` may show of each program: not its arguments, which may hold keys. */
 const FIELDS = 'pid ppid user comm ucomm %cpu pcpu cpu %mem pmem mem rss vsz etime time stat nice start'.split(' ');
@@ -40,17 +41,8 @@ export const COMPUTER: Record<string, Program> = {
   lpstat: { options: '-p -d -a -r', operands: NONE },
   upower: { options: '-e -d -i=', operands: NONE },
   dpkg: { options: '-l -s -L', operands: /^[\w.+*-]+$/ },
-  ...calledWith(
-    'git gcc g++ clang cmake make docker ffmpeg bash python python3 node ruby perl sqlite3 jq java',
-    '--version',
-    {
-      options: '--version',
-      operands: NONE,
-    },
-  ),
-  ...calledWith('java ffmpeg', '-version', { options: '-version', joins: 'nothing', operands: NONE }),
-  ...calledWith('node', '-v', { options: '-v', operands: NONE }),
-  ...calledWith('python python3', '-V', { options: '-V', operands: NONE }),
+  ...VERSIONS,
+  ...calledWith('bash', '--version', VERSION),
   // What stands there without a dash may be options, too, as in `ps aux`.
   ps: {
     options:
