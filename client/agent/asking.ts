@@ -12,7 +12,7 @@ import { chatSettingsOf, fallbackChatChainSettings } from '../providers/models/p
 import { type ChatTarget, freshReplyInfo } from '../providers/types.ts';
 import { findConversation } from '../state/app-state.ts';
 import { sentPicture } from '../state/sent-pictures.ts';
-import { noteResultsRead } from './interruptions.ts';
+import { noteGoingOn } from './interruptions.ts';
 import { WAIT_FOR_USER } from './notices.ts';
 import { OstrelOps } from './ops.ts';
 import { type AgentRun, messageOf, requestOf } from './run.ts';
@@ -58,7 +58,7 @@ export async function askPersona(
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,
   };
   // Nobody hears what she says again once she is done.
-  if (!progress.looksDone) noteResultsRead(run);
+  if (!progress.looksDone) noteGoingOn(run);
   const start = performance.now();
   // `unlessStopped` also ends the preparation of the request, which no signal reaches.
   const text = await unlessStopped(run.over, async () => {

@@ -62,7 +62,8 @@ async function askForReasons(
   const reasons = uniqueBy(failures.map(shortened), resultForModel);
   for (const { foreign, text } of reasons) if (foreign !== false) run.progress.foreignFailure += `${text}\n`;
   run.think();
-  const notice = failureNotice(reasons.map(resultForModel).join('\n'), mayRetry);
+  const asked = mayRetry ? reasons.flatMap((failure) => failure.asked ?? []) : [];
+  const notice = failureNotice(reasons.map(resultForModel).join('\n'), mayRetry, asked);
   const isEmpty = (error: unknown) => toClientApiError(error).code === 'EMPTY_MODEL_OUTPUT';
   return askPersona(run, notice)
     .catch((error) => {

@@ -32,7 +32,6 @@ interface Notice {
  * With that reply, she may take it up.
  */
 export function interruptForNewMessage(turn: TurnKey) {
-  noteResultsRead(turn);
   const running = runsIn(turn.conversationId);
   const interrupted = ownRuns().filter((run) => running.includes(run) && !run.over.aborted);
   const notices: Notice[] =
@@ -74,12 +73,10 @@ changes.conversations.add(() => {
   for (const run of supersededRuns()) if (!isReplying(run.conversationId)) run.end();
 });
 
-/** Results that couldn't reach the answer to the user's newest message. */
-interface LateResults {
+/** A task that waits until the user's newest message is answered. */
+interface InterruptedTask {
   run: AgentRun;
-  /** The id of that message. */
-  messageId: string;
-  /** The id of the last message of the conversation when the results had come. */
+  /** The id of the last message of the conversation when the task began to wait. */
   lastId: string;
   /** The id of the reply that had begun the run, if it also came too late. */
   ownReplyId: string;
@@ -91,46 +88,51 @@ interface LateResults {
  */
 export const readyToTakeUp = port<[run: AgentRun, hasAsked: boolean]>('[Agent] 没能接着做:');
 
-/** The late results by conversation. */
-const late = new Map<string, LateResults>();
+/** The interrupted tasks by conversation. */
+const interruptedTasks = new Map<string, InterruptedTask>();
 
 /**
- * A run was interrupted, and its last results came too late for the answer to the user's newest message. Once that message
- * is answered and nobody works on, the run can be taken up. The caller still has to save the conversation.
+ * A run was interrupted by the user's newest message. Once that is answered and nobody works on, the run can be taken up:
+ * the answer may hold no next step, and the last results may have come too late for it. The caller still has to save the
+ * conversation.
  */
 export function takeUpWhenAnswered(run: AgentRun, ownReplyId = '') {
   const { conversationId } = run;
-  const messageId = newestMessageOf(conversationId)?.id;
   const lastId = messagesIn(conversationId).at(-1)?.id;
-  if (messageId && lastId) late.set(conversationId, { run, messageId, lastId, ownReplyId });
+  if (lastId) interruptedTasks.set(conversationId, { run, lastId, ownReplyId });
 }
 
-/** The persona's next words to the user go by all results so far. */
-export const noteResultsRead = ({ conversationId }: TurnKey) => void late.delete(conversationId);
+/** Whether she is to go on with a task once she has answered the user's newest message. */
+export const isToBeTakenUp = ({ conversationId }: TurnKey): boolean => interruptedTasks.has(conversationId);
 
-function takeUpLateResults() {
-  for (const [conversationId, { run, messageId, lastId, ownReplyId }] of late) {
+/** The persona goes on by herself, and by all results so far. */
+export const noteGoingOn = ({ conversationId }: TurnKey) => void interruptedTasks.delete(conversationId);
+
+function takeUpTasks() {
+  for (const [conversationId, { run, lastId, ownReplyId }] of interruptedTasks) {
     const messages = messagesIn(conversationId);
-    const after = (id: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
-    // The persona reads the late results together with later ones, or with the user's next message.
-    if (newestMessageOf(conversationId)?.id !== messageId || after(lastId).some(isObservation)) {
-      late.delete(conversationId);
+    const after = (id?: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
+    // Whoever has later results goes on.
+    if (after(lastId).some(isObservation)) {
+      interruptedTasks.delete(conversationId);
       continue;
     }
     const isAtWork = isReplying(conversationId) || runsIn(conversationId).length > 0;
-    const answer = after(messageId).findLast((message) => !isObservation(message) && message.id !== ownReplyId);
+    const answer = after(newestMessageOf(conversationId)?.id).findLast(
+      (message) => !isObservation(message) && message.id !== ownReplyId,
+    );
     if (isAtWork || !answer || answer.toolCalls) continue;
-    late.delete(conversationId);
+    interruptedTasks.delete(conversationId);
     readyToTakeUp.call(run, asksUser(answer.text));
   }
 }
 
-for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpLateResults);
+for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpTasks);
 // Whoever stops what she does or says doesn't want her to begin with something else.
-const forget = (conversationId: string) => late.delete(conversationId);
+const forget = (conversationId: string) => interruptedTasks.delete(conversationId);
 runStopped.add(forget);
 turnEvents.add((event) => {
   if (event.type !== 'end') return;
   if (event.outcome === 'stopped') forget(event.conversationId);
-  takeUpLateResults();
+  takeUpTasks();
 });

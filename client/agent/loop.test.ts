@@ -172,10 +172,13 @@ test.each<[string, string, Answer, string, requests: number]>([
   ['has searched to act on it', '查查我们聊过的茶，存到桌面', wants('', 'recall_search'), '我这就写。', 3],
   ['has looked into a file', '帮我改改那封信', wants('', 'read_file'), '我这就帮你改。', 3],
   ['has done nothing yet', '写首诗', wants('', 'fly'), '我再想想。', 5],
+  ['has found nothing', '我们聊过什么？', wants('', 'web_search'), '没有查到。', 2],
+  ['means to search again', '我们聊过什么？', wants('', 'web_search'), '我换个词试试。', 5],
 ])('whoever talks is asked to go on only as far as it helps: she %s', async (_, request, step, words, requests) => {
   conversation.messages[0]!.text = request;
   for (const name of ['recall_search', 'file_read']) OstrelOps.setExec(name, async () => ok);
-  await act('', [call('fly')], step, speaks({ text: words }));
+  OstrelOps.setExec('web_search', async () => ({ ok: false, text: '没有结果' }));
+  await act('', [call('web_search')], step, speaks({ text: words }));
   expect(provider.requests).toHaveLength(requests);
 });
 
@@ -189,11 +192,10 @@ test.each([
     await act(text, calls, speaks({ text: '好，那就算了。' }));
     expect([shown(), write.mock.calls.length, provider.requests.length]).toEqual([told, 1, 1]);
     expect(JSON.stringify(provider.requests[0]!.json.messages)).toContain('用户没有允许');
-    expect(notices()[0]).not.toMatch(/已经执行|换个办法|现在/);
   },
 );
 
-test('after a refusal she may do something else, but gets to the refused file in no other way', async () => {
+test('after a refusal she does the rest in another way, but gets to the refused file in none', async () => {
   write.mockResolvedValueOnce(refused);
   const steps = [
     { name: 'run_command', arguments: '{"command":"echo > /tmp/旧清单.md"}' },
@@ -206,6 +208,8 @@ test('after a refusal she may do something else, but gets to the refused file in
     speaks({ text: '好。' }),
   );
   expect(write.mock.calls.map(([args]) => args)).toEqual([{ path: '/tmp/旧清单.md' }, { path: '/tmp/清单.md' }]);
+  // The model is told to try another way, and no nudge insists on what was refused.
+  expect(notices()[0]).toMatch(/没有得到允许.*换个办法/);
   expect(provider.requests).toHaveLength(2);
   const rows = turnTrace(conversation.messages[0]!)!.tools;
   expect(rows.map(({ title, summary }) => `${title} ${summary}`)).toEqual([
@@ -287,10 +291,11 @@ test.each([
   expect(shown().at(-1)).toBe('找到一个旧文件。要删掉它吗？我等你说。');
 });
 
-test('a question beside an operation stays in sight, and no later notice answers it', async () => {
-  await act('要不要删掉旧的，你告诉我。我先看看。', [call()], wants(), speaks({ text: '一共三个。' }), wants());
-  expect([provider.requests.length, write.mock.calls.length]).toEqual([2, 2]);
-  expect(shown()).toEqual(['要不要删掉旧的，你告诉我。我先看看。', '一共三个。']);
+test('a question beside an operation stays in sight, ends no task, and no later notice answers it', async () => {
+  const answers = [wants(), speaks({ text: '一共三个。' }), wants(), speaks({ text: '都存好了。' })];
+  await act('要不要删掉旧的，你告诉我。我先看看。', [call()], ...answers);
+  expect([provider.requests.length, write.mock.calls.length]).toEqual([5, 3]);
+  expect(shown()).toEqual(['要不要删掉旧的，你告诉我。我先看看。', '一共三个。', '都存好了。']);
   expect(notices().every((notice) => notice.includes('用户还没有回答'))).toBe(true);
 });
 
@@ -426,6 +431,43 @@ test.each([
   await vi.waitFor(() => expect(shown().at(-1)).toBe('写好了，也存好了。'));
   expect([write.mock.calls.length, results()]).toEqual([2, ['已保存', '已保存']]);
   expect(notices()[0]).toMatch(/帮我写一首诗，存到桌面[^]*又说了话[^]*好了吗？\n现在呢？/);
+});
+
+test.each([
+  ['a friendly word', ['辛苦啦'], '不辛苦～', '', ['不辛苦～', '写好了。']],
+  ['several in a row', ['辛苦啦', '晚上吃面'], '好呀，面。', '', ['好呀，面。', '写好了。']],
+  ['a word to which she goes on by herself', ['快点'], '马上！', '[操作:保存文件 /b|诗]', ['马上！', '写好了。']],
+])('%s while she thinks ends no task', async (_, said, answer, tag, told) => {
+  const done = act('', [call()], silence);
+  await vi.waitUntil(() => provider.requests.length === 1);
+  provider.answer(wants(), speaks({ text: '写好了。' }), speaks({ text: '好。' }));
+  for (const [at, text] of said.entries()) {
+    conversation.messages.push(message(`v${at}`, 'user', { text }));
+    interruptForNewMessage({ conversationId: 'c', messageId: `v${at}` });
+  }
+  await done;
+  conversation.messages.push(message('w', 'ai', { text: answer }));
+  const newest = { conversationId: 'c', messageId: `v${said.length - 1}` };
+  const own = carryOut(newest, { taggedText: answer + tag, toolCalls: [] });
+  changes.conversations.call();
+  await own;
+  await vi.waitFor(() => expect([shown(), shownRun()]).toEqual([told, null]));
+  // The first step, the second, and one more with the tag.
+  expect(write).toHaveBeenCalledTimes(tag ? 3 : 2);
+  if (!tag) expect(notices()[1]).toMatch(new RegExp(`帮我写一首诗，存到桌面[^]*已经回应过：\n${said.join('\n')}`));
+});
+
+test('who has called a task off hears no more of it', async () => {
+  const done = act('', [call()], silence);
+  await vi.waitUntil(() => provider.requests.length === 1);
+  provider.answer(speaks({ text: '好。' }));
+  conversation.messages.push(message('v', 'user', { text: '算了，别写了' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  await done;
+  conversation.messages.push(message('w', 'ai', { text: '好，不写了。' }));
+  changes.conversations.call();
+  await vi.waitUntil(() => provider.requests.length === 2 && !shownRun());
+  expect([shown(), write.mock.calls.length]).toEqual([['好，不写了。'], 1]);
 });
 
 test('an open question goes with the user’s next message, which is no refusal', async () => {
@@ -797,6 +839,8 @@ test('a failed tag is explained, with one retry', async () => {
   await act('好。[操作:保存文件 /a]', [], retries);
   expect([write.mock.calls.length, provider.requests.length]).toEqual([2, 2]);
   expect(notices().map((notice) => notice.includes('重新发起'))).toEqual([true, false]);
+  // Of her tags, the conversation keeps nothing.
+  expect(notices()[0]).toContain('你刚才发出的是：\nsave_file {"path":"/a"');
   // Nothing follows the second announcement, and the user reads why.
   const reason = '【AI 操作结果】\n操作失败：路径不存在';
   expect(shown()).toEqual(['好。', '换个地方试试。', reason]);

@@ -11,7 +11,7 @@ import { messagesIn } from '../state/conversation-records.ts';
 import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
-import { readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
+import { isToBeTakenUp, noteGoingOn, readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
 import { leavesOpen } from './leaves-open.ts';
 import {
   ARRANGED_NOTICE,
@@ -51,14 +51,20 @@ async function act(turn: TurnKey, reply: ReplyActions) {
   if (isSuperseded(run) || !findConversation(run.conversationId)) return leaveUndone(run, reply);
   createTasks(run, reply.taggedText);
   run.progress.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
-  await work(run, async () => (await carryOutReply(run, reply)) ?? remindToAct(run, reply));
+  if (asksForMore(reply)) noteGoingOn(run);
+  const mayRemind = !isToBeTakenUp(run);
+  await work(run, async () => (await carryOutReply(run, reply)) ?? (mayRemind ? remindToAct(run, reply) : null));
   if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
 }
+
+const asksForMore = ({ taggedText, toolCalls }: ReplyActions) =>
+  toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
 
 readyToTakeUp.add((interrupted, hasAsked) =>
   whileBusy(interrupted.conversationId, async () => {
     const run = new AgentRun(interrupted, { takesUp: interrupted });
     run.progress.hasAsked = hasAsked;
+    run.progress.noteInterjection();
     await work(run, () => continueAgentLoop(run));
     settle(run);
   }),
@@ -73,6 +79,8 @@ async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
     if (!run.over.aborted) console.error('[Agent] 操作中断:', error);
   }
   if (waitsForAnswer(run)) keepPicturesForAnswer(run.conversationId);
+  // The reply to the user's newest message may hold no next step, and couldn't go by the last results.
+  if (run.isInterrupted && run.progress.isUnderWay) takeUpWhenAnswered(run);
 }
 
 /** Whether the persona has asked something that a task depends on, and not in mere talk. */
@@ -121,31 +129,27 @@ leaving.add((isClosing) => {
 });
 
 /** If the persona has only talked where the user wants something done by an operation, reminds her once to act. */
-async function remindToAct(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
-  const hasActed = toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
-  if (hasActed || taskTags(taggedText).length > 0 || run.progress.hasAsked || run.over.aborted) return null;
+async function remindToAct(run: AgentRun, reply: ReplyActions): Promise<ReplyActions | null> {
+  const hasActed = asksForMore(reply) || taskTags(reply.taggedText).length > 0;
+  if (hasActed || run.progress.hasAsked || run.over.aborted) return null;
   const notice = OstrelOps.availableOps()
     .map(({ remindOf }) => remindOf?.(requestOf(run)))
     .find(Boolean);
   if (!notice) return null;
   await confirmTask(run);
   run.think();
-  const reply = await askPersona(run, notice);
-  const acts = isActing(reply);
+  const next = await askPersona(run, notice);
+  const acts = isActing(next);
   // Other words would only repeat what the user has just read.
-  if (acts || asksUser(reply.message.text)) addReply(run, reply);
-  return acts ? actionsOf(reply) : null;
+  if (acts || asksUser(next.message.text)) addReply(run, next);
+  return acts ? actionsOf(next) : null;
 }
 
 /** Carries out one reply, and returns the next one that asks for something; null when the persona is done. */
 async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActions): Promise<ReplyActions | null> {
   const callsTools = toolCalls.length > 0;
   const results = callsTools ? await runToolCalls(run, toolCalls) : await actByTags(run, taggedText);
-  if (run.over.aborted) {
-    // The reply to the user's newest message couldn't go by these results.
-    if (results.length > 0 && !run.signal.aborted && !run.isTakenOver) takeUpWhenAnswered(run);
-    return null;
-  }
+  if (run.over.aborted) return null;
   run.progress.noteResults(results);
   const taskFailures = takeTaskFailures(run);
   if (callsTools || leadOn(results)) {

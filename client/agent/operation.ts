@@ -13,6 +13,8 @@ export interface OperationResult extends Outcome {
   endsSeries?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
+  /** What she has asked for, if that failed. Of her own tags, a conversation keeps nothing. */
+  asked?: string;
 }
 
 export interface OperationContext {
@@ -80,8 +82,8 @@ export interface OperationEntry {
   schema: object | null;
   /**
    * No safety switch: whether the user is asked first, the executor decides, and on this computer the server. `safe` says
-   * that the operation only looks something up, or changes nothing but her own memory. She may then still use it after the
-   * user has refused a step of the run (`refused-aims.ts`), and words that ask for it want no more than an answer
+   * that the operation only looks something up, or changes nothing but her own memory. She may then still use it on a
+   * file that she mustn't change (`refused-steps.ts`), and words that ask for it want no more than an answer
    * (`loop.ts`). The other two make no difference. No MCP tool is `safe`; an operation of a plug-in is if it says so.
    */
   risk: 'safe' | 'sensitive' | 'dangerous';

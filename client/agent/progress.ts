@@ -36,6 +36,11 @@ const lastingPart = (text: string) =>
 
 type Args = Record<string, unknown>;
 
+export interface RefusedStep {
+  name: string;
+  args: Args;
+}
+
 export interface Step {
   /** The operation, or the words of a tag that names none. */
   name: string;
@@ -89,8 +94,8 @@ export type Ending =
 export class Progress {
   /** The steps so far with their results, a line each, to remind the model. */
   readonly record: string[] = [];
-  /** The arguments of the steps that the user has refused. */
-  readonly refusals: Args[] = [];
+  /** The steps that the user has refused. */
+  readonly refusals: RefusedStep[] = [];
   /** What the user has allowed or refused until the task ends, such as a site, each by a key of its own. */
   readonly consents = new Map<string, boolean>();
   /** Whether she has run or written something: what she reads from then on may be her own work. */
@@ -120,20 +125,27 @@ export class Progress {
   readonly #known = new Set<string>();
   /** Whether one of the steps may have left something to do. */
   #mayBeUnfinished = false;
+  #hasBegun = false;
+  /** Whether she has tried more than to find something out. */
+  #hasTriedToAct = false;
   /** How many replies in a row have asked for no operation. */
   #wordsInARow = 0;
   /** Whether the last words that the user has read leave open what has come of the task. */
   #isLeftOpen = false;
+  /** Whether these words ask the user something. */
+  #endsWithQuestion = false;
   #mayRetry = true;
 
   /** Notes what has come of a step. */
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
     const { ok, refused, leftOut, text, news = text } = result;
+    this.#hasBegun = true;
     if (line) this.record.push(`${line}：${inWords(result)}`);
     // What wasn't tried is neither a failure nor a success of the model.
     if (refused || leftOut) return;
     this.hasSucceeded ||= ok;
     this.#mayRetry ||= ok;
+    this.#hasTriedToAct ||= !isAnswer;
     this.#mayBeUnfinished ||= ok && !isAnswer;
     const outcome = fingerprint(JSON.stringify([name, args, lastingPart(news), this.screen.shown]));
     if (!ok) this.#failures.push(result);
@@ -155,6 +167,13 @@ export class Progress {
   noteReply(acts: boolean, words: string) {
     this.#wordsInARow = acts ? 0 : this.#wordsInARow + 1;
     this.#isLeftOpen = !acts && leavesOpen(words, this.hasSucceeded);
+    this.#endsWithQuestion = !acts && asksUser(words);
+  }
+
+  /** Notes that she has answered what the user said in between. Such an answer is no end of the task. */
+  noteInterjection() {
+    this.noteReply(false, '');
+    this.#isLeftOpen = true;
   }
 
   /**
@@ -176,6 +195,11 @@ export class Progress {
     return this.isSaidToBeDone && !this.#isLeftOpen;
   }
 
+  /** Whether a task has begun, and the user waits for more of it. */
+  get isUnderWay(): boolean {
+    return this.#hasBegun && !this.looksDone;
+  }
+
   /** Whether the persona still wants what the user has refused. */
   get insistsOnRefused(): boolean {
     return this.#refusedReplies > 0;
@@ -193,7 +217,7 @@ export class Progress {
 
   /** How long to wait before the next step: the longer, the more often nothing has changed. */
   get pauseMs(): number {
-    return this.isSaidToBeDone ? 0 : REPEAT_PAUSE_MS * this.#repeatedSteps ** 2;
+    return this.looksDone ? 0 : REPEAT_PAUSE_MS * this.#repeatedSteps ** 2;
   }
 
   /**
@@ -202,10 +226,12 @@ export class Progress {
    */
   isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (this.hasAsked || this.refusals.length > 0 || [...this.consents.values()].includes(false)) return false;
+    if (this.#endsWithQuestion || this.insistsOnRefused) return false;
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
-    if (!this.hasSucceeded) return this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;
+    // That a search has found nothing is an answer, too.
+    if (!this.hasSucceeded)
+      return (this.#hasTriedToAct || this.#isLeftOpen) && this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;
     return this.#wordsInARow === 1 && (this.#mayBeUnfinished || isAskedToAct());
   }
 

@@ -105,6 +105,11 @@ export class AgentRun implements TurnKey {
     return this.#isOperating ? this.action : '';
   }
 
+  /** Whether the user has written again before the run was done, and hasn't stopped it. */
+  get isInterrupted(): boolean {
+    return this.over.aborted && isSuperseded(this) && !this.signal.aborted && !this.isTakenOver;
+  }
+
   /** Whether the run is over, and so is its last operation. */
   get hasEnded(): boolean {
     return this.over.aborted && !this.#isOperating;

@@ -5,11 +5,11 @@ import { unlessStopped } from '../base/unless-stopped.ts';
 import { agentMarkPendingReply } from '../chat/turn/tool-replies.ts';
 import { recordTurnTool, storeGrowingTrace, type ToolState, updateTurnTool } from '../chat/turn/trace.ts';
 import type { ToolCall } from '../state/records.ts';
-import { adviceForHalf, LEFT_OUT_STEP, OVERTAKEN_STEP, REFUSED_AIM } from './notices.ts';
+import { adviceForHalf, LEFT_OUT_STEP, OVERTAKEN_STEP, REFUSED_BEFORE } from './notices.ts';
 import type { OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
 import { isQuotedCall, ONLY_QUOTED } from './quotations.ts';
-import { mayServeRefusedAim } from './refused-aims.ts';
+import { wasRefused } from './refused-steps.ts';
 import { insertAgentResult, insertTagResult, insertToolResults } from './results.ts';
 import type { AgentRun } from './run.ts';
 import { inUsualWords, type TagStep } from './tag-grammar.ts';
@@ -122,19 +122,23 @@ export const leadOn = (results: readonly OperationResult[]): boolean =>
 async function runOperation(run: AgentRun, name: string, args: Record<string, unknown>): Promise<OperationResult> {
   const row = addRow(run, name, args, { state: 'running' });
   const attempted = await attempt(run, async () => {
-    if (mayServeRefusedAim(run.progress.refusals, name, args)) {
+    if (wasRefused(run.progress.refusals, { name, args })) {
       OstrelOps.showStep(name, args, { run, row });
-      return REFUSED_AIM;
+      return REFUSED_BEFORE;
     }
     const outcome = await OstrelOps.invoke(name, args, { run, row });
     if (!outcome.refused) return outcome;
     const withdrawn = refusalBy(run);
-    if (!withdrawn && !outcome.isAlone) run.progress.refusals.push(args);
+    if (!withdrawn && !outcome.isAlone) run.progress.refusals.push({ name, args });
     return withdrawn ?? outcome;
   });
   const result = attempted.refused
     ? attempted
-    : { ...attempted, tellable: await tellableOf(run, name, args, attempted) };
+    : {
+        ...attempted,
+        ...(!attempted.ok && { asked: `${labelOf(name)} ${JSON.stringify(args)}` }),
+        tellable: await tellableOf(run, name, args, attempted),
+      };
   // A step that the user's next message has overtaken may still be taken.
   const isLeft = result.refused && run.over.aborted;
   const line = isLeft ? '' : recalled(name, args);

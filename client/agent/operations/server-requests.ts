@@ -14,17 +14,21 @@ export interface Question extends Approval {
   allowed: string;
   /** What the model reads when the user has refused. */
   refused: string;
+  /** What the model may do then. */
+  instead?: string;
   /** Whether the user's yes holds for the same question until the task ends. */
   lasts?: true;
 }
 
 /** The user has refused the step. The message is for the model. */
 class NotAllowed extends Error {
+  readonly advice: string;
   /** As in an `OperationResult`. */
   readonly isAlone: boolean;
 
-  constructor(message: string, isAlone = false) {
-    super(message);
+  constructor({ refused, instead = '' }: Question, isAlone = false) {
+    super(refused);
+    this.advice = instead;
     this.isAlone = isAlone;
   }
 }
@@ -45,7 +49,7 @@ export const failureOf = (error: unknown): OperationResult => ({
   refused: error instanceof NotAllowed,
   ...(error instanceof NotAllowed && error.isAlone && { isAlone: true }),
   text: (error as Error).message,
-  ...(error instanceof NotDone && error.advice && { advice: `\n${error.advice}` }),
+  ...((error instanceof NotDone || error instanceof NotAllowed) && error.advice && { advice: `\n${error.advice}` }),
 });
 
 const OUTDATED = '用户允许以后，权限或目标又有了变化，所以这一步没有执行。仍然需要的话请重新来一次，用户会再确认。';
@@ -61,7 +65,7 @@ export async function withConsent<Reply extends AgentReply>(
   if (!question) return succeeded(reply);
   const { consents } = context.run.progress;
   const key = `${question.action} ${question.literal}`;
-  if (!consents.get(key) && !(await allows(context, question))) throw new NotAllowed(question.refused);
+  if (!consents.get(key) && !(await allows(context, question))) throw new NotAllowed(question);
   if (question.lasts) consents.set(key, true);
   const final = await send(reply);
   if (questionFor(final)) throw new Error(OUTDATED);
@@ -77,7 +81,7 @@ export async function askForConsent(context: OperationContext, question: Questio
   const isAllowed = progress.consents.get(key) ?? (await allows(context, question));
   // The user's next message withdraws a question, and answers nothing.
   if (!over.aborted) progress.consents.set(key, isAllowed);
-  if (!isAllowed) throw new NotAllowed(question.refused, true);
+  if (!isAllowed) throw new NotAllowed(question, true);
 }
 
 /** Asks the user in sight of the step, and returns whether they allow it. */

@@ -39,6 +39,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string, cont
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
       refused: `用户没有允许覆盖，原来的文件没有动：${path}`,
+      instead: '想保留原文件的话，可以换一个新文件名保存。',
     };
   }
   if (!needCreate) return null;
@@ -107,5 +108,6 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
     waiting: dangerous ? '⚠️ 这条命令被判定为危险操作，正在等用户确认…' : '正在等用户确认这条命令…',
     allowed: '用户已允许，正在执行…',
     refused: '用户没有允许执行这条命令。',
+    instead: '请换一种更安全的方式，或先向用户说明为什么要执行它。',
   };
 }
