@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
 import { Refused } from '../http.ts';
+import { preventQuestions } from './questions.ts';
 import { changeView } from './view/index.ts';
 
 const START_MS = 30_000;
@@ -44,7 +45,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
   await changeView();
   await mkdir(join(profile, 'Default'));
   await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
-  return chromium.launchPersistentContext(profile, {
+  const context = await chromium.launchPersistentContext(profile, {
     executablePath,
     headless: false,
     chromiumSandbox: true,
@@ -65,6 +66,8 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     handleSIGINT: false,
     handleSIGTERM: false,
   });
+  await preventQuestions(context);
+  return context;
 }
 
 function explain(message: string): string {

@@ -4,8 +4,8 @@
  */
 
 const UNITS: Readonly<Record<string, number>> = { 天: 86_400, 小: 3600, 时: 3600, 分: 60, 秒: 1 };
-const DURATION = /(?:\d+ ?(?:天|小时|时|分钟?|秒钟?|s\b) ?)+前?/;
-const CLOCK = /\d+(?: ?[:：] ?\d\d){1,2}(?!\d)/;
+const DURATION = /(?:\d+\s?(?:天|小时|时|分钟?|秒钟?|s\b)\s?)+前?/;
+const CLOCK = /\d+(?:\s?[:：]\s?\d\d){1,2}(?!\d)/;
 /** A time begins with its first digit. To try every digit of a long number would take minutes. */
 const TIMES = new RegExp(`(刚刚|刚才|(?<!\\d)(?:${DURATION.source}|${CLOCK.source}))`);
 const NUMBERS = /(\d+(?:[.,]\d+)*)/;
@@ -66,7 +66,7 @@ const inLastUnit = (time: readonly number[]) => time.reduce((sum, each) => sum *
 
 /** A duration in seconds, and the smallest unit that it is told in. */
 function lengthOf(duration: string) {
-  const parts = [...duration.matchAll(/(\d+) ?([天小时分秒s])/g)].map(([, count, unit]) => ({
+  const parts = [...duration.matchAll(/(\d+)\s?([天小时分秒s])/g)].map(([, count, unit]) => ({
     count: Number(count),
     unit: UNITS[unit!] ?? 1,
   }));

@@ -1,12 +1,26 @@
 import type { ServerResponse } from 'node:http';
 import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
-import { personaBrowser } from '../../test/persona-browser.ts';
+import { personaBrowser, SITE } from '../../test/persona-browser.ts';
+import { isAnswer } from './settle.ts';
+import type { Snapshot } from './snapshot.ts';
 
 const { pages, take, open, use } = personaBrowser();
 
 const answerAfter = (ms: number, text: string) => (_: unknown, reply: ServerResponse) =>
   void setTimeout(() => reply.end(text), ms);
+
+it.each([
+  ['正在热映', true],
+  ['正在直播', true],
+  ['正在努力加载…', false],
+  ['正在为您转接客服', false],
+  ['支付中，还剩 04:58', false],
+  ['配送处理中，还剩 29 分钟\n已催单', true],
+])('tells whether a page that shows "%s" after a press has answered', (shown, expected) => {
+  const before = { url: SITE, shown: '配送处理中，还剩 30 分钟', at: 0 } as Snapshot;
+  expect(isAnswer({ ...before, shown, at: 5000 }, before, true)).toBe(expected);
+});
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('reads a page once it has answered, whichever way it does that', async () => {
@@ -44,6 +58,21 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     const look = take('snapshot');
     answer();
     expect(await look).toMatch(/^标题：[^]*按钮：下单成功/);
+  });
+
+  it('waits for an order that is sent a moment after the press, whatever else changes by then', async () => {
+    pages['/order'] = answerAfter(300, '');
+    const order = `setTimeout(() => fetch('/order').then(() => (this.textContent = '下单成功')), 1000)`;
+    const countdown = `<p>优惠还剩 04:<b id="left">59</b></p><button onclick="left.textContent--; ${order}">下单</button>`;
+    expect(await use(await open(countdown), '下单')).toMatch(/^标题：[^]*按钮：下单成功/);
+    const form = `<input aria-label="地址"><button onclick="${order}">下单</button>`;
+    expect(await use(await use(await open(form), '地址', '北京'), '下单')).toMatch(/^标题：[^]*按钮：下单成功/);
+  });
+
+  it('takes a changed number and a cursor in another field for an answer', async () => {
+    const seen = await open(`<p>购物车 <b id="count">1</b></p><button onclick="count.textContent++">加购</button>
+      <button onclick="field.focus()">写评论</button><input id="field" aria-label="评论">`);
+    for (const name of ['加购', '写评论']) expect(await use(seen, name), name).toMatch(/^标题：/);
   });
 
   it('is not held up by what a page does all the time', async () => {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Activity } from './activity.ts';
+import { changedNumbers, withoutNumbers } from './running-text.ts';
 import type { Snapshot } from './snapshot.ts';
 
 const PAUSE_MS = 250;
@@ -15,17 +16,29 @@ const EMPTY_MS = 10_000;
 /** The most characters of a page that is there only until the next one, such as "登录成功，正在跳转…". */
 const MAX_INTERIM = 100;
 
-/** What a page says while it is at work. */
-const WORKING = /(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付)中|正在|请稍[候等]|loading/i;
+/** What pages do while she has to wait. Much else goes on there all the time: "正在热映", "正在直播". */
+const WORK =
+  '(加载|提交|处理|登录|保存|发送|查询|搜索|验证|支付|跳转|转接|打开|连接|进入|获取|读取|创建|生成|上传|刷新|思考|输入)';
+/** What a page says while it is at work, also "正在为您转接". */
+const WORKING = new RegExp(`${WORK}中|正在\\p{Script=Han}{0,4}${WORK}|请稍[候等]|loading`, 'iu');
+
+/** Whether a page shows nothing new but the time. That the cursor has left a field is her own doing. */
+export function isUnchanged({ shown, cursor, at }: Snapshot, before: Snapshot | null): boolean {
+  if (!before || (cursor && cursor !== before.cursor)) return false;
+  return changedNumbers(before.shown, shown, (at - before.at) / 1000)?.length === 0;
+}
 
 /** Whether a page shows that it has done what she wanted. `isPress` tells a press from text and addresses. */
-export function isAnswer({ page, url, shown }: Snapshot, before: Snapshot | null, isPress: boolean): boolean {
+export function isAnswer(snapshot: Snapshot, before: Snapshot | null, isPress: boolean): boolean {
+  const { page, url, shown } = snapshot;
   const isElsewhere = page !== before?.page || url !== before.url;
   // What she types stands there at once, and the same address loads the same page.
   if (!isPress && !isElsewhere) return true;
-  if (shown === before?.shown) return page !== before.page;
-  const known = new Set(before?.shown.split('\n'));
-  const isAtWork = shown.split('\n').some((line) => WORKING.test(line) && !known.has(line));
+  if (isUnchanged(snapshot, before)) return page !== before?.page;
+  const known = new Set(withoutNumbers(before?.shown ?? '').split('\n'));
+  const isAtWork = withoutNumbers(shown)
+    .split('\n')
+    .some((line) => WORKING.test(line) && !known.has(line));
   return !isAtWork || (isElsewhere && shown.length > MAX_INTERIM);
 }
 

@@ -29,8 +29,12 @@ export interface Snapshot {
   url: string;
   /** The page's text for the model. Our own page marks it as material. */
   text: string;
-  /** What changes there when the page answers a press: its title, its text, and which field has the cursor. */
+  /** What changes there when the page answers a press: its title and its text. */
   shown: string;
+  /** The field that has the cursor, by the browser's name. */
+  cursor?: string | undefined;
+  /** When the page showed this, in milliseconds. */
+  at: number;
   isEmpty: boolean;
   /** What she can use there, by its number. */
   things: (Thing | Way)[];
@@ -71,7 +75,9 @@ export async function takeSnapshot(
     page,
     url: page.url(),
     text: head + [text || (note ? '' : '（页面上没有文字）'), end].filter(Boolean).join('\n\n'),
-    shown: [title, cursorIn(nodes), text, end].join('\n'),
+    shown: [title, text, end].join('\n'),
+    cursor: cursorIn(nodes),
+    at: look.at,
     isEmpty: lines.length === 0 && !note,
     things: [...things, ...others],
     start: samePlace(lines, from),

@@ -4,7 +4,7 @@ import { type Way, waysToTabs } from './beyond.ts';
 import { press } from './press.ts';
 import { fromTop } from './places.ts';
 import { Recognition } from './same-thing.ts';
-import { isAnswer, readWhenStill } from './settle.ts';
+import { isAnswer, isUnchanged, readWhenStill } from './settle.ts';
 import { type Snapshot, takeSnapshot } from './snapshot.ts';
 import { Typing } from './typing.ts';
 import type { BrowserWindow } from './window.ts';
@@ -150,7 +150,7 @@ export class BrowserSteps {
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
     const news = [...open.news(), ...(await this.#typing.news())];
     if (this.#isUnanswered) news.push(UNANSWERED);
-    else if (isPress && !hasAnswered(snapshot)) news.push(snapshot.shown === before?.shown ? UNCHANGED : UNANSWERED);
+    else if (isPress && !hasAnswered(snapshot)) news.push(isUnchanged(snapshot, before) ? UNCHANGED : UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
     return [...news, snapshot.text].join('\n\n');
   }
@@ -169,7 +169,7 @@ export class BrowserSteps {
     const url = page.url();
     if (url === BLANK) {
       const text = '浏览器已经打开，还没有网页。';
-      return { page, url, text, shown: '', isEmpty: true, things: [], start: fromTop };
+      return { page, url, text, shown: '', at: Date.now(), isEmpty: true, things: [], start: fromTop };
     }
     if (!/^(https?|blob):/.test(url))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');

@@ -1,0 +1,33 @@
+import { describe, expect, it } from 'vitest';
+import { CHROMIUM } from '../../test/browser.ts';
+import { personaBrowser } from '../../test/persona-browser.ts';
+
+const { open, use } = personaBrowser();
+
+describe.skipIf(!CHROMIUM)('in a browser', () => {
+  it('lets presses reach a page that has tried to print and to open other programs', async () => {
+    const ways = {
+      打印: `<button>打印</button>`,
+      链接: `<a href="weixin://a">链接</a>`,
+      新标签: `<a target="_blank" href="weixin://a">新标签</a>`,
+      空标签: `<button onclick="window.open('').location = 'weixin://a'">空标签</button>`,
+      脚本: `<button onclick="location.href = 'weixin://a'">脚本</button>`,
+      框: `<button onclick="document.body.append(Object.assign(document.createElement('iframe'), { src: 'weixin://a' }))">框</button>`,
+      表单: `<form action="weixin://a"><button>表单</button></form>`,
+    };
+    const seen =
+      await open(`<body onbeforeprint="document.title = '在打印'">${Object.values(ways).join('')}<p id="out"></p>
+      <script>print(); addEventListener('click', ({ target }) => (out.textContent = target.textContent + '按过了'))</script>`);
+    expect(seen).not.toContain('在打印');
+    for (const name of [...Object.keys(ways), '打印'])
+      expect(await use(seen, name), name).toMatch(new RegExp(`^标题：[^]*${name}按过了`));
+  });
+
+  it('leaves the browser what it opens itself', async () => {
+    const seen = await open(`<iframe src="data:text/html;charset=utf-8,数据"></iframe><iframe id="frame"></iframe>
+      <a href="javascript:void(document.title = '脚本好了')">脚本</a>
+      <script>frame.src = URL.createObjectURL(new Blob(['对象'], { type: 'text/html; charset=utf-8' }))</script>`);
+    expect(seen).toMatch(/数据[^]*对象/);
+    expect(await use(seen, '脚本')).toContain('标题：脚本好了');
+  });
+});
