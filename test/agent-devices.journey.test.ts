@@ -30,7 +30,10 @@ describe.skipIf(!CHROMIUM)('the persona on a computer that other devices use', (
       await expect.poll(async () => (await said(each)).at(-1)).toBe('刚才那一步做完了，后面的没有做。');
     expect(await readdir(workspace)).toContain('一.txt');
     const [asked, told] = provider.requests.slice(-2).map(({ body }) => body);
-    expect([asked, told]).toEqual([expect.stringContaining('先不要重复它'), expect.stringContaining('你已经回应过：\\n停下')]);
+    expect([asked, told]).toEqual([
+      expect.stringContaining('先不要重复它'),
+      expect.stringContaining('你已经回应过：\\n停下'),
+    ]);
     await phone.close();
   });
 
