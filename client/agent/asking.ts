@@ -52,7 +52,7 @@ export async function askPersona(
     ...offered,
     replyInfo: freshReplyInfo(),
     conversation,
-    request: withDescription(requestOf(run), sentPicture(run.messageId)?.description),
+    request: withDescription(requestOf(run), sentPicture(run.taskId)?.description),
     seesEarlierPictures: true,
     isRead: (words: string) => progress.isWorthReading(words),
     maxTokens: AGENT_CONTINUE_OUTPUT_TOKEN_LIMIT,

@@ -1,6 +1,6 @@
 const QUESTION_MARK = /[？?]|吗/;
-/** Questions without a question mark, such as 要不要 and 行不行. */
-const CHOICE = /([\u4e00-\u9fff])[不没]\1/;
+/** Questions without a question mark, such as 要不要 and 行不行; 没事没事 is none. */
+const CHOICE = /(?<![不没])([\u4e00-\u9fff])[不没]\1/;
 /** Words before a question that the persona answers by herself, as in 我看看能不能打开. */
 const FINDS_OUT = /(?<![你您])[看试查认找]/;
 /** Words that leave a decision to the user, or ask them to do something first: 你来定, 请先登录. */

@@ -14,10 +14,10 @@ import {
   agentRunsChanged,
   newestMessageOf,
   ownRuns,
-  requestOf,
   runsIn,
   runStopped,
   supersededRuns,
+  wishesOf,
 } from './run.ts';
 
 /** What the persona reads of a task that she hasn't finished when the user writes again. */
@@ -37,7 +37,7 @@ export function interruptForNewMessage(turn: TurnKey) {
   const notices: Notice[] =
     interrupted.length > 0
       ? interrupted.map((run) => ({
-          text: supersededNotice(run.operation, requestOf(run)),
+          text: supersededNotice(run.operation, wishesOf(run)),
           namesStep: run.operation !== '',
         }))
       : leftByOtherPage(turn);
@@ -102,8 +102,12 @@ export function takeUpWhenAnswered(run: AgentRun, ownReplyId = '') {
   if (lastId) interruptedTasks.set(conversationId, { run, lastId, ownReplyId });
 }
 
-/** Whether she is to go on with a task once she has answered the user's newest message. */
-export const isToBeTakenUp = ({ conversationId }: TurnKey): boolean => interruptedTasks.has(conversationId);
+/** The run that a message of the user has interrupted: its task goes on with the answer, or after it. */
+export const interruptedBy = ({ conversationId, messageId }: TurnKey): AgentRun | undefined =>
+  messageId === ''
+    ? undefined
+    : (interruptedTasks.get(conversationId)?.run ??
+      runsIn(conversationId).findLast((run) => run.isInterrupted && run.progress.isUnderWay));
 
 /** The persona goes on by herself, and by all results so far. */
 export const noteGoingOn = ({ conversationId }: TurnKey) => void interruptedTasks.delete(conversationId);

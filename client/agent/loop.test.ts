@@ -21,7 +21,7 @@ import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
 import type { OperationContext, OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
-import { agentRunsChanged, shownRun, stopRuns } from './run.ts';
+import { agentRunsChanged, runStopped, shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
 import { noteTasks } from './under-way.ts';
@@ -70,6 +70,7 @@ beforeEach(async () => {
 afterEach(async () => {
   // The next test's conversation has the same name.
   stopRuns('c');
+  runStopped.call('c');
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
   await provider.close();
@@ -454,7 +455,27 @@ test.each([
   await vi.waitFor(() => expect([shown(), shownRun()]).toEqual([told, null]));
   // The first step, the second, and one more with the tag.
   expect(write).toHaveBeenCalledTimes(tag ? 3 : 2);
-  if (!tag) expect(notices()[1]).toMatch(new RegExp(`帮我写一首诗，存到桌面[^]*已经回应过：\n${said.join('\n')}`));
+  expect(notices()[1]).toMatch(new RegExp(`帮我写一首诗，存到桌面[^]*已经回应过：\n${said.join('\n')}`));
+  // Her answer to the user wasn't her last word on the task.
+  expect(notices()[1]).not.toContain('没有输出任何');
+});
+
+test('what is said and arranged in between belongs to the task, also where her answer does something else first', async () => {
+  write.mockResolvedValueOnce(refused);
+  const done = act('', [call()], silence);
+  await vi.waitUntil(() => provider.requests.length === 1);
+  provider.answer(wants(), speaks({ text: '都好了。' }), speaks({ text: '好。' }));
+  conversation.messages.push(message('v', 'user', { text: '点错了，可以存。再找找茶，到点叫我' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  await done;
+  OstrelOps.setExec('recall_search', async () => ok);
+  const taggedText = '好，先找茶。[任务:每天 09:00 喝茶][操作:recall_search {"query":"茶"}]';
+  await carryOut({ conversationId: 'c', messageId: 'v' }, { taggedText, toolCalls: [] });
+  expect(notices()[1]).toMatch(
+    /帮我写一首诗，存到桌面[^]*「喝茶」：已安排[^]*recall_search[^]*点错了，可以存。再找找茶/,
+  );
+  // What was refused by mistake is asked for again.
+  expect([write.mock.calls.length, shown()]).toEqual([2, ['都好了。']]);
 });
 
 test('who has called a task off hears no more of it', async () => {

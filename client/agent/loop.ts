@@ -11,7 +11,7 @@ import { messagesIn } from '../state/conversation-records.ts';
 import { askPersona, askPersonaTwice } from './asking.ts';
 import { asksUser } from './asks-user.ts';
 import { explainAgentFailure, sayHowItEnded } from './failures.ts';
-import { isToBeTakenUp, noteGoingOn, readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
+import { interruptedBy, noteGoingOn, readyToTakeUp, takeUpWhenAnswered } from './interruptions.ts';
 import { leavesOpen } from './leaves-open.ts';
 import {
   ARRANGED_NOTICE,
@@ -46,14 +46,14 @@ export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
   whileBusy(turn.conversationId, () => act(turn, reply));
 
 async function act(turn: TurnKey, reply: ReplyActions) {
-  const run = new AgentRun(turn);
+  const takesUp = interruptedBy(turn);
+  const run = new AgentRun(turn, { takesUp });
   // Without a conversation, nobody could read the results.
   if (isSuperseded(run) || !findConversation(run.conversationId)) return leaveUndone(run, reply);
   createTasks(run, reply.taggedText);
   run.progress.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   if (asksForMore(reply)) noteGoingOn(run);
-  const mayRemind = !isToBeTakenUp(run);
-  await work(run, async () => (await carryOutReply(run, reply)) ?? (mayRemind ? remindToAct(run, reply) : null));
+  await work(run, async () => (await carryOutReply(run, reply)) ?? (takesUp ? null : remindToAct(run, reply)));
   if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
 }
 
@@ -64,7 +64,6 @@ readyToTakeUp.add((interrupted, hasAsked) =>
   whileBusy(interrupted.conversationId, async () => {
     const run = new AgentRun(interrupted, { takesUp: interrupted });
     run.progress.hasAsked = hasAsked;
-    run.progress.noteInterjection();
     await work(run, () => continueAgentLoop(run));
     settle(run);
   }),
@@ -210,8 +209,10 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
+    const isDone = !isRead && progress.hasSucceeded;
     // The user reads that the model declined to go on. It would do so each time.
-    if (reply.message.cutOff === 'declined' || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
+    const hasDeclined = reply.message.cutOff === 'declined';
+    if (isDone || hasDeclined || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }
   return null;
 }

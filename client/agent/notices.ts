@@ -50,7 +50,7 @@ export function continueNotice(run: AgentRun): string {
 }
 
 const interjectionNotice = (words: string) =>
-  `（做到一半，用户又说了话，你已经回应过：\n${shortened(words)}\n那时事情还没有做完，他可能也没有听到结果。他没有叫停、也没有改主意，就接着做完，再告诉他；他叫停了或改了主意，就不再动手，只照实说一句做到了哪里，已经说过就只回一个“好”字。）`;
+  `（做到一半，用户又说了话，你已经回应过：\n${shortened(words)}\n那时事情还没有做完，他可能也没有听到结果。照他后来说的办：没有叫停、也没有改主意的，接着做完，再告诉他；叫停了的不再动手，做到了哪里他还不知道，就照实说一句。都已经告诉过他，才只回一个“好”字。）`;
 
 /** Added to a notice after the persona has asked the user something: the notice isn't their answer. */
 export const WAIT_FOR_USER =

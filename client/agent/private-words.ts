@@ -15,7 +15,7 @@ import { eachMessage, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { readAddress, siteOf } from './addresses.ts';
 import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
-import { type AgentRun, requestOf } from './run.ts';
+import { type AgentRun, wishesOf } from './run.ts';
 
 const lettersOfPrivate = keepingLetters();
 const lettersOfPublic = keepingLetters();
@@ -89,7 +89,7 @@ function wordsFrom(run: AgentRun, { secret, open }: Texts, sent: string): Privat
   const known = rowsWithin(rows, lettersOfPrivate(secret));
   if (known.size === 0) return [];
   for (const row of rowsWithin(known, lettersOfPublic(open))) known.delete(row);
-  const request = lettersIn(`${requestOf(run)}\n${run.interjection}`);
+  const request = lettersIn(wishesOf(run));
   const words = forms.flatMap(({ text, letters, places }) => {
     const found: PrivateWords[] = [];
     for (let at = 0; at + ROW <= letters.length; at++) {

@@ -170,10 +170,13 @@ export class Progress {
     this.#endsWithQuestion = !acts && asksUser(words);
   }
 
-  /** Notes that she has answered what the user said in between. Such an answer is no end of the task. */
+  /** Notes that the user has said something in between. Her answer to that is no end of the task. */
   noteInterjection() {
-    this.noteReply(false, '');
+    this.#wordsInARow = 0;
     this.#isLeftOpen = true;
+    // They may think better of what they have refused.
+    this.refusals.length = 0;
+    for (const [key, isAllowed] of this.consents) if (!isAllowed) this.consents.delete(key);
   }
 
   /**
@@ -181,7 +184,7 @@ export class Progress {
    * the first time is enough.
    */
   isWorthReading(words: string): boolean {
-    if (this.isSaidToBeDone && NOTHING_MORE.test(words)) return false;
+    if ((this.isSaidToBeDone || this.#isLeftOpen) && NOTHING_MORE.test(words)) return false;
     return !this.looksDone || asksUser(words);
   }
 
@@ -217,7 +220,7 @@ export class Progress {
 
   /** How long to wait before the next step: the longer, the more often nothing has changed. */
   get pauseMs(): number {
-    return this.looksDone ? 0 : REPEAT_PAUSE_MS * this.#repeatedSteps ** 2;
+    return this.isSaidToBeDone ? 0 : REPEAT_PAUSE_MS * this.#repeatedSteps ** 2;
   }
 
   /**

@@ -9,7 +9,7 @@ import { saveConversations } from '../state/conversations.ts';
 import { asksUser } from './asks-user.ts';
 import type { OperationResult } from './operation.ts';
 import { ONLY_QUOTED, withoutQuotations } from './quotations.ts';
-import { type AgentRun, requestOf } from './run.ts';
+import { type AgentRun, wishesOf } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { extractAndCreateTasks, formatDueTime, isArranged } from './tasks/tasks.ts';
 import { taskTags } from './tasks/timing.ts';
@@ -23,7 +23,7 @@ export const isActing = (reply: Reply) =>
   Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
 
 /** What the user wants in their own words: tags between them may be somebody else's. */
-export const ownRequestOf = (run: AgentRun): string => OstrelTags.strip(requestOf(run));
+export const ownRequestOf = (run: AgentRun): string => OstrelTags.strip(wishesOf(run));
 
 /** Words of a user who wants to be reminded. */
 const WANTS_REMINDER = /提醒|[叫喊催]我|闹钟|定时|忘|记得|到时候|到点|记一?下|记上|日程|待办|安排/;
@@ -33,7 +33,7 @@ const ASKS_ABOUT_IT = /[?？吗]|什么|意思|翻译|解释|总结|写[了着]|
 /** Whether the user waits for a reminder. Beside somebody's note of a task, they may ask for it in any words. */
 function waitsForReminder(run: AgentRun): boolean {
   const words = ownRequestOf(run);
-  const hasNote = taskTags(requestOf(run)).length > 0;
+  const hasNote = taskTags(wishesOf(run)).length > 0;
   return WANTS_REMINDER.test(words) || (hasNote && words !== '' && !ASKS_ABOUT_IT.test(words));
 }
 

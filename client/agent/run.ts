@@ -11,12 +11,15 @@ import { messagesIn } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { Progress } from './progress.ts';
 
-/** The message of the user that began a run. */
-export const messageOf = ({ conversationId, messageId }: TurnKey): ChatMessage | undefined =>
-  messagesIn(conversationId).findLast(({ id }) => id === messageId);
+/** The message of the user that began a run's task. */
+export const messageOf = ({ conversationId, taskId }: AgentRun): ChatMessage | undefined =>
+  messagesIn(conversationId).findLast(({ id }) => id === taskId);
 
 /** What the user wanted with that message; empty for what the persona begins by herself. */
-export const requestOf = (turn: TurnKey): string => messageOf(turn)?.text ?? '';
+export const requestOf = (run: AgentRun): string => messageOf(run)?.text ?? '';
+
+/** The same with all that the user has said in between. */
+export const wishesOf = (run: AgentRun): string => [requestOf(run), run.interjection].filter(Boolean).join('\n');
 
 /** The user's newest message in a conversation. */
 export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
@@ -40,8 +43,8 @@ export const runStopped = port<[conversationId: string]>('[Agent] 停止时出�
 
 interface RunOptions {
   isOfPlugin?: boolean;
-  /** An interrupted run whose work this one takes up again. */
-  takesUp?: AgentRun;
+  /** An interrupted run whose task goes on with this one. */
+  takesUp?: AgentRun | undefined;
 }
 
 /** How long a picture still shows what is on a screen. */
@@ -50,11 +53,13 @@ const PICTURE_MS = 60_000;
 export class AgentRun implements TurnKey {
   /** The conversation that gets the results. Empty for what a plug-in does while none is open. */
   readonly conversationId: string;
-  /** The user's message; empty for what the persona begins by herself. */
+  /** The user's message that is answered; empty for what the persona begins by herself. */
   readonly messageId: string;
+  /** The one that began the task. */
+  readonly taskId: string;
   /** The newest message of the user that the run takes into account. Another one supersedes it. */
   readonly latestMessageId: string;
-  /** What the user has said since the task was interrupted, if it was. */
+  /** What the user has said since the task was first interrupted, if it was. */
   readonly interjection: string;
   /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
   readonly isOfPlugin: boolean;
@@ -83,11 +88,14 @@ export class AgentRun implements TurnKey {
   constructor({ conversationId, messageId }: TurnKey, { isOfPlugin = false, takesUp }: RunOptions = {}) {
     this.conversationId = conversationId;
     this.messageId = messageId;
+    this.taskId = takesUp?.taskId ?? messageId;
     this.isOfPlugin = isOfPlugin;
-    this.latestMessageId = (!takesUp && messageId) || (newestMessageOf(conversationId)?.id ?? '');
-    this.interjection = takesUp ? wordsSince(takesUp) : '';
+    const isSameTurn = takesUp?.messageId === messageId;
+    this.latestMessageId = (!isSameTurn && messageId) || (newestMessageOf(conversationId)?.id ?? '');
+    this.interjection = takesUp ? [takesUp.interjection, wordsSince(takesUp)].filter(Boolean).join('\n') : '';
     this.progress = takesUp?.progress ?? new Progress();
     this.step = takesUp?.step ?? 0;
+    if (takesUp) this.progress.noteInterjection();
   }
 
   /** Aborted when the user stops the run: its operation ends at once, and no other follows. */
