@@ -6,6 +6,7 @@ import { isReplying, turnEvents } from '../chat/turn/turn.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { messagesIn } from '../state/conversation-records.ts';
+import type { ChatMessage } from '../state/records.ts';
 import { asksUser } from './asks-user.ts';
 import { cutOffNotice, leftByOtherPageNotice, supersededNotice } from './notices.ts';
 import { insertAgentResult } from './results.ts';
@@ -115,19 +116,19 @@ export const noteGoingOn = ({ conversationId }: TurnKey) => void interruptedTask
 function takeUpTasks() {
   for (const [conversationId, { run, lastId, ownReplyId }] of interruptedTasks) {
     const messages = messagesIn(conversationId);
-    const after = (id?: string) => messages.slice(messages.findLastIndex((message) => message.id === id) + 1);
-    // Whoever has later results goes on.
-    if (after(lastId).some(isObservation)) {
-      interruptedTasks.delete(conversationId);
-      continue;
-    }
+    const placeOf = (id?: string) => messages.findLastIndex((message) => message.id === id);
+    const newest = placeOf(newestMessageOf(conversationId)?.id);
+    const isAnswer = (message: ChatMessage, at: number) =>
+      at > newest && !isObservation(message) && message.id !== ownReplyId;
+    const answer = messages.findLast(isAnswer);
+    if (!answer) continue;
+    // Whoever has had results since the first answer goes on, here or on another device.
+    const known = Math.max(placeOf(lastId), messages.findIndex(isAnswer));
+    const isTakenUp = messages.slice(known + 1).some(isObservation);
     const isAtWork = isReplying(conversationId) || runsIn(conversationId).length > 0;
-    const answer = after(newestMessageOf(conversationId)?.id).findLast(
-      (message) => !isObservation(message) && message.id !== ownReplyId,
-    );
-    if (isAtWork || !answer || answer.toolCalls) continue;
+    if (!isTakenUp && (isAtWork || answer.toolCalls)) continue;
     interruptedTasks.delete(conversationId);
-    readyToTakeUp.call(run, asksUser(answer.text));
+    if (!isTakenUp) readyToTakeUp.call(run, asksUser(answer.text));
   }
 }
 

@@ -21,6 +21,7 @@ import { interruptForNewMessage } from './interruptions.ts';
 import { carryOut } from './loop.ts';
 import type { OperationContext, OperationResult } from './operation.ts';
 import { OstrelOps } from './ops.ts';
+import { insertAgentResult } from './results.ts';
 import { agentRunsChanged, runStopped, shownRun, stopRuns } from './run.ts';
 import { OstrelTags } from './tags.ts';
 import { listScheduledTasks } from './tasks/tasks.ts';
@@ -447,6 +448,8 @@ test.each([
     interruptForNewMessage({ conversationId: 'c', messageId: `v${at}` });
   }
   await done;
+  // Another device tells her of the interruption, too.
+  insertAgentResult({ conversationId: 'c' }, '用户在你做事的中途又说了话', { asContext: true });
   conversation.messages.push(message('w', 'ai', { text: answer }));
   const newest = { conversationId: 'c', messageId: `v${said.length - 1}` };
   const own = carryOut(newest, { taggedText: answer + tag, toolCalls: [] });

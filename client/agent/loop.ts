@@ -29,6 +29,7 @@ import {
   actionsOf,
   addReply,
   animatePersona,
+  asksForMore,
   createTasks,
   isActing,
   ownRequestOf,
@@ -56,9 +57,6 @@ async function act(turn: TurnKey, reply: ReplyActions) {
   await work(run, async () => (await carryOutReply(run, reply)) ?? (takesUp ? null : remindToAct(run, reply)));
   if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
 }
-
-const asksForMore = ({ taggedText, toolCalls }: ReplyActions) =>
-  toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
 
 readyToTakeUp.add((interrupted, hasAsked) =>
   whileBusy(interrupted.conversationId, async () => {
@@ -209,10 +207,9 @@ async function continueAgentLoop(run: AgentRun): Promise<ReplyActions | null> {
     if (acts) return actionsOf(reply);
     const taskFailures = takeTaskFailures(run);
     if (taskFailures.length > 0) return explainAgentFailure(run, taskFailures);
-    const isDone = !isRead && progress.hasSucceeded;
-    // The user reads that the model declined to go on. It would do so each time.
-    const hasDeclined = reply.message.cutOff === 'declined';
-    if (isDone || hasDeclined || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
+    // She has nothing to add, or the user reads that the model declined to go on. It would do so each time.
+    const isFinal = !isRead || reply.message.cutOff === 'declined';
+    if (isFinal || !progress.isWorthAsking(() => isAskedToAct(run))) return null;
   }
   return null;
 }
@@ -231,7 +228,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     if (run.progress.looksDone) return null;
     showToolReply(run.messageId);
     // "继续" would have her do what the user has just refused.
-    insertAgentResult(run, run.progress.insistsOnRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
+    insertAgentResult(run, run.progress.wasRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
     return null;
   }
 }

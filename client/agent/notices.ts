@@ -141,7 +141,7 @@ export const REFUSED_BEFORE = {
   ok: false,
   refused: true,
   foreign: false,
-  text: '没有执行：用户刚刚没有允许这一步，或者没有允许动同一个文件。',
+  text: '没有执行：用户刚刚没有允许这一步，或者没有允许动这个名字的文件。',
   advice: '其余的可以接着做；一定要这样做，就先问用户。',
 };
 

@@ -203,8 +203,8 @@ export class Progress {
     return this.#hasBegun && !this.looksDone;
   }
 
-  /** Whether the persona still wants what the user has refused. */
-  get insistsOnRefused(): boolean {
+  /** Whether the user has refused a step, and nothing has worked since. */
+  get wasRefused(): boolean {
     return this.#refusedReplies > 0;
   }
 
@@ -229,7 +229,7 @@ export class Progress {
    */
   isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (this.#endsWithQuestion || this.insistsOnRefused) return false;
+    if (this.#endsWithQuestion || this.wasRefused) return false;
     const hasOnlyPromised = this.#known.size === 0;
     if (hasOnlyPromised) return false;
     // That a search has found nothing is an answer, too.

@@ -4,23 +4,25 @@ import { onlyShows } from './only-shows.ts';
 import { OstrelOps } from './ops.ts';
 import type { RefusedStep } from './progress.ts';
 
-/** The operations whose `path` tells which file they change. */
-const FILE_CHANGES = ['file_write', 'file_delete'];
+/** The operations whose `path` tells which file they are about. */
+const FILE_STEPS = ['file_read', 'file_write', 'file_delete'];
 
 /**
- * Whether the user has refused this very step, or another one with the same file. She may still look at a file that she
- * mustn't change. Whatever else she tries asks for itself where it has to.
+ * Whether the user has refused this very step, or one of her file operations with a file of the same name: the same file
+ * may have several paths. She may still look at what she mustn't change. Whatever else she tries asks for itself where it
+ * has to.
  */
 export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep): boolean {
   const operation = OstrelOps.resolve(step.name);
-  const changesFile = operation !== null && FILE_CHANGES.includes(operation.name);
   return refusals.some((refused) => {
     const isSame = OstrelOps.resolve(refused.name) === operation && wordsOf(refused.args) === wordsOf(step.args);
-    if (isSame || (isLook(step) && !isLook(refused))) return isSame;
-    const file = wordsOf(String(refused.args.path ?? '').replace(/^.*[\\/](?=.)/s, ''));
-    return file !== '' && ` ${wordsOf(changesFile ? step.args.path : step.args)} `.includes(` ${file} `);
+    if (isSame || !isFileStep(refused) || (isLook(step) && !isLook(refused))) return isSame;
+    const file = wordsOf(String(refused.args.path).replace(/^.*[\\/](?=.)/s, ''));
+    return ` ${wordsOf(isFileStep(step) ? step.args.path : step.args)} `.includes(` ${file} `);
   });
 }
+
+const isFileStep = ({ name }: RefusedStep): boolean => FILE_STEPS.includes(OstrelOps.resolve(name)?.name ?? '');
 
 const isLook = ({ name, args }: RefusedStep): boolean =>
   OstrelOps.resolve(name)?.risk === 'safe' || onlyShows(args.command);

@@ -19,8 +19,11 @@ export const actionsOf = ({ message, taggedText }: Reply): ReplyActions => ({
   toolCalls: message.toolCalls ?? [],
 });
 
-export const isActing = (reply: Reply) =>
-  Boolean(reply.message.toolCalls) || OstrelTags.extractOperations(reply.taggedText).length > 0;
+/** Whether a reply asks for an operation. */
+export const asksForMore = ({ taggedText, toolCalls }: ReplyActions): boolean =>
+  toolCalls.length > 0 || OstrelTags.extractOperations(taggedText).length > 0;
+
+export const isActing = (reply: Reply): boolean => asksForMore(actionsOf(reply));
 
 /** What the user wants in their own words: tags between them may be somebody else's. */
 export const ownRequestOf = (run: AgentRun): string => OstrelTags.strip(wishesOf(run));

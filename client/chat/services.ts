@@ -11,6 +11,8 @@ export interface SpeechService {
    */
   speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void>;
   stopActiveVoicePlayback(): void;
+  /** Resolves once no voice is heard or on its way. */
+  untilSilent(): Promise<void>;
 }
 
 /** What memories are looked up for. */

@@ -6,7 +6,7 @@ import { startCloneSampleControls } from './clone-sample/controls.ts';
 import { ensureBuiltinMimoCloneSample } from './clone-sample/sample.ts';
 import { startDictation } from './input/dictation.ts';
 import { startLoudspeaker } from './output/loudspeaker.ts';
-import { replayAIMessage, speakMessage, stopActiveVoicePlayback } from './output/playback.ts';
+import { replayAIMessage, speakMessage, stopActiveVoicePlayback, untilSilent } from './output/playback.ts';
 import { startVoiceCards } from './output/voice-card.ts';
 
 export const startSpeech = () =>
@@ -17,7 +17,7 @@ export const startSpeech = () =>
   ]);
 
 function startVoices() {
-  speech.provide({ speakMessage, stopActiveVoicePlayback });
+  speech.provide({ speakMessage, stopActiveVoicePlayback, untilSilent });
   cloneSample.provide({ ensureBuiltinMimoCloneSample });
   controls.replay.provide(replayAIMessage);
   startLoudspeaker();

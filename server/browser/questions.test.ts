@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { CHROMIUM } from '../../test/browser.ts';
 import { personaBrowser } from '../../test/persona-browser.ts';
 
-const { open, use } = personaBrowser();
+const { pages, open, use } = personaBrowser();
 
 describe.skipIf(!CHROMIUM)('in a browser', () => {
   it('lets presses reach a page that has tried to print and to open other programs', async () => {
@@ -21,6 +21,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(seen).not.toContain('在打印');
     for (const name of [...Object.keys(ways), '打印'])
       expect(await use(seen, name), name).toMatch(new RegExp(`^标题：[^]*${name}按过了`));
+  });
+
+  it('lets a page open in a new tab, though another program was to open in one, too', async () => {
+    pages['/pay'] = (_, reply) => void setTimeout(() => reply.end('<meta charset=utf-8>收银台'), 1000);
+    const seen = await open(`<button onclick="window.open('/pay'); window.open('alipays://a')">付款</button>`);
+    expect(await use(seen, '付款')).toContain('收银台');
   });
 
   it('leaves the browser what it opens itself', async () => {

@@ -15,6 +15,7 @@ it.each([
   ['正在直播', true],
   ['正在努力加载…', false],
   ['正在为您转接客服', false],
+  ['正在下单，请勿关闭页面', false],
   ['支付中，还剩 04:58', false],
   ['配送处理中，还剩 29 分钟\n已催单', true],
 ])('tells whether a page that shows "%s" after a press has answered', (shown, expected) => {

@@ -25,12 +25,15 @@ test.for<[where: string, config: object, secrets: string[]]>([
 
 test.for([
   ['电话 13812345678，编号 A123456', '电话 13812345678，编号 A123456'],
+  ['mysqldump -uroot -phunter22', 'mysqldump -uroot -p•••'],
   ['密码123456是对的', '密码•••是对的'],
   ['{"said":"key:\\n123456"}', '{"said":"key:\\n•••"}'],
   ['to=%2Fa%3Fkey%3D123456%26b', 'to=%2Fa%3Fkey%3D•••%26b'],
   ['dG9rZW4wMTIzNDU2Nzg5YWJj', 'dG•••Jj'],
 ])('of a short key and a long one in %s, %s is left', ([text, left]) => {
-  expect(hidden(text!, { env: { PASSWORD: '123456', TOKEN: '9rZW4wMTIzNDU2Nzg5YW' } })).toBe(left);
+  expect(hidden(text!, { env: { PASSWORD: '123456', DB_PASSWORD: 'hunter22', TOKEN: '9rZW4wMTIzNDU2Nzg5YW' } })).toBe(
+    left,
+  );
 });
 
 test('what the persona works with stays readable', () => {

@@ -9,27 +9,26 @@ const SECRET_NAME =
 const PASSWORD_NAME = /(?:pass[a-z]*|pwd)[_-]?\d*$/i;
 /** The length from which a value counts as a secret: hiding each "true" would leave no result readable. */
 const SHORTEST = 6;
-/** The length from which even letters alone are no ordinary word, and no longer one holds the value by chance. */
+/** The length from which even letters alone are no ordinary word. */
 const LONG = 16;
 /** Where a key lies, not the key itself. */
 const PATH = /^(?:~|\.{1,2}|[a-zA-Z]:|\/[a-z]+|\/Users|\/Volumes)[\\/]/;
 /** A part of an address that no person has made up: some makers put the key there. */
 const PART_OF_ADDRESS = /[\w-]{20,}/g;
 
-/** What may stand right before a short key: no letter or digit, unless it belongs to a sign, such as `%3D` or `\n`. */
+/** Keys that a longer word or number may hold by chance: 123456 may be part of a telephone number. */
+const PLAIN = new RegExp(`^(?:\\d{1,${LONG - 1}}|[a-z]{1,${LONG - 1}})$`, 'i');
+/** What may stand right before such a key: no letter or digit, unless it belongs to a sign, such as `%3D` or `\n`. */
 const START = /(?:^|[^a-z\d]|%[\da-f]{2}|\\(?:[a-z]|u[\da-f]{4}))$/i;
 
-/**
- * Hides these keys in a text, also where they are written as in an address or in JSON. A short one, such as 123456, may
- * also be part of a telephone number, which stays.
- */
+/** Hides these keys in a text, also where they are written as in an address or in JSON. */
 export const withoutKeys = (text: string, keys: readonly string[]): string =>
   keys
     .flatMap((key) => [key, encodeURIComponent(key.toWellFormed()), JSON.stringify(key).slice(1, -1)])
     .reduce((shown, key) => {
       const isApart = (from: number) =>
         START.test(shown.slice(Math.max(0, from - 6), from)) && !/[a-z\d]/i.test(shown[from + key.length] ?? '');
-      return shown.replaceAll(key, (_, from) => (key.length >= LONG || isApart(from) ? '•••' : key));
+      return shown.replaceAll(key, (_, from) => (!PLAIN.test(key) || isApart(from) ? '•••' : key));
     }, text);
 
 /**

@@ -45,10 +45,10 @@ export const NAMES_DAY = new RegExp(anyOf(DATES, '[今明后][天日早晚] 每(
 
 /** How these times limit a repeated task: as its end, its beginning, or what it leaves out. */
 const limitsBy = (times: string) => ({
-  end: new RegExp(anyOf(`[到至止]\\s?${times}[^的]{0,3}$`, `(?:[明后]天|${times}).?(?:开始|起)$`)),
+  end: new RegExp(anyOf(`[到至止]\\s?${times}[^的]{0,3}$`, `(?:[明后]天|${times}).?(?:开始|起|为止|截止)$`)),
   /** Only in a clause of its own, as in 起床，周末不用. What the first clause names is what the task is about. */
   clause: new RegExp(
-    `^(?:仅|[仅只]?[在限有]|除了?|从)?节?${times}(?:[到至、]?${times})*(?:[前内]|期间|除外|.{0,2}(?:不用|不提醒|休息|停|别响))?$`,
+    `^(?!下个?[周月]$)(?:仅|[仅只]?[在限有]|除了?|从|不用|不提醒)?节?${times}(?:[到至、]?${times})*(?:[前内]|期间|除外|.{0,2}(?:不用|不提醒|休息|停|别响))?$|^隔天$`,
   ),
 });
 const LIMITING_DATES = anyOf(DATES, '[这本下]个?[周月]');
@@ -58,8 +58,10 @@ const HOURS = limitsBy(anyOf(LIMITING_DATES, '#点 \\d\\d?:\\d\\d 晚上 夜里 
 
 const SPAN = anyOf(LENGTH, '(?:#|半)\\s?个?[月年期]');
 /** These words limit a task right before a number. Elsewhere they say what it is about, as in 坚持吃药 or 共进晚餐. */
-const LIMITED_SPAN = new RegExp(`(?:共|最多|连续|持续|坚持|提醒|叫)\\s?(${anyOf(SPAN, '#[次遍轮]')})`);
-const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|就停)?$`);
+const LIMITED_SPAN = new RegExp(
+  `(?:共|最多|连续|持续|坚持|(?:提醒|叫)我?)[\\s，,]?(${anyOf(SPAN, '(?!一)#[次遍轮]')})`,
+);
+const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|有效|就停)?$`);
 
 /** Whether a repeated task isn't to go on for ever, or not at all of its times. */
 export function isLimited(task: string, intervalMs: number): boolean {

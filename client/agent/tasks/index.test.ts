@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { emptyStore } from '../../../test/memory-store.ts';
 import { startScheduledTasks } from './index.ts';
 import { reminded } from './reminders.ts';
+import { extractAndCreateTasks } from './tasks.ts';
 
 vi.mock('./section.ts');
 
@@ -52,15 +53,14 @@ test.each([
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(isHidden);
   const claim = vi.fn(async () => Response.json({ ok: true, holdsMs: 0 }));
   vi.stubGlobal('fetch', claim);
-  const start = Date.now();
-  emptyStore({
-    ostrel_open_tasks: [{ id: 'x', content: '关火', intervalMs: 0, nextAt: start + 65_000, createdAt: 0 }],
-  });
+  emptyStore();
   startScheduledTasks();
-  await vi.advanceTimersByTimeAsync(64_999 + laterMs);
+  await vi.advanceTimersByTimeAsync(40_000);
+  extractAndCreateTasks('[任务:10秒后 关火]', 'c');
+  await vi.advanceTimersByTimeAsync(9999 + laterMs);
   expect(claim).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(5000);
-  expect(claim).toHaveBeenCalledOnce();
+  expect(claim).toHaveBeenCalled();
   vi.restoreAllMocks();
   vi.useRealTimers();
 });

@@ -7,7 +7,7 @@ import { view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
 import { checkScheduledTasks, followReminders, messageIdOf, missedTime, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
-import { listScheduledTasks } from './tasks.ts';
+import { listScheduledTasks, scheduledTasksChanged } from './tasks.ts';
 
 const POLL_MS = 30_000;
 /** How long a page that nobody sees leaves a reminder to the others: the one that takes it also speaks it. */
@@ -27,15 +27,22 @@ export function startScheduledTasks() {
   followReminders();
   let checkedAt = serverTime();
   let settledAt = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
   const poll = async () => {
+    timer = undefined;
     const now = serverTime();
     if (Math.abs(now - checkedAt) > LEAP_MS) settledAt = performance.now() + SETTLING_MS;
     checkedAt = now;
     if (performance.now() >= settledAt)
       await checkScheduledTasks().catch((error) => console.error('[任务] 到点的任务没能提醒:', error));
-    setTimeout(poll, untilNextCheck());
+    timer = setTimeout(poll, untilNextCheck());
   };
-  setTimeout(poll, POLL_MS);
+  timer = setTimeout(poll, POLL_MS);
+  scheduledTasksChanged.add(() => {
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    timer = setTimeout(poll, untilNextCheck());
+  });
 }
 
 /** Whoever has asked to be reminded in a minute doesn't wait for half a minute more. */

@@ -2,15 +2,16 @@
 import { NUMBER, numberOf } from '../../base/chinese-numbers.ts';
 import { DAY_MS } from '../../base/text.ts';
 
-export const HOUR_MS = 60 * 60_000;
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
 
 /** Units of time in milliseconds. */
 const UNITS: Readonly<Record<string, number>> = {
   秒钟: 1000,
   秒: 1000,
-  分钟: 60_000,
-  分: 60_000,
-  刻钟: 15 * 60_000,
+  分钟: MINUTE_MS,
+  分: MINUTE_MS,
+  刻钟: 15 * MINUTE_MS,
   小时: HOUR_MS,
   钟头: HOUR_MS,
   天: DAY_MS,

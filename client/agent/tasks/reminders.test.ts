@@ -153,7 +153,7 @@ test('it comes where it was asked for, as long as that conversation is there', a
   expect(texts('open')).toHaveLength(2);
 });
 
-test('reminders are spoken, one after another', async () => {
+test('reminders are spoken, one after another and after what is being read to the user', async () => {
   have([task('喝水'), task('吃药', DUE + 1)], [{ id: 'old', messages: [hello] }]);
   Object.assign(state.settings, {
     ttsProviders: [{ id: 't', name: '', apiFormat: 'openai-tts', baseUrl: '', model: '' }],
@@ -161,17 +161,22 @@ test('reminders are spoken, one after another', async () => {
   });
   vi.mocked(callAI).mockResolvedValueOnce('该喝水啦。').mockResolvedValueOnce('该吃药啦。');
   const course: string[] = [];
+  const speakFor = async (what: string) => {
+    course.push(what);
+    await new Promise((later) => setTimeout(later, 20));
+    course.push('silent');
+  };
+  let heard = speakFor('a story');
   speech.provide({
-    async speakMessage({ text }, conversationId) {
-      course.push(`${conversationId}: ${text}`);
-      await new Promise((later) => setTimeout(later, 20));
-      course.push('silent');
-    },
+    speakMessage: ({ text }, conversationId) => (heard = speakFor(`${conversationId}: ${text}`)),
     stopActiveVoicePlayback() {},
+    untilSilent: () => heard,
   });
   await checkScheduledTasks();
+  expect(texts('old')).toHaveLength(3);
+  await vi.waitFor(() => expect(course.filter((each) => each === 'silent')).toHaveLength(3));
   speech.provide(null);
-  expect(course).toEqual(['old: 该喝水啦。', 'silent', 'old: 该吃药啦。']);
+  expect(course).toEqual(['a story', 'silent', 'old: 该喝水啦。', 'silent', 'old: 该吃药啦。', 'silent']);
 });
 
 test('without words of hers the task’s own text comes, and the other tasks don’t wait for her', async () => {

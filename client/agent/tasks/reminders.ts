@@ -3,7 +3,6 @@ import { quoteTalk } from '../../../common/log-quotations.ts';
 import type { TaskClaim, TaskClaimed } from '../../../common/protocol/agent.ts';
 import { ROUTES } from '../../../common/protocol/routes.ts';
 import type { ScheduledTask } from '../../../common/tasks.ts';
-import { pause } from '../../base/pause.ts';
 import { port } from '../../base/port.ts';
 import { clockTime, localDay } from '../../base/text.ts';
 import { loadNeededHistory } from '../../chat/needed-history.ts';
@@ -46,8 +45,6 @@ const CLAIM_TIMEOUT_MS = 10_000;
  * time.
  */
 const WRITING_LIMIT_MS = 60_000;
-/** How long the next reminder waits for the last one's voice, which the user may have paused. */
-const VOICE_LIMIT_MS = 20_000;
 /** From when on a reminder says when it was due: what it is about may be over. */
 const LATE_MS = 30 * 60_000;
 /** Among how many of a conversation's last messages a new reminder is: several may come at once. */
@@ -89,7 +86,6 @@ export async function checkScheduledTasks() {
   const now = serverTime();
   bringBackTasks(now);
   let canAsk = true;
-  let voice: Promise<void> | null = null;
   for (const task of listScheduledTasks().filter(({ nextAt }) => nextAt <= now)) {
     const claimedUntil = await claimTask(task);
     if (claimedUntil === 0) continue;
@@ -97,9 +93,8 @@ export async function checkScheduledTasks() {
     const reply: string = canAsk ? await askForWords(task, place) : '';
     // A model that has just failed or been too slow would hold up the other reminders as well.
     canAsk = reply !== '';
-    await Promise.race([voice, pause(VOICE_LIMIT_MS)]);
     // While the computer slept, another device may have claimed the task.
-    if (Date.now() < claimedUntil) voice = remind(task, place, reply);
+    if (Date.now() < claimedUntil) remind(task, place, reply);
   }
 }
 
@@ -156,12 +151,12 @@ async function askForWords(task: ScheduledTask, conversation: Conversation | nul
   }
 }
 
-/**
- * Adds the reminder and ends the task in the same save, so that neither is ever stored without the other. Returns its
- * voice.
- */
-function remind(task: ScheduledTask, place: Conversation | null, reply: string): Promise<void> | null {
-  if (!completeScheduledTask(task)) return null;
+/** The reminders that are still to be spoken. */
+let voices = Promise.resolve();
+
+/** Adds the reminder and ends the task in the same save, so that neither is ever stored without the other. */
+function remind(task: ScheduledTask, place: Conversation | null, reply: string) {
+  if (!completeScheduledTask(task)) return;
   const conversation = findConversation(place?.id ?? null) ?? placeForReminder(task) ?? addConversation();
   const missed = missedTime(task);
   const text = stripReplyTags(reply) || `${missed ? `${missed} 的提醒，现在才到` : '到时间了'}：${task.content}`;
@@ -179,5 +174,5 @@ function remind(task: ScheduledTask, place: Conversation | null, reply: string):
   Store._flush();
   console.log(`[任务] 已提醒${quoteTalk(task.content)}`);
   if (reply) void carryOut({ conversationId: conversation.id, messageId: '' }, { taggedText: reply, toolCalls: [] });
-  return speakUnasked(message, conversation.id);
+  voices = voices.then(() => speakUnasked(message, conversation.id));
 }

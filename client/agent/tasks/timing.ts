@@ -26,7 +26,7 @@ import { DAY_MS, withoutEnd } from '../../base/text.ts';
 import { findReplyTags } from '../../chat/roleplay/reply-tags.ts';
 import { clockOf, CLOCKS, PERIOD } from './clock.ts';
 import { CHANGES, isLimited, NAMED_BY_NUMBER, NAMES_CLOCK, NAMES_DAY } from './further-words.ts';
-import { HOUR_MS, LENGTH, lengthOf, UNIT } from './lengths.ts';
+import { HOUR_MS, LENGTH, lengthOf, MINUTE_MS, UNIT } from './lengths.ts';
 
 /** What a piece of the persona's words says about the time. */
 interface Told {
@@ -152,6 +152,8 @@ function onTheHour(ms: number, now: Date): Told {
 
 /** A repeated task. `apart` stands for 隔: 每隔一天 is every other day, and 每隔两天 could mean two things. */
 function every(ms: number, apart: string | undefined, now: Date): Told {
+  // Each reminder costs a request.
+  if (ms > 0 && ms < MINUTE_MS) return { days: NO_DAY };
   if (!isWholeDays(ms)) return { span: { nextAt: now.getTime() + ms, intervalMs: ms } };
   if (apart && ms > DAY_MS) return { days: NO_DAY };
   const intervalMs = apart ? 2 * DAY_MS : ms;

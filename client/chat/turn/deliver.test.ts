@@ -30,6 +30,7 @@ const voice: SpeechService = {
     course.push('silent');
   },
   stopActiveVoicePlayback() {},
+  async untilSilent() {},
 };
 
 let isVoiceMuted: () => boolean;

@@ -82,6 +82,12 @@ interface VoiceError {
 
 let activeVoiceSession: VoiceSession | null = null;
 export const isSpeaking = () => activeVoiceSession !== null;
+
+/** See `SpeechService`. */
+export async function untilSilent() {
+  while (activeVoiceSession) await activeVoiceSession.task.catch(() => {});
+}
+
 /** Why a message's last voice failed. */
 const messageVoiceErrors = new Map<string, VoiceError>();
 

@@ -10,6 +10,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 mkdirSync(join(folder, 'sub'));
 writeFileSync(join(folder, 'a.txt'), 'hello\n');
 writeFileSync(join(folder, 'b.txt'), 'hello\nworld\n');
+writeFileSync(join(folder, 'old'), '');
 writeFileSync(join(folder, 'build'), '#!/bin/sh\necho "a.ts(1,1): error"; exit 1\n', { mode: 0o755 });
 
 const run = (command: string) => runCommand(command, folder, new AbortController().signal);
@@ -23,7 +24,7 @@ test.concurrent.for([
   ['which no-such-program && no-such-program --version 2>&1 | head -1', '（没有找到）'],
   ['d=sub && mkdir -p $d && cd $d && grep nothing ../a.txt', '（没有找到）'],
   ['ls *.docx *.pdf 2>/dev/null', '（没有找到）'],
-  ['[ -f gone ] && cat gone', '（答案是“否”）'],
+  ['[ -f gone ] && make -f gone', '（答案是“否”）'],
   ['cmp -s a.txt b.txt', '（不相同）'],
   ['echo a; grep nothing a.txt', 'a\n（最后一步：没有找到）'],
   ['ls *.docx', /\*\.docx/],
@@ -45,7 +46,7 @@ test.concurrent.for([
   'grep hello gone',
   'ls gone',
   'ls --no-such-option',
-  'find . -name a.txt -exec rm gone {} +',
+  'find . -name old -exec rm gone {} +',
   'echo "; grep nothing"; exit 1',
   'ls && python3 -c "exit(1)"',
   './build && ls',

@@ -28,10 +28,9 @@ const ANSWERS: readonly Answer[] = [
   { call: /^systemctl (is-active|status)\b/, codes: [3, 4], meaning: '没有运行', speaks: true },
 ];
 
-/**
- * Calls that can't fail without saying so, with their own name in front. Any other beside an answer may be what has failed:
- * scripts end as they like.
- */
+/** Scripts end as they like, also without a word. */
+const MUTE = /^(false|exit|return|(python|py|node|deno|bun|perl|ruby|php|java)[\d.]*|(ba|z|da|fi)?sh)\b|^\./;
+/** Calls that can't fail without saying so, with their own name in front. What others print may be such a failure. */
 const OUTSPOKEN = new RegExp(
   '^($|(true|cd|pwd|echo|printf|export|date|sleep|cat|head|tail|wc|cut|sort|sed|mkdir|touch|cp|mv|rm|tar|curl)( |$)|' +
     '\\S+ --?version\\b|(node|npm|python3?) -[vV]\\b)',
@@ -50,7 +49,9 @@ export function answerIn(command: string, code: number, text: string, isPowerShe
   const calls = lastCalls(plain);
   const answers = calls.map((call) => ANSWERS.find((answer) => answer.call.test(call) && answer.codes.includes(code)));
   const answer = answers.findLast(Boolean);
-  const isClear = calls.every((call, i) => answers[i] || (OUTSPOKEN.test(call) && !SILENCED.test(call)));
+  const mayHaveFailed = (call: string) =>
+    SILENCED.test(call) || (text.trim() ? !OUTSPOKEN.test(call) : MUTE.test(call));
+  const isClear = calls.every((call, i) => answers[i] || !mayHaveFailed(call));
   if (!answer || !isClear) return undefined;
   if (MISTAKE.test(text) || tellsOfError(text, command, plain)) return undefined;
   if (/^0?\s*$/.test(text)) return `（${answer.meaning}）`;
