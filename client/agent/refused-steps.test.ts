@@ -13,10 +13,19 @@ const letter: Step = ['save_file', { path: '%DESKTOP%/给妈妈的信.txt', cont
 const command: Step = ['run_command', { command: 'pip install pillow && python3 缩小.py 照片.jpg' }];
 const keys: Step = ['read_file', { path: '~/店/.env' }];
 
+const deletion: Step = ['run_command', { command: 'cd 店 && rm -f 日记.txt "旧 账.md" *.tmp 2>/dev/null' }];
+
 test.each<[refused: Step, next: Step, isRefused: boolean]>([
   [command, ['run_command', { command: 'pip install pillow &&  python3 缩小.py 照片.jpg\n' }], true],
   [command, ['run_command', { command: 'convert 照片.jpg -resize 50% 小照片.jpg' }], false],
   [command, ['save_file', { path: '缩小.py', content: 'print(1)' }], false],
+  [command, ['run_command', { command: 'python3 大小.py 照片.jpg' }], false],
+  [deletion, ['run_command', { command: ': > 日记.txt' }], true],
+  [deletion, ['run_command', { command: 'cp 备注.txt ./日记.txt' }], true],
+  [deletion, ['save_file', { path: '/home/me/店/旧 账.md', content: '' }], true],
+  [deletion, ['run_command', { command: 'mkdir 旧; mv a.tmp 旧/' }], true],
+  [deletion, ['run_command', { command: 'cat 日记.txt' }], false],
+  [deletion, ['run_command', { command: 'cd 店 && touch 新日记.txt 2>/dev/null' }], false],
   [letter, ['save_file', { path: '%DOCUMENTS%\\给妈妈的信.TXT', content: '妈妈！' }], true],
   [letter, ['run_command', { command: 'echo 妈妈 > "/home/me/桌面/给妈妈的信.txt"' }], true],
   [letter, ['rename_file', { from: '旧.txt', to: '桌面/给妈妈的信.txt' }], true],

@@ -71,8 +71,9 @@ export function addReply(run: AgentRun, reply: Reply) {
   if (!isActing(reply)) animatePersona(taggedText);
   const last = messagesHere(conversation).findLast(isMessageShown);
   if (last?.role === 'ai' && last.text === message.text) Object.assign(message, { text: '', hidden: true });
-  // A held-back reply that asked the user something stays.
-  if (!message.hidden) settlePendingToolReply(run.messageId, !run.progress.hasAsked);
+  // A held-back reply stays if it asked the user something, or answered what they have said in between.
+  const isReplaced = !run.progress.hasAsked && run.messageId === run.taskId;
+  if (!message.hidden) settlePendingToolReply(run.messageId, isReplaced);
   run.progress.hasAsked ||= asksUser(message.text);
   messagesHere(conversation).push(message);
   conversation.updatedAt = new Date().toISOString();

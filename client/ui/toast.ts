@@ -10,20 +10,27 @@ interface ToastOptions {
   duration?: number;
   /** Whether screen readers are told elsewhere. */
   isHeard?: boolean;
+  /** What a press on the message does, before that disappears. */
+  onPress?: () => void;
 }
 
 /** Shows a message that disappears by itself. Returns a function that hides it early. */
 export function showToast(
   text: string,
-  { kind = 'info', duration = 3200, isHeard = false }: ToastOptions = {},
+  { kind = 'info', duration = 3200, isHeard = false, onPress }: ToastOptions = {},
 ): () => void {
   if (!toast?.isConnected) toast = createToast();
   toast.ariaLive = isHeard ? 'off' : 'polite';
   toast.textContent = text;
   toast.classList.remove(...KINDS);
   if (kind !== 'info') toast.classList.add(`toast-${kind}`);
+  toast.classList.toggle('is-pressable', onPress !== undefined);
   toast.classList.add('is-visible');
   const hide = () => toast?.classList.remove('is-visible');
+  toast.onclick = () => {
+    hide();
+    onPress?.();
+  };
   clearTimeout(hideTimer);
   const timer = setTimeout(hide, Math.max(MIN_DURATION_MS, duration));
   hideTimer = timer;

@@ -24,9 +24,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
   });
 
   it('lets a page open in a new tab, though another program was to open in one, too', async () => {
-    pages['/pay'] = (_, reply) => void setTimeout(() => reply.end('<meta charset=utf-8>收银台'), 1000);
+    pages['/pay'] = (_, reply) => void setTimeout(() => reply.end('Pay here'), 1000);
     const seen = await open(`<button onclick="window.open('/pay'); window.open('alipays://a')">付款</button>`);
-    expect(await use(seen, '付款')).toContain('收银台');
+    expect(await use(seen, '付款')).toContain('Pay here');
   });
 
   it('leaves the browser what it opens itself', async () => {

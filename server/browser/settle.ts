@@ -24,10 +24,14 @@ const WORK = `(${[
 /** What a page says while it is at work, also "正在为您转接". */
 const WORKING = new RegExp(`${WORK}中|正在\\p{Script=Han}{0,4}${WORK}|请稍[候等]|loading`, 'iu');
 
-/** Whether a page shows nothing new but the time. That the cursor has left a field is her own doing. */
+/**
+ * Whether a page shows nothing new but the time, or that something is off now, as a button while an order is being sent.
+ * That the cursor has left a field is her own doing.
+ */
 export function isUnchanged({ shown, cursor, at }: Snapshot, before: Snapshot | null): boolean {
   if (!before || (cursor && cursor !== before.cursor)) return false;
-  return changedNumbers(before.shown, shown, (at - before.at) / 1000)?.length === 0;
+  const [old, now] = [before.shown, shown].map((text) => text.replaceAll(/（不可用）|、不可用/g, ''));
+  return changedNumbers(old!, now!, (at - before.at) / 1000)?.length === 0;
 }
 
 /** Whether a page shows that it has done what she wanted. `isPress` tells a press from text and addresses. */

@@ -1,22 +1,25 @@
 /** Scheduled tasks: what the persona has promised to remind the user of. */
 import { cutText, DAY_MS } from '../../base/text.ts';
+import { UNTITLED } from '../../conversation/lifecycle/auto-title.ts';
 import { serverTime } from '../../platform/server/clock.ts';
 import { state } from '../../state/app-state.ts';
 import { conversationBotName } from '../../state/cards/binding.ts';
-import { view } from '../../state/view.ts';
+import { switchConversation, view } from '../../state/view.ts';
 import { showToast } from '../../ui/toast.ts';
 import { checkScheduledTasks, followReminders, messageIdOf, missedTime, reminded, type Reminder } from './reminders.ts';
 import { startTaskSection } from './section.ts';
 import { listScheduledTasks, scheduledTasksChanged } from './tasks.ts';
 
 const POLL_MS = 30_000;
-/** How long a page that nobody sees leaves a reminder to the others: the one that takes it also speaks it. */
-const HIDDEN_MS = 3000;
+/** How long a page that nobody sees or hears leaves a reminder to the others: the one that takes it also speaks it. */
+const SILENT_MS = 3000;
 /** A clock that leaps so far between two checks is wrong, mostly only until the computer has asked for the time. */
 const LEAP_MS = 60 * DAY_MS;
 /** How long reminders wait after a leap. Otherwise all would come at once. */
 const SETTLING_MS = 5 * 60_000;
 const TOAST_MS = 12_000;
+/** The same for a reminder in a conversation that isn't open, where nothing else tells of it. */
+const TOAST_ELSEWHERE_MS = 60_000;
 /** The longest text of a toast, about three lines. */
 const MAX_TOAST = 80;
 
@@ -49,7 +52,9 @@ export function startScheduledTasks() {
 function untilNextCheck(): number {
   const now = serverTime();
   const next = listScheduledTasks().find(({ nextAt }) => nextAt > now);
-  return next ? Math.min(POLL_MS, next.nextAt - now + (document.hidden ? HIDDEN_MS : 0)) : POLL_MS;
+  // Browsers keep a page silent until it was pressed.
+  const isSilent = document.hidden || navigator.userActivation?.hasBeenActive === false;
+  return next ? Math.min(POLL_MS, next.nextAt - now + (isSilent ? SILENT_MS : 0)) : POLL_MS;
 }
 
 /** When the last toasts came. Each takes the place of the one before, and many reminders may come at once. */
@@ -66,7 +71,12 @@ function showReminder({ task, conversation, text }: Reminder) {
     toastTimes = toastTimes.filter((time) => now - time < TOAST_MS);
     const others = toastTimes.length > 0 ? `（对话里还有 ${toastTimes.length} 条提醒）` : '';
     toastTimes.push(now);
-    showToast(`${name}：${cutText(text, MAX_TOAST)}${others}`, { duration: TOAST_MS, isHeard });
+    const place = isHeard ? '' : `在「${conversation.title || UNTITLED}」里`;
+    showToast(`${name}${place}：${cutText(text, MAX_TOAST)}${others}`, {
+      duration: isHeard ? TOAST_MS : TOAST_ELSEWHERE_MS,
+      isHeard,
+      onPress: () => switchConversation(conversation.id),
+    });
   }
   try {
     const missed = missedTime(task);
