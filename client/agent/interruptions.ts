@@ -89,6 +89,9 @@ interface InterruptedTask {
  */
 export const readyToTakeUp = port<[run: AgentRun, hasAsked: boolean]>('[Agent] 没能接着做:');
 
+/** The messages that are being answered, up to what the answer asks for, each with its conversation. */
+const inAnswer = new Map<string, string>();
+
 /** The interrupted tasks by conversation. */
 const interruptedTasks = new Map<string, InterruptedTask>();
 
@@ -125,7 +128,7 @@ function takeUpTasks() {
     // Whoever has had results since the first answer goes on, here or on another device.
     const known = Math.max(placeOf(lastId), messages.findIndex(isAnswer));
     const isTakenUp = messages.slice(known + 1).some(isObservation);
-    const isAtWork = isReplying(conversationId) || runsIn(conversationId).length > 0;
+    const isAtWork = [...inAnswer.values()].includes(conversationId) || runsIn(conversationId).length > 0;
     if (!isTakenUp && (isAtWork || answer.toolCalls)) continue;
     interruptedTasks.delete(conversationId);
     if (!isTakenUp) readyToTakeUp.call(run, asksUser(answer.text));
@@ -133,11 +136,17 @@ function takeUpTasks() {
 }
 
 for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpTasks);
-// Whoever stops what she does or says doesn't want her to begin with something else.
-const forget = (conversationId: string) => interruptedTasks.delete(conversationId);
+/** Whoever stops what she does or says doesn't want her to begin with something else, also once a step is over. */
+function forget(conversationId: string) {
+  interruptedTasks.delete(conversationId);
+  for (const run of runsIn(conversationId)) if (run.isInterrupted) run.leaveToOthers();
+}
 runStopped.add(forget);
 turnEvents.add((event) => {
-  if (event.type !== 'end') return;
-  if (event.outcome === 'stopped') forget(event.conversationId);
+  const { type, conversationId, messageId } = event;
+  if (type === 'begin') inAnswer.set(messageId, conversationId);
+  if (type !== 'end') return;
+  inAnswer.delete(messageId);
+  if (event.outcome === 'stopped') forget(conversationId);
   takeUpTasks();
 });

@@ -8,7 +8,7 @@ import { NO_PLUGINS } from '../../test/services.ts';
 import { pluginHost } from '../chat/services.ts';
 import { holdToolReply, isPendingToolReply } from '../chat/turn/tool-replies.ts';
 import { beginTurnTrace, createTurnTrace, turnTrace } from '../chat/turn/trace.ts';
-import { activeReplyAborts, turnEvents } from '../chat/turn/turn.ts';
+import { turnEvents } from '../chat/turn/turn.ts';
 import { messageWithoutEnd } from '../chat/turn/under-way.ts';
 import { Store } from '../platform/store/index.ts';
 import { state } from '../state/app-state.ts';
@@ -539,10 +539,9 @@ test.each([
   ],
   [
     'says',
-    () => void activeReplyAborts.set('c:v', new AbortController()),
+    () => void turnEvents.call({ type: 'begin', ...turn, messageId: 'v' }),
     () => {
-      activeReplyAborts.clear();
-      turnEvents.call({ type: 'end', outcome: 'stopped', tools: false, ...turn });
+      turnEvents.call({ type: 'end', outcome: 'stopped', tools: false, ...turn, messageId: 'v' });
     },
   ],
 ])('who stops what she %s doesn’t set an earlier task going again', async (_, begin, stop) => {

@@ -41,7 +41,8 @@ export function continueNotice(run: AgentRun): string {
   const parts = [
     DONE,
     request && `用户这次要你做的是：\n${shortened(request)}`,
-    steps.length > 1 && `为此已经走过的步骤：\n${steps.join('\n')}`,
+    // The last step's result stands right above, unless the user has said something since.
+    steps.length > (interjection ? 0 : 1) && `为此已经走过的步骤：\n${steps.join('\n')}`,
     RULES,
     progress.isSaidToBeDone && NUDGE + UNLESS_USERS_PART,
     interjection && interjectionNotice(interjection),

@@ -12,6 +12,8 @@ import { ScreenEffects } from './screen-effects.ts';
 const AGENT_STALL_FUSE = 3;
 /** It ends after this many replies of which a step was refused, without anything new between them. */
 const AGENT_REFUSAL_FUSE = 3;
+/** It ends after this many in all: between its tries, a model may look at something new each time. */
+const AGENT_REFUSALS_MAX = 6;
 /**
  * It ends after this many steps that only repeated known results. The persona may be waiting for a download, but some
  * models repeat a step for ever, and each time costs money.
@@ -119,6 +121,8 @@ export class Progress {
   #failedReplies = 0;
   /** Of how many replies since then a step was refused. */
   #refusedReplies = 0;
+  /** Of how many in all, since the user last spoke. */
+  #allRefusedReplies = 0;
   /** How many steps have succeeded since then, but only with known results. */
   #repeatedSteps = 0;
   /** The steps so far, each with its result. The same pair again is nothing new. */
@@ -159,7 +163,10 @@ export class Progress {
 
   /** Notes that all steps of a reply have been taken. */
   noteResults(results: readonly Outcome[]) {
-    if (results.some(({ refused }) => refused)) this.#refusedReplies += 1;
+    if (results.some(({ refused }) => refused)) {
+      this.#refusedReplies += 1;
+      this.#allRefusedReplies += 1;
+    }
     if (this.#failures.some((failure) => results.includes(failure))) this.#failedReplies += 1;
   }
 
@@ -176,6 +183,7 @@ export class Progress {
     this.#isLeftOpen = true;
     // They may think better of what they have refused.
     this.refusals.length = 0;
+    this.#refusedReplies = this.#allRefusedReplies = 0;
     for (const [key, isAllowed] of this.consents) if (!isAllowed) this.consents.delete(key);
   }
 
@@ -212,7 +220,8 @@ export class Progress {
   get ending(): Ending | null {
     if (this.#failures.length >= AGENT_STALL_FUSE && this.#failedReplies > 1)
       return { why: 'failures', failures: this.#failures };
-    if (this.#refusedReplies >= AGENT_REFUSAL_FUSE) return { why: 'refusals' };
+    if (this.#refusedReplies >= AGENT_REFUSAL_FUSE || this.#allRefusedReplies >= AGENT_REFUSALS_MAX)
+      return { why: 'refusals' };
     const { vainTouches } = this.screen;
     if (vainTouches >= AGENT_VAIN_FUSE) return { why: 'vain touches', touches: vainTouches };
     return this.#repeatedSteps >= AGENT_REPEAT_FUSE ? { why: 'repetition', steps: this.#repeatedSteps } : null;

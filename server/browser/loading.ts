@@ -63,7 +63,7 @@ export function watchLoading(context: BrowserContext, proxy: BrowserProxy, curre
 export const showsError = (page: Page) => page.url().startsWith('chrome-error:');
 
 /** Whether a tab asks for its page, and whether that tab is so new that its `page` event is still to come. */
-function isWholePage(request: Request): boolean | 'new' {
+export function isWholePage(request: Request): boolean | 'new' {
   if (!request.isNavigationRequest()) return false;
   try {
     return request.frame().parentFrame() === null;

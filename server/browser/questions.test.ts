@@ -17,7 +17,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     };
     const seen =
       await open(`<body onbeforeprint="document.title = '在打印'">${Object.values(ways).join('')}<p id="out"></p>
-      <script>print(); addEventListener('click', ({ target }) => (out.textContent = target.textContent + '按过了'))</script>`);
+      <img src="steam://a:b/"><script>print(); addEventListener('click', ({ target }) => (out.textContent = target.textContent + '按过了'))</script>`);
     expect(seen).not.toContain('在打印');
     for (const name of [...Object.keys(ways), '打印'])
       expect(await use(seen, name), name).toMatch(new RegExp(`^标题：[^]*${name}按过了`));
@@ -27,6 +27,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     pages['/pay'] = (_, reply) => void setTimeout(() => reply.end('Pay here'), 1000);
     const seen = await open(`<button onclick="window.open('/pay'); window.open('alipays://a')">付款</button>`);
     expect(await use(seen, '付款')).toContain('Pay here');
+  });
+
+  it('survives a frame that its server leads to another program', async () => {
+    pages['/app'] = (_, reply) => void reply.writeHead(302, { location: 'weixin://a' }).end();
+    expect(await open('<p>店里</p><iframe src="/app"></iframe>')).toContain('店里');
+    expect(await open('<p>还在</p>')).toContain('还在');
   });
 
   it('leaves the browser what it opens itself', async () => {

@@ -1,8 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext } from 'playwright-core';
+import { isWholePage } from './loading.ts';
 
-/** The addresses that open without a question; for `mailto:`, another program does. */
-const SCHEMES = ['http:', 'https:', 'about:', 'blob:', 'data:', 'mailto:'];
+/** Addresses that only another program opens; the browser asks before it does. Mail programs open without that. */
+const FOREIGN = String.raw`^\s*(?!(?:https?|about|blob|data|mailto|javascript):)[a-z][a-z\d+.-]*:`;
 
 /** How often new tabs are looked at until it is certain which one to close, and the time in between. */
 const LOOKS = 40;
@@ -13,11 +14,12 @@ const LOOK_MS = 250;
  * that is answered, no press reaches the page.
  */
 export async function preventQuestions(context: BrowserContext) {
-  await context.addInitScript(stayInPage, SCHEMES);
+  await context.addInitScript(stayInPage, FOREIGN);
+  const isForeign = new RegExp(FOREIGN, 'i');
   /** How many new tabs want to open another program. There, the browser asks before any script runs. */
   let count = 0;
   context.on('requestfailed', async (request) => {
-    if (SCHEMES.includes(new URL(request.url()).protocol)) return;
+    if (!isForeign.test(request.url()) || !isWholePage(request)) return;
     count += 1;
     // Other new tabs may still wait for their pages.
     for (let look = 0; look < LOOKS && count > 0; look++) {
@@ -42,19 +44,22 @@ async function closeNewTabs(context: BrowserContext, most: number): Promise<bool
 }
 
 /** Runs in each document before its own scripts. */
-function stayInPage(schemes: string[]) {
+function stayInPage(foreign: string) {
+  const isForeign = new RegExp(foreign, 'i');
   window.print = () => {};
   navigation.addEventListener('navigate', (event) => {
-    if (schemes.includes(new URL(event.destination.url).protocol)) return;
+    if (!isForeign.test(event.destination.url)) return;
     event.preventDefault();
     // The browser's driver waits for what a form leads to, unless the page goes somewhere within itself.
     queueMicrotask(() => history.replaceState(history.state, ''));
   });
-  // A frame's first address causes no such event, but a policy holds for it. Empty frames have their page's.
-  if (document.documentElement) return;
-  const root = document.appendChild(document.createElement('html'));
-  const policy = root.appendChild(document.createElement('head')).appendChild(document.createElement('meta'));
-  policy.httpEquiv = 'Content-Security-Policy';
-  policy.content = `frame-src ${schemes.join(' ')}`;
-  root.remove();
+  // A frame's first address causes no such event.
+  const frame = HTMLIFrameElement.prototype;
+  const src = Object.getOwnPropertyDescriptor(frame, 'src')!;
+  Object.defineProperty(frame, 'src', {
+    ...src,
+    set(address) {
+      if (!isForeign.test(address)) src.set!.call(this, address);
+    },
+  });
 }

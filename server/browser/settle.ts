@@ -16,10 +16,10 @@ const EMPTY_MS = 10_000;
 /** The most characters of a page that is there only until the next one, such as "登录成功，正在跳转…". */
 const MAX_INTERIM = 100;
 
-/** What pages do while she has to wait. Much else goes on there all the time: "正在热映", "正在直播". */
+/** What pages do while she has to wait. Much else goes on there all the time: "正在热映", "正在抢购", "正在报名". */
 const WORK = `(${[
   '加载|提交|处理|登录|保存|发送|查询|搜索|验证|校验|核对|识别|计算|排队|跳转|转接|打开|连接|进入|获取|读取',
-  '创建|生成|上传|下载|刷新|思考|输入|支付|付款|扣款|转账|充值|退款|下单|确认|取消|订购|预订|预约|出票|抢票|抢购|占座|锁座',
+  '创建|生成|上传|下载|刷新|思考|输入|支付|付款|扣款|转账|充值|退款|结算|下单|确认|取消|订购|预订|订票|出票|抢票|占座|锁座|锁定|领取|兑换|注册',
 ].join('|')})`;
 /** What a page says while it is at work, also "正在为您转接". */
 const WORKING = new RegExp(`${WORK}中|正在\\p{Script=Han}{0,4}${WORK}|请稍[候等]|loading`, 'iu');

@@ -61,7 +61,7 @@ const SPAN = anyOf(LENGTH, '(?:#|半)\\s?个?[月年期]');
 const LIMITED_SPAN = new RegExp(
   `(?:共|最多|连续|持续|坚持|(?:提醒|叫)我?)[\\s，,]?(${anyOf(SPAN, '(?!一)#[次遍轮]')})`,
 );
-const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|有效|就停)?$`);
+const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|有效|为止|就停)?$`);
 
 /** Whether a repeated task isn't to go on for ever, or not at all of its times. */
 export function isLimited(task: string, intervalMs: number): boolean {

@@ -202,6 +202,7 @@ test.each([
     '每天 08:00 吃药，直到下周五',
     '每天 08:00 吃药，周五为止',
     '每天 08:00 吃药，一周有效',
+    '每天 08:00 吃药，7天为止',
     '每10分钟 提醒我，6次',
   ],
   ['too often', '每10秒 喝水'],
@@ -257,4 +258,11 @@ test('every time that the prompt teaches for reminders is understood', () => {
   const contents = taught.map((text) => parseTaskTag(text.replace(/[“”]/g, ''), NOW)?.content);
   expect(contents.slice(0, 5)).toEqual(['提醒我喝水', '提醒我开周会', '起来活动一下', '提醒我开会', '提醒我休息']);
   expect(new Set(contents.slice(5))).toEqual(new Set(['定时提醒']));
+});
+
+test('a model that is stuck holds up no page', () => {
+  const start = performance.now();
+  for (const text of [`每${' '.repeat(20_000)}喝水`, `每小时 喝水${'，到'.repeat(20_000)}`, '1小时 '.repeat(20_000)])
+    parseTaskTag(text, NOW);
+  expect(performance.now() - start).toBeLessThan(1000);
 });

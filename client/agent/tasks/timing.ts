@@ -70,7 +70,7 @@ const PIECES: readonly [RegExp, (found: RegExpExecArray, now: Date) => Told][] =
   [patternOf(`每个?${WEEK}(?:\\s?${WEEK})?(${ROWS})`), ([, rows]) => ({ days: everyWeek(weekdaysIn(rows!)) })],
   [patternOf(`每个?月[\\s的]?(?:${DAY}|底|最后一天)`), ([, day = '31']) => ({ days: everyMonth(numberOf(day)) })],
   [patternOf(`每年[\\s的]?${DATE}`), ([, month, day]) => ({ days: everyYear(numberOf(month!), numberOf(day!)) })],
-  [patternOf(`每\\s*(${NUMBER}?\\s*个?(?:小时)?)[\\s的]*整点`), ([, length], now) => onTheHour(lengthOf(length!), now)],
+  [patternOf(`每\\s?(${NUMBER}?\\s?个?(?:小时)?)[\\s的]?整点`), ([, length], now) => onTheHour(lengthOf(length!), now)],
   [patternOf(`每(隔)?\\s*(${LENGTH}|个?小时|分钟)`), ([, apart, length], now) => every(lengthOf(length!), apart, now)],
   [patternOf(`(?:再?过\\s*)?(${LENGTHS})[之以过]?后`), ([, length], now) => after(lengthOf(length!), now)],
   [patternOf(`再?过\\s*(${LENGTHS})(?!年)`), ([, length], now) => after(lengthOf(length!), now)],
