@@ -56,7 +56,8 @@ describe.skipIf(!CHROMIUM)('a reminder', () => {
     forwarded.resolve();
     for (const each of pages)
       await expect.poll(() => said(each)).toEqual(['半小时后提醒我喝水', '好，记下了。', '该喝水啦。']);
-    await elsewhere.getByText('欧丝翠：该喝水啦。').waitFor();
+    await elsewhere.getByText(/^欧丝翠在「.+」里：该喝水啦。$/).click();
+    await expect.poll(() => said(elsewhere)).toContain('该喝水啦。');
     await context.clock.fastForward('05:00');
     expect(provider.requests.length - before).toBe(1);
     expect((await on.server.stored()).ostrel_open_tasks).toBe('[]');
