@@ -475,7 +475,7 @@ test('what is said and arranged in between belongs to the task, also where her a
   const taggedText = '好，先找茶。[任务:每天 09:00 喝茶][操作:recall_search {"query":"茶"}]';
   await carryOut({ conversationId: 'c', messageId: 'v' }, { taggedText, toolCalls: [] });
   expect(notices()[1]).toMatch(
-    /帮我写一首诗，存到桌面[^]*「喝茶」：已安排[^]*recall_search[^]*点错了，可以存。再找找茶/,
+    /帮我写一首诗，存到桌面[^]*点错了，可以存。再找找茶[^]*「喝茶」：已安排[^]*recall_search/,
   );
   // What was refused by mistake is asked for again.
   expect([write.mock.calls.length, shown()]).toEqual([2, ['都好了。']]);

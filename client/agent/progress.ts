@@ -136,6 +136,8 @@ export class Progress {
   #wordsInARow = 0;
   /** Whether the last words that the user has read leave open what has come of the task. */
   #isLeftOpen = false;
+  /** Whether she hasn't acted since the user said something in between. */
+  #isInterrupted = false;
   /** Whether these words ask the user something. */
   #endsWithQuestion = false;
   #mayRetry = true;
@@ -173,6 +175,7 @@ export class Progress {
   /** Notes a reply that came after the steps so far. `acts`: it asks for more. `words`: what the user reads of it. */
   noteReply(acts: boolean, words: string) {
     this.#wordsInARow = acts ? 0 : this.#wordsInARow + 1;
+    this.#isInterrupted &&= !acts;
     this.#isLeftOpen = !acts && leavesOpen(words, this.hasSucceeded);
     this.#endsWithQuestion = !acts && asksUser(words);
   }
@@ -180,7 +183,7 @@ export class Progress {
   /** Notes that the user has said something in between. Her answer to that is no end of the task. */
   noteInterjection() {
     this.#wordsInARow = 0;
-    this.#isLeftOpen = true;
+    this.#isLeftOpen = this.#isInterrupted = true;
     // They may think better of what they have refused.
     this.refusals.length = 0;
     this.#refusedReplies = this.#allRefusedReplies = 0;
@@ -240,7 +243,8 @@ export class Progress {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
     if (this.#endsWithQuestion || this.wasRefused) return false;
     const hasOnlyPromised = this.#known.size === 0;
-    if (hasOnlyPromised) return false;
+    // The user may have called the task off, and she has just been asked to go on if not.
+    if (hasOnlyPromised || (this.#isInterrupted && !this.#isLeftOpen)) return false;
     // That a search has found nothing is an answer, too.
     if (!this.hasSucceeded)
       return (this.#hasTriedToAct || this.#isLeftOpen) && this.#wordsInARow <= AGENT_NARRATION_NUDGE_LIMIT;

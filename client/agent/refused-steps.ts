@@ -7,26 +7,29 @@ import type { RefusedStep } from './progress.ts';
 /** The operations whose `path` tells which file they are about. */
 const FILE_STEPS = ['file_read', 'file_write', 'file_delete'];
 
-/** The programs that take files away or replace them, with what they do that to, and where other output goes. */
+/** Calls that take files away or replace them, with the files, and where other output goes. */
 const CHANGES = new RegExp(
-  '(?:^|[\\s;&|(])(?:rm|rmdir|unlink|shred|truncate|tee|mv|cp|del|erase|rd|ren|move|copy|' +
-    '(?:remove|move|rename|copy|clear|set)-\\w+)\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)([^\\s;&|<>]+)',
+  '(?:^|[\\s;&|(])(rm|rmdir|unlink|shred|truncate|tee|mv|cp|del|erase|rd|ren|move|copy|' +
+    '(?:remove|move|rename|copy|clear|set)-\\w+)\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|' +
+    '>\\s*(?!&|/dev/)([^\\s;&|<>]+)',
   'gi',
 );
 const WORDS = /"([^"]*)"|'([^']*)'|([^\s"']+)/g;
 
 /**
- * Whether the user has refused this very step, or one that would have changed a file which this one names. The same file
- * may have several paths, so its name counts. She may still look at it. Whatever else she tries asks for itself where it
- * has to.
+ * Whether the user has refused this very step, or another one that would have changed the same file. That may have several
+ * paths, so its name counts. She may still look at it, or copy it. Whatever else she tries asks for itself where it has to.
  */
 export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep): boolean {
   const operation = OstrelOps.resolve(step.name);
-  const texts = isFileStep(step) ? [step.args.path] : textsIn(step.args);
   return refusals.some((refused) => {
     const isSame = OstrelOps.resolve(refused.name) === operation && inOneLine(refused) === inOneLine(step);
     if (isSame || (isLook(step) && !isLook(refused))) return isSame;
-    return filesOf(refused).some((file) => texts.some((text) => names(String(text), file)));
+    // What the user wouldn't have shown, no word of a command may name.
+    const isCertain = isFileStep(step) || (typeof step.args.command === 'string' && !isLook(refused));
+    const paths = isCertain ? pathsOf(step) : textsIn(step.args);
+    const files = pathsOf(refused).map(nameOf).filter(Boolean);
+    return files.some((file) => paths.some((path) => names(path, file) || names(file, nameOf(path))));
   });
 }
 
@@ -37,21 +40,24 @@ const isLook = ({ name, args }: RefusedStep): boolean =>
 
 const inOneLine = ({ args }: RefusedStep): string => textsIn(args).join(' ').replace(/\s+/g, ' ').trim();
 
-/** The names of the files that a step would have changed. */
-function filesOf(step: RefusedStep): string[] {
-  const paths = isFileStep(step)
-    ? [String(step.args.path)]
-    : [...String(step.args.command ?? '').matchAll(CHANGES)].flatMap(([, operands, target]) =>
-        [...(operands ?? target)!.matchAll(WORDS)].map(([, ...word]) => word.find(Boolean) ?? ''),
-      );
-  // In `rm -r 店/*`, the folder tells more than the star.
-  return paths
-    .filter((path) => !path.startsWith('-'))
-    .flatMap((path) => path.split(/[\\/]/).findLast((name) => /[\p{L}\p{N}]/u.test(name)) ?? []);
+/** The files that a step changes, or that she reads with it. */
+function pathsOf(step: RefusedStep): string[] {
+  if (isFileStep(step)) return [String(step.args.path)];
+  return [...String(step.args.command ?? '').matchAll(CHANGES)].flatMap(([, call, operands, target]) => {
+    const paths = [...(operands ?? target)!.matchAll(WORDS)]
+      .map(([, ...word]) => word.find(Boolean) ?? '')
+      .filter((word) => !word.startsWith('-'));
+    // In a folder, the copy has the name of the file.
+    return /^cp$|^copy/i.test(call ?? '') && nameOf(paths.at(-1) ?? '').includes('.') ? paths.slice(-1) : paths;
+  });
 }
+
+/** In `rm -r 店/*`, the folder tells more than the star. */
+const nameOf = (path: string): string => path.split(/[\\/]/).findLast((name) => /[\p{L}\p{N}]/u.test(name)) ?? '';
 
 /** Whether a text names a file, which may be a pattern. Some systems don't tell A.txt from a.txt. */
 function names(text: string, file: string): boolean {
+  if (!file) return false;
   const name = file
     .replace(/[.+^${}()|[\]\\]/g, '\\$&')
     .replaceAll('*', '[^\\s\\\\/]*')

@@ -25,10 +25,10 @@ export const wishesOf = (run: AgentRun): string => [requestOf(run), run.interjec
 export const newestMessageOf = (conversationId: string): ChatMessage | undefined =>
   messagesIn(conversationId).findLast(({ role }) => role === 'user');
 
-/** What the user has written since a run took them into account, a line each. */
-function wordsSince({ conversationId, latestMessageId }: AgentRun): string {
+/** What the user has written since that message, a line each. */
+function wordsSince(conversationId: string, messageId: string): string {
   const messages = messagesIn(conversationId);
-  const newer = messages.slice(messages.findLastIndex(({ id }) => id === latestMessageId) + 1);
+  const newer = messages.slice(messages.findLastIndex(({ id }) => id === messageId) + 1);
   return newer.flatMap(({ role, text }) => (role === 'user' ? text : [])).join('\n');
 }
 
@@ -59,6 +59,8 @@ export class AgentRun implements TurnKey {
   readonly taskId: string;
   /** The newest message of the user that the run takes into account. Another one supersedes it. */
   readonly latestMessageId: string;
+  /** The same for the run that began the task. */
+  readonly firstMessageId: string;
   /** What the user has said since the task was first interrupted, if it was. */
   readonly interjection: string;
   /** Whether a plug-in has begun the run. The persona doesn't know of such a run, and no conversation mentions it. */
@@ -92,7 +94,8 @@ export class AgentRun implements TurnKey {
     this.isOfPlugin = isOfPlugin;
     const isSameTurn = takesUp?.messageId === messageId;
     this.latestMessageId = (!isSameTurn && messageId) || (newestMessageOf(conversationId)?.id ?? '');
-    this.interjection = takesUp ? [takesUp.interjection, wordsSince(takesUp)].filter(Boolean).join('\n') : '';
+    this.firstMessageId = takesUp?.firstMessageId ?? this.latestMessageId;
+    this.interjection = takesUp ? wordsSince(conversationId, this.firstMessageId) : '';
     this.progress = takesUp?.progress ?? new Progress();
     this.step = takesUp?.step ?? 0;
     if (takesUp) this.progress.noteInterjection();

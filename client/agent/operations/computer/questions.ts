@@ -108,6 +108,6 @@ export function questionBeforeCommand(reply: AgentCommandReply, command: string)
     waiting: dangerous ? '⚠️ 这条命令被判定为危险操作，正在等用户确认…' : '正在等用户确认这条命令…',
     allowed: '用户已允许，正在执行…',
     refused: '用户没有允许执行这条命令。',
-    instead: '请换一种更安全的方式，或先向用户说明为什么要执行它。',
+    instead: '请换一种更安全的方式，或先向用户说明为什么要执行它。他不想动的文件，换个做法也不要动。',
   };
 }
