@@ -32,7 +32,7 @@ describe.skipIf(!CHROMIUM)('the persona on a computer that other devices use', (
     const [asked, told] = provider.requests.slice(-2).map(({ body }) => body);
     expect([asked, told]).toEqual([
       expect.stringContaining('先不要重复它'),
-      expect.stringContaining('你已经回应过：\\n停下'),
+      expect.stringContaining('又说了话：\\n停下'),
     ]);
     await phone.close();
   });

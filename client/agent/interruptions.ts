@@ -89,7 +89,10 @@ interface InterruptedTask {
  */
 export const readyToTakeUp = port<[run: AgentRun, hasAsked: boolean]>('[Agent] 没能接着做:');
 
-/** The messages that are being answered, up to what the answer asks for, each with its conversation. */
+/**
+ * The messages that are being answered, up to what the answer asks for, each with its conversation. To wait until nothing is
+ * under way any more would be too long: by then, the user's picture is forgotten.
+ */
 const inAnswer = new Map<string, string>();
 
 /** The interrupted tasks by conversation. */
@@ -139,7 +142,7 @@ for (const change of [changes.conversations, agentRunsChanged]) change.add(takeU
 /** Whoever stops what she does or says doesn't want her to begin with something else, also once a step is over. */
 function forget(conversationId: string) {
   interruptedTasks.delete(conversationId);
-  for (const run of runsIn(conversationId)) if (run.isInterrupted) run.leaveToOthers();
+  for (const run of runsIn(conversationId)) if (run.isInterrupted) run.giveUp();
 }
 runStopped.add(forget);
 turnEvents.add((event) => {

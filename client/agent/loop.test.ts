@@ -458,7 +458,7 @@ test.each([
   await vi.waitFor(() => expect([shown(), shownRun()]).toEqual([told, null]));
   // The first step, the second, and one more with the tag.
   expect(write).toHaveBeenCalledTimes(tag ? 3 : 2);
-  expect(notices()[1]).toMatch(new RegExp(`帮我写一首诗，存到桌面[^]*已经回应过：\n${said.join('\n')}`));
+  expect(notices()[1]).toMatch(new RegExp(`帮我写一首诗，存到桌面[^]*又说了话：\n${said.join('\n')}`));
   // Her answer to the user wasn't her last word on the task.
   expect(notices()[1]).not.toContain('没有输出任何');
 });
@@ -479,6 +479,38 @@ test('what is said and arranged in between belongs to the task, also where her a
   );
   // What was refused by mistake is asked for again.
   expect([write.mock.calls.length, shown()]).toEqual([2, ['都好了。']]);
+});
+
+test('a long step stays in sight, and its result is told, though she has answered a question with a step meanwhile', async () => {
+  const saved = Promise.withResolvers<OperationResult>();
+  write.mockResolvedValueOnce(ok).mockReturnValueOnce(saved.promise);
+  OstrelOps.setExec('recall_search', async () => ok);
+  const done = act('', [call()], wants());
+  await vi.waitUntil(() => write.mock.calls.length === 2);
+  conversation.messages.push(message('v', 'user', { text: '我说过什么茶？' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  provider.answer(speaks({ text: '是龙井。' }), speaks({ text: '好。' }));
+  conversation.messages.push(message('w', 'ai', { text: '我想想。' }));
+  const taggedText = '我想想。[操作:recall_search {"query":"茶"}]';
+  await carryOut({ conversationId: 'c', messageId: 'v' }, { taggedText, toolCalls: [] });
+  expect(shownRun()).not.toBeNull();
+  expect(notices().at(-1)).toMatch(/要你做的是：\n帮我写一首诗[^]*又说了话：\n我说过什么茶/);
+  provider.answer(speaks({ text: '诗也存好了。' }), speaks({ text: '好。' }));
+  saved.resolve(ok);
+  await done;
+  await vi.waitFor(() => expect(shown()).toEqual(['我想想。', '是龙井。', '诗也存好了。']), 2000);
+});
+
+test('who asks for a reminder in between hears that it is arranged', async () => {
+  const done = act('', [call()], silence);
+  await vi.waitUntil(() => provider.requests.length === 1);
+  provider.answer(speaks({ text: '好，七点叫你。' }), speaks({ text: '好。' }));
+  conversation.messages.push(message('v', 'user', { text: '七点叫我吃饭' }));
+  interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
+  await done;
+  conversation.messages.push(message('w', 'ai', { text: '', hidden: true }));
+  await carryOut({ conversationId: 'c', messageId: 'v' }, { taggedText: '[任务:每天 19:00 吃饭]', toolCalls: [] });
+  expect(shown()).toEqual(['好，七点叫你。']);
 });
 
 test('who has called a task off hears no more of it', async () => {

@@ -48,6 +48,7 @@ export const carryOut = (turn: TurnKey, reply: ReplyActions): Promise<void> =>
 
 async function act(turn: TurnKey, reply: ReplyActions) {
   const takesUp = interruptedBy(turn);
+  takesUp?.progress.noteInterjection();
   const run = new AgentRun(turn, { takesUp });
   // Without a conversation, nobody could read the results.
   if (isSuperseded(run) || !findConversation(run.conversationId)) return leaveUndone(run, reply);
@@ -55,11 +56,12 @@ async function act(turn: TurnKey, reply: ReplyActions) {
   run.progress.hasAsked = asksUser(OstrelTags.strip(reply.taggedText));
   if (asksForMore(reply)) noteGoingOn(run);
   await work(run, async () => (await carryOutReply(run, reply)) ?? (takesUp ? null : remindToAct(run, reply)));
-  if (run.step > 0 || reply.toolCalls.length > 0) settle(run);
+  if (run.hasBegun || reply.toolCalls.length > 0) settle(run);
 }
 
 readyToTakeUp.add((interrupted, hasAsked) =>
   whileBusy(interrupted.conversationId, async () => {
+    interrupted.progress.noteInterjection();
     const run = new AgentRun(interrupted, { takesUp: interrupted });
     run.progress.hasAsked = hasAsked;
     await work(run, () => continueAgentLoop(run));
@@ -82,7 +84,7 @@ async function work(run: AgentRun, begin: () => Promise<ReplyActions | null>) {
 
 /** Whether the persona has asked something that a task depends on, and not in mere talk. */
 const waitsForAnswer = (run: AgentRun) =>
-  run.progress.hasAsked && !run.over.aborted && (run.step > 0 || isAskedToAct(run));
+  run.progress.hasAsked && !run.over.aborted && (run.hasBegun || isAskedToAct(run));
 
 function settle(run: AgentRun) {
   // A reply's tool results must follow it directly, so the note about the user's stop comes last.
@@ -162,7 +164,7 @@ async function carryOutReply(run: AgentRun, { taggedText, toolCalls }: ReplyActi
 
 /** After a reply that only promised reminders, asks for words to the user. */
 async function askForWords(run: AgentRun, taggedText: string) {
-  if (run.step > 0 || !run.messageId || taskTags(taggedText).length === 0) return null;
+  if (run.hasBegun || !run.messageId || taskTags(taggedText).length === 0) return null;
   insertAgentResult(run, ARRANGED_NOTICE, { asContext: true, foreign: false });
   return continueAgentLoop(run);
 }
@@ -228,7 +230,7 @@ async function askForNextReply(run: AgentRun): Promise<Reply | null> {
     if (run.progress.looksDone) return null;
     showToolReply(run.messageId);
     // "继续" would have her do what the user has just refused.
-    insertAgentResult(run, run.progress.wasRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
+    insertAgentResult(run, run.progress.wasJustRefused ? REFUSED_NOTICE : unansweredNotice(error as Error));
     return null;
   }
 }

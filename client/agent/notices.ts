@@ -51,7 +51,7 @@ export function continueNotice(run: AgentRun): string {
 }
 
 const interjectionNotice = (words: string) =>
-  `做到一半，用户又说了话，你已经回应过：\n${shortened(words)}\n照他后来说的办。如果他叫停了，就不再动手：做到了哪里他还不知道，就照实说一句；都说过了，只回一个“好”字。如果没有叫停，也没有改主意，就接着做完，再告诉他结果。`;
+  `做到一半，用户又说了话：\n${shortened(words)}\n还没有回应的先回应，也照他后来说的办。如果他叫停了，就不再动手：做到了哪里他还不知道，就照实说一句；都说过了，只回一个“好”字。如果没有叫停，也没有改主意，就接着做完，再告诉他结果。`;
 
 /** Added to a notice after the persona has asked the user something: the notice isn't their answer. */
 export const WAIT_FOR_USER =

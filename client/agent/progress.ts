@@ -96,9 +96,9 @@ export type Ending =
 export class Progress {
   /** The steps so far with their results, a line each, to remind the model. */
   readonly record: string[] = [];
-  /** The steps that the user has refused. */
+  /** The steps that the user has refused since they last spoke. */
   readonly refusals: RefusedStep[] = [];
-  /** What the user has allowed or refused until the task ends, such as a site, each by a key of its own. */
+  /** What the user has allowed until the task ends, such as a site, or refused until they speak, each by its own key. */
   readonly consents = new Map<string, boolean>();
   /** Whether she has run or written something: what she reads from then on may be her own work. */
   hasWritten = false;
@@ -136,16 +136,17 @@ export class Progress {
   #wordsInARow = 0;
   /** Whether the last words that the user has read leave open what has come of the task. */
   #isLeftOpen = false;
-  /** Whether she hasn't acted since the user said something in between. */
-  #isInterrupted = false;
   /** Whether these words ask the user something. */
   #endsWithQuestion = false;
+  /** Whether she hasn't acted since the user said something in between. */
+  #isInterrupted = false;
   #mayRetry = true;
 
   /** Notes what has come of a step. */
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
     const { ok, refused, leftOut, text, news = text } = result;
     this.#hasBegun = true;
+    this.#wordsInARow = 0;
     if (line) this.record.push(`${line}：${inWords(result)}`);
     // What wasn't tried is neither a failure nor a success of the model.
     if (refused || leftOut) return;
@@ -215,7 +216,7 @@ export class Progress {
   }
 
   /** Whether the user has refused a step, and nothing has worked since. */
-  get wasRefused(): boolean {
+  get wasJustRefused(): boolean {
     return this.#refusedReplies > 0;
   }
 
@@ -241,7 +242,7 @@ export class Progress {
    */
   isWorthAsking(isAskedToAct: () => boolean): boolean {
     // She waits for the user, or accepts their refusal. A nudge would answer in their place.
-    if (this.#endsWithQuestion || this.wasRefused) return false;
+    if (this.#endsWithQuestion || this.wasJustRefused) return false;
     const hasOnlyPromised = this.#known.size === 0;
     // The user may have called the task off, and she has just been asked to go on if not.
     if (hasOnlyPromised || (this.#isInterrupted && !this.#isLeftOpen)) return false;

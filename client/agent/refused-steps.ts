@@ -7,13 +7,17 @@ import type { RefusedStep } from './progress.ts';
 /** The operations whose `path` tells which file they are about. */
 const FILE_STEPS = ['file_read', 'file_write', 'file_delete'];
 
-/** Calls that take files away or replace them, with the files, and where other output goes. */
-const CHANGES = new RegExp(
-  '(?:^|[\\s;&|(])(rm|rmdir|unlink|shred|truncate|tee|mv|cp|del|erase|rd|ren|move|copy|' +
-    '(?:remove|move|rename|copy|clear|set)-\\w+)\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|' +
-    '>\\s*(?!&|/dev/)([^\\s;&|<>]+)',
-  'gi',
-);
+/** Calls of these programs with their files, and where other output goes. */
+const callsOf = (programs: string) =>
+  new RegExp(
+    `(?:^|[\\s;&|(])(${programs})\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)([^\\s;&|<>]+)`,
+    'gi',
+  );
+const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
+/** What takes files away, or writes over them. */
+const LOSSES = callsOf(LOSES);
+/** What may do so, unless the server finds that it has to ask. */
+const CHANGES = callsOf(`${LOSES}|mv|cp|ren|move|copy|(?:move|rename|copy)-item`);
 const WORDS = /"([^"]*)"|'([^']*)'|([^\s"']+)/g;
 
 /**
@@ -25,10 +29,10 @@ export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep):
   return refusals.some((refused) => {
     const isSame = OstrelOps.resolve(refused.name) === operation && inOneLine(refused) === inOneLine(step);
     if (isSame || (isLook(step) && !isLook(refused))) return isSame;
-    // What the user wouldn't have shown, no word of a command may name.
-    const isCertain = isFileStep(step) || (typeof step.args.command === 'string' && !isLook(refused));
-    const paths = isCertain ? pathsOf(step) : textsIn(step.args);
-    const files = pathsOf(refused).map(nameOf).filter(Boolean);
+    // What she wasn't to read, no word of a command may name.
+    const tellsFiles = isFileStep(step) || (typeof step.args.command === 'string' && !isLook(refused));
+    const paths = tellsFiles ? pathsOf(step, CHANGES) : textsIn(step.args);
+    const files = pathsOf(refused, LOSSES).map(nameOf).filter(Boolean);
     return files.some((file) => paths.some((path) => names(path, file) || names(file, nameOf(path))));
   });
 }
@@ -41,9 +45,9 @@ const isLook = ({ name, args }: RefusedStep): boolean =>
 const inOneLine = ({ args }: RefusedStep): string => textsIn(args).join(' ').replace(/\s+/g, ' ').trim();
 
 /** The files that a step changes, or that she reads with it. */
-function pathsOf(step: RefusedStep): string[] {
+function pathsOf(step: RefusedStep, calls: RegExp): string[] {
   if (isFileStep(step)) return [String(step.args.path)];
-  return [...String(step.args.command ?? '').matchAll(CHANGES)].flatMap(([, call, operands, target]) => {
+  return [...String(step.args.command ?? '').matchAll(calls)].flatMap(([, call, operands, target]) => {
     const paths = [...(operands ?? target)!.matchAll(WORDS)]
       .map(([, ...word]) => word.find(Boolean) ?? '')
       .filter((word) => !word.startsWith('-'));

@@ -69,8 +69,8 @@ export class AgentRun implements TurnKey {
   readonly progress: Progress;
   /** Whether the user has stopped the run over another app of the phone. */
   isStoppedElsewhere = false;
-  /** Whether another page goes on with the task, or has finished it. */
-  isTakenOver = false;
+  /** Whether nobody goes on with the task here: another page has it, or the user doesn't want it any more. */
+  isGivenUp = false;
   /** What the model is to see with the run's next request. */
   #picture = { dataUrl: '', takenAt: 0 };
   /** The number of the current step. */
@@ -86,6 +86,7 @@ export class AgentRun implements TurnKey {
   readonly #over = new AbortController();
   #isOperating = false;
   #isThinking = false;
+  readonly #firstStep: number;
 
   constructor({ conversationId, messageId }: TurnKey, { isOfPlugin = false, takesUp }: RunOptions = {}) {
     this.conversationId = conversationId;
@@ -97,8 +98,7 @@ export class AgentRun implements TurnKey {
     this.firstMessageId = takesUp?.firstMessageId ?? this.latestMessageId;
     this.interjection = takesUp ? wordsSince(conversationId, this.firstMessageId) : '';
     this.progress = takesUp?.progress ?? new Progress();
-    this.step = takesUp?.step ?? 0;
-    if (takesUp) this.progress.noteInterjection();
+    this.step = this.#firstStep = takesUp?.step ?? 0;
   }
 
   /** Aborted when the user stops the run: its operation ends at once, and no other follows. */
@@ -111,6 +111,11 @@ export class AgentRun implements TurnKey {
     return this.#over.signal;
   }
 
+  /** Whether the run itself has done or asked anything yet. */
+  get hasBegun(): boolean {
+    return this.step > this.#firstStep;
+  }
+
   /** The operation that is being carried out; empty while the persona thinks. */
   get operation(): string {
     return this.#isOperating ? this.action : '';
@@ -118,7 +123,7 @@ export class AgentRun implements TurnKey {
 
   /** Whether the user has written again before the run was done, and hasn't stopped it. */
   get isInterrupted(): boolean {
-    return this.over.aborted && isSuperseded(this) && !this.signal.aborted && !this.isTakenOver;
+    return this.over.aborted && isSuperseded(this) && !this.signal.aborted && !this.isGivenUp;
   }
 
   /** Whether the run is over, and so is its last operation. */
@@ -192,8 +197,8 @@ export class AgentRun implements TurnKey {
     this.#leaveWhenOver();
   }
 
-  leaveToOthers() {
-    this.isTakenOver = true;
+  giveUp() {
+    this.isGivenUp = true;
     this.end();
   }
 
@@ -223,7 +228,8 @@ export class AgentRun implements TurnKey {
  * The runs to show. A persona who has said that she is done is only asked whether that is so, which is nothing to look
  * at.
  */
-export const workingRuns = (): AgentRun[] => [...runs].filter(({ progress }) => !progress.looksDone);
+export const workingRuns = (): AgentRun[] =>
+  [...runs].filter(({ operation, progress }) => operation || !progress.looksDone);
 
 /** The same without those of plug-ins. */
 export const ownRuns = (): AgentRun[] => workingRuns().filter(({ isOfPlugin }) => !isOfPlugin);

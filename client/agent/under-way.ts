@@ -98,7 +98,7 @@ export async function confirmTask(run: AgentRun) {
   const elsewhere = await unlessStopped(over, () => tellServer([...messagesAtWork(), id])).catch(
     (): readonly string[] => [],
   );
-  if (elsewhere.includes(id)) run.leaveToOthers();
+  if (elsewhere.includes(id)) run.giveUp();
 }
 
 /** Whether another page goes on with a run's task, or has finished it: its reply has removed the note. */
@@ -114,7 +114,7 @@ export function noteTasks() {
   changes.conversations.add(() =>
     ownRuns()
       .filter(isTakenOver)
-      .forEach((run) => run.leaveToOthers()),
+      .forEach((run) => run.giveUp()),
   );
   signOfLife.add(() => noted.size > 0 && tellServer());
 }

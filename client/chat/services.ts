@@ -11,7 +11,7 @@ export interface SpeechService {
    */
   speakMessage(message: ChatMessage, conversationId: string, onStart?: () => void): Promise<void>;
   stopActiveVoicePlayback(): void;
-  /** Resolves once no voice is heard or on its way. */
+  /** Resolves once no voice is heard or on its way. A paused one isn't. */
   untilSilent(): Promise<void>;
 }
 

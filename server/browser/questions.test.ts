@@ -13,11 +13,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       空标签: `<button onclick="window.open('').location = 'weixin://a'">空标签</button>`,
       脚本: `<button onclick="location.href = 'weixin://a'">脚本</button>`,
       框: `<button onclick="document.body.append(Object.assign(document.createElement('iframe'), { src: 'weixin://a' }))">框</button>`,
+      写成的框: `<button onclick="box.innerHTML = '<iframe src=weixin://a></iframe>'">写成的框</button><i id="box"></i>`,
       表单: `<form action="weixin://a"><button>表单</button></form>`,
     };
     const seen =
       await open(`<body onbeforeprint="document.title = '在打印'">${Object.values(ways).join('')}<p id="out"></p>
-      <img src="steam://a:b/"><script>print(); addEventListener('click', ({ target }) => (out.textContent = target.textContent + '按过了'))</script>`);
+      <img src="steam://a:b/"><iframe src="weixin://a"></iframe><script>print(); addEventListener('click', ({ target }) => (out.textContent = target.textContent + '按过了'))</script>`);
     expect(seen).not.toContain('在打印');
     for (const name of [...Object.keys(ways), '打印'])
       expect(await use(seen, name), name).toMatch(new RegExp(`^标题：[^]*${name}按过了`));

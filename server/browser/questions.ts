@@ -26,6 +26,7 @@ export async function preventQuestions(context: BrowserContext) {
       if (await closeNewTabs(context, count).catch(() => true)) count = 0;
       else await wait(LOOK_MS);
     }
+    count = 0;
   });
 }
 
@@ -54,12 +55,13 @@ function stayInPage(foreign: string) {
     queueMicrotask(() => history.replaceState(history.state, ''));
   });
   // A frame's first address causes no such event.
-  const frame = HTMLIFrameElement.prototype;
-  const src = Object.getOwnPropertyDescriptor(frame, 'src')!;
-  Object.defineProperty(frame, 'src', {
-    ...src,
-    set(address) {
-      if (!isForeign.test(address)) src.set!.call(this, address);
-    },
-  });
+  const emptyFrames = () => {
+    for (const frame of document.querySelectorAll('iframe, frame')) {
+      if (!isForeign.test(frame.getAttribute('src') ?? '')) continue;
+      frame.removeAttribute('src');
+      frame.replaceWith(frame.cloneNode());
+    }
+  };
+  const changes = { subtree: true, childList: true, attributes: true, attributeFilter: ['src'] };
+  new MutationObserver(emptyFrames).observe(document, changes);
 }

@@ -57,9 +57,11 @@ const DAYS = limitsBy(LIMITING_DATES);
 const HOURS = limitsBy(anyOf(LIMITING_DATES, '#点 \\d\\d?:\\d\\d 晚上 夜里 睡觉 [上下]班'));
 
 const SPAN = anyOf(LENGTH, '(?:#|半)\\s?个?[月年期]');
+const LIMIT = anyOf(SPAN, '(?!一)#[次遍轮]');
 /** These words limit a task right before a number. Elsewhere they say what it is about, as in 坚持吃药 or 共进晚餐. */
 const LIMITED_SPAN = new RegExp(
-  `(?:共|最多|连续|持续|坚持|(?:提醒|叫)我?)[\\s，,]?(${anyOf(SPAN, '(?!一)#[次遍轮]')})`,
+  `(?:共|最多|连续|持续|坚持|(?:提醒|叫)我?(?=[\\s，,]?${LIMIT}(?!\\p{Script=Han})))[\\s，,]?(${LIMIT})`,
+  'u',
 );
 const SPAN_CLAUSE = new RegExp(`^[^第]{0,3}?(${SPAN})(?:内|有效|为止|就停)?$`);
 

@@ -57,8 +57,8 @@ function untilNextCheck(): number {
   return next ? Math.min(POLL_MS, next.nextAt - now + (isSilent ? SILENT_MS : 0)) : POLL_MS;
 }
 
-/** When the last toasts came. Each takes the place of the one before, and many reminders may come at once. */
-let toastTimes: number[] = [];
+/** When the last toasts end. Each takes the place of the one before, and many reminders may come at once. */
+let toastEnds: number[] = [];
 
 /** Shows a notice beside the message, which the user may not have before their eyes. */
 function showReminder({ task, conversation, text }: Reminder) {
@@ -68,12 +68,13 @@ function showReminder({ task, conversation, text }: Reminder) {
   const isInSight = view.mainPart === 'conversation' && !view.cover && isHeard;
   if (!isInSight) {
     const now = Date.now();
-    toastTimes = toastTimes.filter((time) => now - time < TOAST_MS);
-    const others = toastTimes.length > 0 ? `（对话里还有 ${toastTimes.length} 条提醒）` : '';
-    toastTimes.push(now);
+    const duration = isHeard ? TOAST_MS : TOAST_ELSEWHERE_MS;
+    toastEnds = toastEnds.filter((end) => end > now);
+    const others = toastEnds.length > 0 ? `（对话里还有 ${toastEnds.length} 条提醒）` : '';
+    toastEnds.push(now + duration);
     const place = isHeard ? '' : `在「${conversation.title || UNTITLED}」里`;
     showToast(`${name}${place}：${cutText(text, MAX_TOAST)}${others}`, {
-      duration: isHeard ? TOAST_MS : TOAST_ELSEWHERE_MS,
+      duration,
       isHeard,
       onPress: () => switchConversation(conversation.id),
     });

@@ -1,7 +1,6 @@
 /** Adds a reply to the conversation, and has it shown and spoken. */
 import { AGENT_RESULT_HEADING } from '../../../common/agent-results.ts';
 import { generateId } from '../../base/ids.ts';
-import { pause } from '../../base/pause.ts';
 import { cutText } from '../../base/text.ts';
 import { leaving, Store } from '../../platform/store/index.ts';
 import { hasDeclined, isCutOff } from '../../providers/chat/reply.ts';
@@ -97,9 +96,6 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
   if (speaker) void speak(speaker, turn, message);
 }
 
-/** How long she waits for another voice before she speaks unasked: the user may have paused it. */
-const LONGEST_SILENCE_MS = 20_000;
-
 /**
  * Speaks what she says by herself, such as a reminder, the way she speaks replies, but interrupts nothing that is being
  * read to the user. Resolves when she begins.
@@ -107,7 +103,7 @@ const LONGEST_SILENCE_MS = 20_000;
 export async function speakUnasked(message: ChatMessage, conversationId: string): Promise<void> {
   const voice = configuredSpeech();
   if (!voice) return;
-  await Promise.race([voice.untilSilent(), pause(LONGEST_SILENCE_MS)]);
+  await voice.untilSilent();
   if (!isSilenced()) void speak(voice, { conversationId }, message);
 }
 

@@ -85,7 +85,13 @@ export const isSpeaking = () => activeVoiceSession !== null;
 
 /** See `SpeechService`. */
 export async function untilSilent() {
-  while (activeVoiceSession) await activeVoiceSession.task.catch(() => {});
+  while (activeVoiceSession && activeVoiceSession.status !== 'paused')
+    await new Promise<void>((resolve) => {
+      const unfollow = voiceChanged.add(() => {
+        unfollow();
+        resolve();
+      });
+    });
 }
 
 /** Why a message's last voice failed. */

@@ -29,7 +29,8 @@ const ANSWERS: readonly Answer[] = [
 ];
 
 /** Scripts end as they like, also without a word. */
-const MUTE = /^(false|exit|return|(python|py|node|deno|bun|perl|ruby|php|java)[\d.]*|(ba|z|da|fi)?sh)\b|^\./;
+const MUTE =
+  /^(false|exit|return|(python|py|node|deno|bun|perl|ruby|php|java)[\d.]*|(ba|z|da|fi)?sh)\b|^\.|\.(sh|py|js|rb|pl)\b/;
 /** Calls that can't fail without saying so, with their own name in front. What others print may be such a failure. */
 const OUTSPOKEN = new RegExp(
   '^($|(true|cd|pwd|echo|printf|export|date|sleep|cat|head|tail|wc|cut|sort|sed|mkdir|touch|cp|mv|rm|tar|curl)( |$)|' +

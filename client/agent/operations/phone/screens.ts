@@ -78,8 +78,8 @@ function followTasks() {
   for (const screen of Object.values(screens)) {
     const { owner } = screen;
     if (!owner?.hasEnded) continue;
-    const { conversationId, signal, isTakenOver } = owner;
-    const mayGoOn = isSuperseded(owner) && !signal.aborted && !isTakenOver && isBusy(conversationId);
+    const { conversationId, signal, isGivenUp } = owner;
+    const mayGoOn = isSuperseded(owner) && !signal.aborted && !isGivenUp && isBusy(conversationId);
     const next = runsIn(conversationId).find((run) => !run.isOfPlugin && !run.over.aborted);
     if (!mayGoOn) passOn(screen, null);
     else if (next) passOn(screen, next);
