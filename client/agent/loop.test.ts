@@ -467,7 +467,7 @@ test('what is said and arranged in between belongs to the task, also where her a
   write.mockResolvedValueOnce(refused);
   const done = act('', [call()], silence);
   await vi.waitUntil(() => provider.requests.length === 1);
-  provider.answer(wants(), speaks({ text: '都好了。' }), speaks({ text: '好。' }));
+  provider.answer(speaks({ text: '是龙井。' }), wants(), speaks({ text: '都好了。' }), speaks({ text: '好。' }));
   conversation.messages.push(message('v', 'user', { text: '点错了，可以存。再找找茶，到点叫我' }));
   interruptForNewMessage({ conversationId: 'c', messageId: 'v' });
   await done;
@@ -478,7 +478,7 @@ test('what is said and arranged in between belongs to the task, also where her a
     /帮我写一首诗，存到桌面[^]*点错了，可以存。再找找茶[^]*「喝茶」：已安排[^]*recall_search/,
   );
   // What was refused by mistake is asked for again.
-  expect([write.mock.calls.length, shown()]).toEqual([2, ['都好了。']]);
+  expect([write.mock.calls.length, shown()]).toEqual([2, ['是龙井。', '都好了。']]);
 });
 
 test('a long step stays in sight, and its result is told, though she has answered a question with a step meanwhile', async () => {

@@ -146,6 +146,7 @@ export class Progress {
   noteStep({ name, args, line, isAnswer = false }: Step, result: Outcome) {
     const { ok, refused, leftOut, text, news = text } = result;
     this.#hasBegun = true;
+    this.#isInterrupted = false;
     this.#wordsInARow = 0;
     if (line) this.record.push(`${line}：${inWords(result)}`);
     // What wasn't tried is neither a failure nor a success of the model.
@@ -176,7 +177,6 @@ export class Progress {
   /** Notes a reply that came after the steps so far. `acts`: it asks for more. `words`: what the user reads of it. */
   noteReply(acts: boolean, words: string) {
     this.#wordsInARow = acts ? 0 : this.#wordsInARow + 1;
-    this.#isInterrupted &&= !acts;
     this.#isLeftOpen = !acts && leavesOpen(words, this.hasSucceeded);
     this.#endsWithQuestion = !acts && asksUser(words);
   }
