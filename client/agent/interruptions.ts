@@ -1,8 +1,10 @@
 /** What becomes of a task when the user writes again before it is done. */
 import { isObservation } from '../../common/agent-results.ts';
+import { pause } from '../base/pause.ts';
 import { port } from '../base/port.ts';
 import type { TurnKey } from '../chat/services.ts';
 import { isReplying, turnEvents } from '../chat/turn/turn.ts';
+import { Store } from '../platform/store/index.ts';
 import { findConversation } from '../state/app-state.ts';
 import { changes } from '../state/changes.ts';
 import { messagesIn } from '../state/conversation-records.ts';
@@ -81,7 +83,13 @@ interface InterruptedTask {
   lastId: string;
   /** The id of the reply that had begun the run, if it also came too late. */
   ownReplyId: string;
+  /** Completes when a device that has answered the user has had time to go on. */
+  chance?: Promise<void>;
+  isChanceOver?: boolean;
 }
+
+/** How long a device that has answered the user may take to go on with the task. */
+const CHANCE_MS = 5000;
 
 /**
  * An interrupted run can be taken up, as the persona hasn't told the user yet what has come of it. `hasAsked`: she has
@@ -94,6 +102,8 @@ export const readyToTakeUp = port<[run: AgentRun, hasAsked: boolean]>('[Agent] æ
  * under way any more would be too long: by then, the user's picture is forgotten.
  */
 const inAnswer = new Map<string, string>();
+/** The last message that was answered here, by conversation. */
+const answeredHere = new Map<string, string>();
 
 /** The interrupted tasks by conversation. */
 const interruptedTasks = new Map<string, InterruptedTask>();
@@ -120,22 +130,40 @@ export const interruptedBy = ({ conversationId, messageId }: TurnKey): AgentRun 
 export const noteGoingOn = ({ conversationId }: TurnKey) => void interruptedTasks.delete(conversationId);
 
 function takeUpTasks() {
-  for (const [conversationId, { run, lastId, ownReplyId }] of interruptedTasks) {
-    const messages = messagesIn(conversationId);
-    const placeOf = (id?: string) => messages.findLastIndex((message) => message.id === id);
-    const newest = placeOf(newestMessageOf(conversationId)?.id);
-    const isAnswer = (message: ChatMessage, at: number) =>
-      at > newest && !isObservation(message) && message.id !== ownReplyId;
-    const answer = messages.findLast(isAnswer);
+  for (const [conversationId, task] of interruptedTasks) {
+    const answer = answerBefore(task);
     if (!answer) continue;
-    // Whoever has had results since the first answer goes on, here or on another device.
-    const known = Math.max(placeOf(lastId), messages.findIndex(isAnswer));
-    const isTakenUp = messages.slice(known + 1).some(isObservation);
     const isAtWork = [...inAnswer.values()].includes(conversationId) || runsIn(conversationId).length > 0;
-    if (!isTakenUp && (isAtWork || answer.toolCalls)) continue;
+    if (!answer.isTakenUp && (isAtWork || answer.message.toolCalls || mayOthersGoOn(task))) continue;
     interruptedTasks.delete(conversationId);
-    if (!isTakenUp) readyToTakeUp.call(run, asksUser(answer.text));
+    if (!answer.isTakenUp) readyToTakeUp.call(task.run, asksUser(answer.message.text));
   }
+}
+
+/** Her last answer to the user's newest message, and whether somebody has gone on with the task since the first. */
+function answerBefore({ run: { conversationId }, lastId, ownReplyId }: InterruptedTask) {
+  const messages = messagesIn(conversationId);
+  const placeOf = (id?: string) => messages.findLastIndex((message) => message.id === id);
+  const newest = placeOf(newestMessageOf(conversationId)?.id);
+  const isAnswer = (message: ChatMessage, at: number) =>
+    at > newest && !isObservation(message) && message.id !== ownReplyId;
+  const message = messages.findLast(isAnswer);
+  if (!message) return null;
+  const known = Math.max(placeOf(lastId), messages.findIndex(isAnswer));
+  const { page = Store.clientId() } = findConversation(conversationId)?.underWay ?? {};
+  const isTakenUp = page !== Store.clientId() || messages.slice(known + 1).some(isObservation);
+  return { message, isTakenUp };
+}
+
+/** Whether another device has answered the user just now, and may go on by itself. */
+function mayOthersGoOn(task: InterruptedTask): boolean {
+  const { conversationId } = task.run;
+  if (task.isChanceOver || answeredHere.get(conversationId) === newestMessageOf(conversationId)?.id) return false;
+  task.chance ??= pause(CHANCE_MS).then(() => {
+    task.isChanceOver = true;
+    takeUpTasks();
+  });
+  return true;
 }
 
 for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpTasks);
@@ -150,6 +178,7 @@ turnEvents.add((event) => {
   if (type === 'begin') inAnswer.set(messageId, conversationId);
   if (type !== 'end') return;
   inAnswer.delete(messageId);
+  answeredHere.set(conversationId, messageId);
   if (event.outcome === 'stopped') forget(conversationId);
   takeUpTasks();
 });
