@@ -89,7 +89,7 @@ interface InterruptedTask {
 }
 
 /** How long a device that has answered the user may take to go on with the task. */
-const CHANCE_MS = 5000;
+const CHANCE_MS = 2000;
 
 /**
  * An interrupted run can be taken up, as the persona hasn't told the user yet what has come of it. `hasAsked`: she has
