@@ -20,7 +20,7 @@ test('the toast of a reminder tells of those whose toasts it has replaced', () =
     expect.stringMatching(/：该吃药了（对话里还有 1 条提醒）$/),
     expect.stringMatching(/：该睡觉了（对话里还有 2 条提醒）$/),
   ]);
-  vi.advanceTimersByTime(61_000);
+  vi.advanceTimersByTime(31_000);
   expect(toastFor('起床')).toMatch(/：该起床了$/);
   vi.useRealTimers();
 });

@@ -19,7 +19,7 @@ const LEAP_MS = 60 * DAY_MS;
 const SETTLING_MS = 5 * 60_000;
 const TOAST_MS = 12_000;
 /** The same for a reminder in a conversation that isn't open, where nothing else tells of it. */
-const TOAST_ELSEWHERE_MS = 60_000;
+const TOAST_ELSEWHERE_MS = 30_000;
 /** The longest text of a toast, about three lines. */
 const MAX_TOAST = 80;
 
