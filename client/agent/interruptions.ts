@@ -167,6 +167,7 @@ function mayOthersGoOn(task: InterruptedTask): boolean {
 }
 
 for (const change of [changes.conversations, agentRunsChanged]) change.add(takeUpTasks);
+
 /** Whoever stops what she does or says doesn't want her to begin with something else, also once a step is over. */
 function forget(conversationId: string) {
   interruptedTasks.delete(conversationId);

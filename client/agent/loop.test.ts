@@ -572,9 +572,7 @@ test.each([
   [
     'says',
     () => void turnEvents.call({ type: 'begin', ...turn, messageId: 'v' }),
-    () => {
-      turnEvents.call({ type: 'end', outcome: 'stopped', tools: false, ...turn, messageId: 'v' });
-    },
+    () => void turnEvents.call({ type: 'end', outcome: 'stopped', tools: false, ...turn, messageId: 'v' }),
   ],
 ])('who stops what she %s doesn’t set an earlier task going again', async (_, begin, stop) => {
   const saved = Promise.withResolvers<OperationResult>();

@@ -21,6 +21,7 @@ test.each<[refused: Step, next: Step, isRefused: boolean]>([
   [command, ['save_file', { path: '缩小.py', content: 'print(1)' }], false],
   [command, ['run_command', { command: 'python3 大小.py 照片.jpg' }], false],
   [deletion, ['run_command', { command: ': > 日记.txt' }], true],
+  [deletion, ['run_command', { command: ': > "旧 账.md"' }], true],
   [deletion, ['run_command', { command: 'cp 备注.txt ./日记.txt' }], true],
   [deletion, ['save_file', { path: '/home/me/店/旧 账.md', content: '' }], true],
   [deletion, ['run_command', { command: 'mkdir 旧; mv a.tmp 旧/' }], true],

@@ -1,5 +1,7 @@
 /** Spares the user the question that they have just answered with no, and keeps the files that they wouldn't have changed. */
+import { inOneLine } from '../base/text.ts';
 import { textsIn } from './addresses.ts';
+import { wordsOf } from './command-words.ts';
 import { onlyShows } from './only-shows.ts';
 import { OstrelOps } from './ops.ts';
 import type { RefusedStep } from './progress.ts';
@@ -10,7 +12,7 @@ const FILE_STEPS = ['file_read', 'file_write', 'file_delete'];
 /** Calls of these programs with their files, and where other output goes. */
 const callsOf = (programs: string) =>
   new RegExp(
-    `(?:^|[\\s;&|(])(${programs})\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)([^\\s;&|<>]+)`,
+    `(?:^|[\\s;&|(])(${programs})\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)("[^"]*"|'[^']*'|[^\\s;&|<>]+)`,
     'gi',
   );
 const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
@@ -18,7 +20,6 @@ const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|del|erase|rd|remove-\\w+|clear
 const LOSSES = callsOf(LOSES);
 /** What may do so, unless the server finds that it has to ask. */
 const CHANGES = callsOf(`${LOSES}|mv|cp|ren|move|copy|(?:move|rename|copy)-item`);
-const WORDS = /"([^"]*)"|'([^']*)'|([^\s"']+)/g;
 
 /**
  * Whether the user has refused this very step, or another one that would have changed the same file. That may have several
@@ -27,7 +28,7 @@ const WORDS = /"([^"]*)"|'([^']*)'|([^\s"']+)/g;
 export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep): boolean {
   const operation = OstrelOps.resolve(step.name);
   return refusals.some((refused) => {
-    const isSame = OstrelOps.resolve(refused.name) === operation && inOneLine(refused) === inOneLine(step);
+    const isSame = OstrelOps.resolve(refused.name) === operation && textOf(refused) === textOf(step);
     if (isSame || (isLook(step) && !isLook(refused))) return isSame;
     // What she wasn't to read, no word of a command may name.
     const tellsFiles = isFileStep(step) || (typeof step.args.command === 'string' && !isLook(refused));
@@ -42,15 +43,14 @@ const isFileStep = ({ name }: RefusedStep): boolean => FILE_STEPS.includes(Ostre
 const isLook = ({ name, args }: RefusedStep): boolean =>
   OstrelOps.resolve(name)?.risk === 'safe' || onlyShows(args.command);
 
-const inOneLine = ({ args }: RefusedStep): string => textsIn(args).join(' ').replace(/\s+/g, ' ').trim();
+const textOf = ({ args }: RefusedStep): string => inOneLine(textsIn(args).join(' '));
 
 /** The files that a step changes, or that she reads with it. */
 function pathsOf(step: RefusedStep, calls: RegExp): string[] {
   if (isFileStep(step)) return [String(step.args.path)];
   return [...String(step.args.command ?? '').matchAll(calls)].flatMap(([, call, operands, target]) => {
-    const paths = [...(operands ?? target)!.matchAll(WORDS)]
-      .map(([, ...word]) => word.find(Boolean) ?? '')
-      .filter((word) => !word.startsWith('-'));
+    const words = (operands ?? target)!;
+    const paths = (wordsOf(words) ?? words.split(/\s+/)).filter((word) => !word.startsWith('-'));
     // In a folder, the copy has the name of the file.
     return /^cp$|^copy/i.test(call ?? '') && nameOf(paths.at(-1) ?? '').includes('.') ? paths.slice(-1) : paths;
   });

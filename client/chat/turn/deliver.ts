@@ -93,7 +93,7 @@ export async function deliverReply(turn: Turn, reply: Reply, voice: SpeechServic
     return showWithVoice(turn, reply, speaker);
   keepReply(turn, message);
   showReply(turn, reply);
-  if (speaker) void speak(speaker, turn, message);
+  if (speaker) speak(speaker, turn, message);
 }
 
 /**
@@ -104,7 +104,7 @@ export async function speakUnasked(message: ChatMessage, conversationId: string)
   const voice = configuredSpeech();
   if (!voice) return;
   await voice.untilSilent();
-  if (!isSilenced()) void speak(voice, { conversationId }, message);
+  if (!isSilenced()) speak(voice, { conversationId }, message);
 }
 
 /** Shows a reply with the first sound of its voice. Resolves when it shows. */
@@ -119,7 +119,7 @@ function showWithVoice(turn: Turn, reply: Reply, voice: SpeechService): Promise<
     };
     awaitingVoice.set(message.id, show);
     keepReply(turn, message);
-    void speak(voice, turn, message, show);
+    speak(voice, turn, message, show);
     setTimeout(show, LONGEST_WAIT_MS);
     turn.release();
     turn.emit({ type: 'voice' });
@@ -150,7 +150,7 @@ function showReply(turn: Turn, { message, taggedText }: Reply) {
 }
 
 /** Speaks a message. `show` is called with the first sound, and once more at the end, in case there was none. */
-async function speak(
+function speak(
   voice: SpeechService,
   { conversationId }: Pick<Turn, 'conversationId'>,
   message: ChatMessage,
@@ -160,9 +160,10 @@ async function speak(
     show();
     guarded(() => presentationWhenOpen()?.speakStart?.());
   };
-  await voice.speakMessage(message, conversationId, onStart);
-  show();
-  guarded(() => presentationWhenOpen()?.speakEnd?.());
+  void voice.speakMessage(message, conversationId, onStart).then(() => {
+    show();
+    guarded(() => presentationWhenOpen()?.speakEnd?.());
+  });
 }
 
 /** The plug-in that shows the persona and moves her lips; null while it is closed. */

@@ -1,6 +1,7 @@
 /** Reads what the user has pasted into the editor: one server, or a list as makers of servers publish it. */
 import { type McpServerConfig, text, texts } from '../../../../common/mcp.ts';
 import { isRecord, parseJson } from '../../../base/json.ts';
+import { wordsOf } from '../../command-words.ts';
 
 type Entry = [name: string, server: unknown];
 type Pasted = { list: Entry[] } | { single: unknown };
@@ -42,31 +43,6 @@ function placeOf({ message }: Error): string {
   const words = /, (?:\.\.\.)?"(.*)"(?:\.\.\.)? is not valid JSON$/s.exec(message)?.[1];
   if (words) return `「${words}」这里写错了`;
   return /end of/i.test(message) ? '它没有写完，可能少复制了结尾' : message;
-}
-
-/** The words of a command line, as a shell would pass them on. Null when a quotation mark has no partner. */
-function wordsOf(line: string): string[] | null {
-  const words: string[] = [];
-  let word: string | null = null;
-  let quote = '';
-  for (let at = 0; at < line.length; at++) {
-    const character = line[at]!;
-    if (character === quote) quote = '';
-    else if (quote) {
-      // In double marks, a backslash keeps another one from closing them.
-      if (quote === '"' && line.startsWith('\\"', at)) at++;
-      word += line[at]!;
-    } else if (/["']/.test(character)) {
-      quote = character;
-      word ??= '';
-    } else if (/\S/.test(character)) word = (word ?? '') + character;
-    else {
-      if (word !== null) words.push(word);
-      word = null;
-    }
-  }
-  if (word !== null) words.push(word);
-  return quote ? null : words;
 }
 
 /** Reads an address or a command line as a list of one server. */
