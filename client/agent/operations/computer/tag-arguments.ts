@@ -19,6 +19,9 @@ const DOUBTFUL_PATH =
 /** A path that may be glued to the content of the file, as in "a.txt，春眠". */
 const GLUED_CONTENT = /\.[a-z]\w*[^\w\s.\\/-]/i;
 
+/** What stands between a path and the file's text: empty lines or a blank. More blanks indent the first paragraph. */
+const BEFORE_TEXT = /^(?:[ \t]*\r?\n)+|^[ \t](?![ \t])/;
+
 export const readPath: ReadTag = (rest) => {
   const path = unquoted(rest.replace(BEFORE_PATH, ''));
   return { args: path ? { path } : {} };
@@ -36,7 +39,9 @@ export const readPathAndContent: ReadTag = (rest) => {
     if (path === unquoted(path) && GLUED_CONTENT.test(path)) return WRITING_TAG;
   }
   if (DOUBTFUL_PATH.test(path)) return WRITING_TAG;
-  return { args: { path: unquoted(path), content: plainText(content.trim(), unquoted(path)) } };
+  return {
+    args: { path: unquoted(path), content: plainText(content.replace(BEFORE_TEXT, '').trimEnd(), unquoted(path)) },
+  };
 };
 
 /** A file's text as it is meant: models like to mark it as code, or write a tag in one line. */
