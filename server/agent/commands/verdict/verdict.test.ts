@@ -252,6 +252,7 @@ test('text that goes into a file is no command, unless the shell evaluates it', 
 
 test('the user learns why', async () => {
   expect(dangersOf('ls && rm a; shutdown now; rm b', linux)).toEqual(['删除文件', '关机、重启或注销']);
+  expect(dangersOf('date -s 1 && mkdir /srv/a && touch /srv/a/b', linux)).toHaveLength(1);
   expect(dangersOf('frobnicate', linux)).toEqual(['不认识 frobnicate，无法确定它会做什么']);
   expect(dangersOf('pandoc a.html -o a.docx', linux)[0]).toContain('转成另一种格式');
   // As in the command that changes words in an office document.

@@ -55,7 +55,7 @@ function dangerOf(
   const { isCmdlet, pipeInput } = program;
   if (input && isCmdlet && pipeInput !== 'anything' && !pipeInput?.includes(input)) return UNKNOWN_FILE;
   if (isConcurrent && /copy|move/.test(program.writes ?? '')) return '在管道里复制或移动，那时文件可能已经变了';
-  const otherwise = program.otherwise ?? `${name.text} 的这种用法可能改动文件或运行别的程序`;
+  const otherwise = program.otherwise ?? '有的程序这样用，可能改动文件或运行别的程序';
   if (!isCmdlet && args.some((word) => word.globbed && places.findsOptions(word.text))) return otherwise;
   return dangerOfArguments(program, args, otherwise, places);
 }
