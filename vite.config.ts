@@ -125,7 +125,7 @@ const page: UserConfig = {
 const server: UserConfig = {
   publicDir: false,
   // It finds its own files beside it.
-  ssr: { noExternal: true, external: ['playwright-core'] },
+  ssr: { noExternal: true, external: ['playwright-core', '@hyzyla/pdfium'] },
   build: {
     outDir: 'dist-server',
     // All files lie side by side: the server finds its worker there.

@@ -18,7 +18,7 @@ const SILENT = 'ETIMEDOUT';
 /** How a piece of work has ended. */
 export interface Answer {
   isDone: true;
-  /** Whether the process would have fewer threads for the next one. */
+  /** Whether the process would have fewer threads or less memory for the next one. */
   isStuck: boolean;
   value?: unknown;
   /** What was thrown, with its code and all that it carries. */

@@ -13,8 +13,8 @@ import { type Entry, fromRandomAccessReaderPromise, validateFileName, type ZipFi
 import { parseJson } from '../../common/json.ts';
 import { folderFor, isPluginId } from '../../common/plugins/ids.ts';
 import { Refused } from '../http.ts';
+import { ZipReader } from '../zip-reader.ts';
 import { linkOrCopy, severalAtOnce } from './export.ts';
-import { ZipReader } from './zip-reader.ts';
 import { BackupContents, CONTENTS, DATABASE, FORMAT, MODS, SECRETS, Secrets, SKILLS, startChecksum } from './format.ts';
 
 const MAX_JSON_BYTES = 256 * 1024 * 1024;

@@ -72,37 +72,21 @@ const TEXTS: Record<string, string> = {
 const OPEN_ARCHIVE =
   'Add-Type -AssemblyName System.IO.Compression, System.IO.Compression.FileSystem; $z = [IO.Compression.ZipFile]::Open';
 
-/** A command that prints what a file says. */
+/** A command that prints what a document of an older format says. */
 export async function commandToRead(path: string): Promise<string | undefined> {
   const [file, ending] = [quoted(path), extname(path).toLowerCase()];
   const office = libreOffice();
-  if (/xls|ods/.test(ending) && office) {
+  if (/^\.xlsb?$/.test(ending) && office) {
     const convert = `${office} --headless --convert-to ${ALL_SHEETS} --outdir`;
     return isWindows
       ? `$d = "$env:TEMP\\$(New-Guid)"; ${convert} $d ${file} | Out-Null; Get-ChildItem $d | % { $_.Name; Get-Content -LiteralPath $_.FullName }`
       : `d=$(mktemp -d) && ${convert} "$d" ${file} >/dev/null && tail -n +1 "$d"/*`;
   }
-  if (TEXTS[ending]) return printTexts(file, ending);
-  const pdfReader = ending === '.pdf' && callOf('pdftotext');
-  if (pdfReader) return `${pdfReader} -layout ${file} -`;
-  if (!/^\.(pdf|doc|rtf|wps)$/.test(ending)) return undefined;
+  if (!/^\.(doc|rtf|wps)$/.test(ending)) return undefined;
   if (await isRegistered('Word.Application'))
     return inOffice('Word.Application', `Documents.Open(${file}, $false, $true).Content.Text`);
-  if (ending === '.pdf') return undefined;
   if (process.platform === 'darwin') return `textutil -convert txt -stdout ${file}`;
   return office && `${office} --headless --cat ${file}`;
-}
-
-/** Prints the texts of a document. Of a table, it prints all, since the texts are only part of it. */
-function printTexts(file: string, ending: string): string | undefined {
-  const isTable = ending === '.xlsx';
-  const texts = `${TEXTS[ending]}${isTable ? ' xl/worksheets/sheet*.xml' : ''}`;
-  if (isWindows) {
-    const plain = isTable ? '' : ` -replace '</\\w+:p>', "\`n" -replace '<[^>]*>'`;
-    return `${OPEN_ARCHIVE}Read(${file}); foreach ($n in -split '${texts}') { $z.Entries | ? FullName -like $n | % { (New-Object IO.StreamReader ($_.Open())).ReadToEnd()${plain} } }; $z.Dispose()`;
-  }
-  const plain = ` | awk '{ gsub(/<\\/[a-z]*:p>/, "\\n"); gsub(/<[^>]*>/, ""); print }'`;
-  return callOf('unzip') && `unzip -p ${file} ${texts}${isTable ? '' : plain}`;
 }
 
 /** A command that changes words in an office document, and leaves all else as it is: 旧 and 新 stand for these words. */

@@ -13,19 +13,15 @@ const canPack = isUnix && ['zip', 'unzip'].every((program) => !spawnSync(program
 
 const run = (command: string) => execFileSync('/bin/sh', ['-c', command], { cwd: folder }).toString();
 
-test.runIf(canPack)('the commands that she is told read a document, and change its words alone', async () => {
+test.runIf(canPack)('the command that she is told changes the words of a document alone', () => {
   const document = join(folder, '简历.docx');
   mkdirSync(join(folder, 'word'));
   writeFileSync(join(folder, 'word/document.xml'), '<w:p><w:b/><w:t>电话</w:t><w:t>138</w:t></w:p><w:p>地址</w:p>');
   writeFileSync(join(folder, 'word/styles.xml'), '138');
   execFileSync('zip', ['-qr', document, 'word'], { cwd: folder });
 
-  const [read, change] = (await notText(document)).body
-    .advice!.split('\n')
-    .filter((line) => line.includes(' && ') || line.startsWith('unzip'));
-  expect(run(read!).trim()).toBe('电话138\n地址');
-  run(change!.replace('旧', '138').replace('新', '139'));
-  expect(run(read!).trim()).toBe('电话139\n地址');
+  const change = notText(document).body.advice!.split('\n').at(-1)!;
+  run(change.replace('旧', '138').replace('新', '139'));
   expect(execFileSync('unzip', ['-p', document]).toString()).toContain('<w:b/><w:t>电话</w:t><w:t>139</w:t>');
   expect(execFileSync('unzip', ['-p', document, 'word/styles.xml']).toString()).toBe('138');
 });

@@ -7,16 +7,30 @@ import { commandToChange, commandToMake, commandToRead } from './format-commands
 /** What Excel would get wrong in the table to begin with. */
 const LONG_NUMBERS = '（身份证号、卡号和 0 开头的号码写成 ="0123"，否则会变样）';
 
-/** Says why a file is neither read nor written, and which commands read and change it. */
-export async function notText(path: string): Promise<Refused> {
-  const [read, change] = [await commandToRead(path), commandToChange(path)];
+/** Says why a file isn't read, and which command reads it. */
+export async function unreadable(path: string): Promise<Refused> {
+  const read = await commandToRead(path);
   return refusal(
-    `${path} 不是文本文件，不能这样读，也不能用文字覆盖。`,
-    '要写新的内容，就换一个文件名。',
+    `${path} 不是文本文件，不能这样读。`,
     read && `要看里面的字，就执行：\n${read}`,
     !read && formatOf(path) && '没有找到能读它的程序，要照实告诉用户。',
+  );
+}
+
+/** Says why a text doesn't replace a file, and which command changes words in it. */
+export function notText(path: string): Refused {
+  const change = commandToChange(path);
+  return refusal(
+    `${path} 不是文本文件，不能用文字覆盖。`,
+    '要写新的内容，就换一个文件名。',
     change && `要改里面的几个字，就把“旧”“新”换成真正的字，执行下面这条，再读一遍，看改成了没有：\n${change}`,
   );
+}
+
+/** What she has to know of a document whose text she has read. */
+export function aboutDocument(path: string): string {
+  const change = '要改其中几个字，就把改好的那几个字保存到这个路径：不会写进去，但结果会说明怎么改。';
+  return `（以上是文档里的文字，不能用文字覆盖它。${commandToChange(path) ? change : ''}）`;
 }
 
 /**

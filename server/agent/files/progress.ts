@@ -2,7 +2,7 @@
  * How far work on files has come in this process. Whoever waits for it can tell a slow drive from one that doesn't
  * answer.
  */
-export const progress = { steps: 0, /** Whether a look was given up that still holds a thread. */ isStuck: false };
+export const progress = { steps: 0, /** Whether something still holds a thread or much memory. */ isStuck: false };
 
 const LONGEST_LOOK_MS = 1000;
 

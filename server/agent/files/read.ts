@@ -1,12 +1,14 @@
 import type { BigIntStats } from 'node:fs';
-import { constants, lstat, open, readdir, stat } from 'node:fs/promises';
+import { constants, type FileHandle, lstat, open, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { AgentListReply, AgentReadReply } from '../../../common/protocol/agent.ts';
 import { Refused } from '../../http.ts';
+import { keepCopy } from './copies.ts';
+import { readDocument } from './documents/index.ts';
 import { BROKEN, type Decoded, decodeText } from './encoding.ts';
+import { aboutDocument, unreadable } from './formats.ts';
 import { makeFolder } from './make-folder.ts';
-import { notText } from './formats.ts';
 import { type Seen, stateOf } from './losses.ts';
 import { progress } from './progress.ts';
 import { checkNotLinked, checkReadable, type Grounds } from './reach.ts';
@@ -40,26 +42,53 @@ export async function listFolder(path: string, grounds: Grounds): Promise<AgentL
   );
 }
 
-export async function readText(path: string, grounds: Grounds): Promise<AgentReadReply & { seen: Seen }> {
+/** Reads the text of a file, also of a document. `hasSecrets` tells whether the user may have to agree to that first. */
+export async function readText(
+  path: string,
+  grounds: Grounds,
+  hasSecrets: (path: string) => boolean,
+): Promise<AgentReadReply & { seen: Seen; isSecret: boolean }> {
   const real = await realPath(await asSpelled(path));
-  const { decoded, isCut, file, state } = await inFolder(
+  const isSecret = hasSecrets(path) || hasSecrets(real);
+  const { decoded, document, isCut, file, state } = await inFolder(
     dirname(real),
     (folder) => checkReadable(folder, grounds),
-    (folder) => readStart(join(folder, basename(real)), grounds),
+    (folder) =>
+      inFile(join(folder, basename(real)), grounds, async (handle, found) => {
+        const start = await startOf(handle, found, MAX_BYTES);
+        return { ...start, document: start.decoded ? null : await readDocument(handle) };
+      }),
   );
-  if (!decoded) throw await notText(real);
-  const { text, broken } = decoded;
-  const damage = broken > 0 ? `（有 ${broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）` : '';
-  if (!isCut && text.length <= MAX_CHARACTERS)
-    return { ok: true, path: real, content: damage ? `${text}\n\n${damage}` : text, seen: { state, isWhole: true } };
+  const text = decoded?.text ?? document;
+  if (text === null) throw await unreadable(real);
+  const isWhole = text.length <= MAX_CHARACTERS && (document !== null || !isCut);
   // The text mustn't end with half of a character that takes two.
-  const shown = text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
-  const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
-  const note = `（没有读完：这里只有开头的 ${shown.length} 个字符，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）${damage}`;
-  return { ok: true, path: real, content: `${shown}\n\n${note}`, seen: { state, isWhole: false } };
+  const shown = isWhole ? text : text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
+  const isCutHere = `没有读完：这里只有开头的 ${shown.length} 个字符`;
+  const notes: string[] = [];
+  if (document === null && !isWhole) {
+    const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
+    notes.push(`（${isCutHere}，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）`);
+  } else if (!isWhole) {
+    // The user may not have agreed yet to let her read a secret.
+    const copy = isSecret ? null : await keepCopy(`${basename(real)}.txt`, Buffer.from(text), grounds);
+    const rest = copy ? `读出来的 ${text.length} 个字符都在 ${copy}，可以用命令分段看` : '后面的读不了';
+    notes.push(`（${isCutHere}。${rest}。）`);
+  }
+  if (document !== null) notes.push(aboutDocument(real));
+  if (decoded?.broken) notes.push(`（有 ${decoded.broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）`);
+  return {
+    ok: true,
+    path: real,
+    content: notes.length > 0 ? `${shown}\n\n${notes.join('')}` : shown,
+    unchangedForMs: Date.now() - Number(file.ctimeMs),
+    seen: { state, isWhole },
+    isSecret,
+  };
 }
 
 interface Start {
+  bytes: Buffer;
   /** Null when the file isn't a text. */
   decoded: Decoded | null;
   /** Whether the file has more. */
@@ -70,7 +99,21 @@ interface Start {
 }
 
 /** Reads the beginning of a file: a large one isn't read whole. */
-export async function readStart(path: string, grounds: Grounds): Promise<Start> {
+export const readStart = (path: string, grounds: Grounds, maxBytes = MAX_BYTES): Promise<Start> =>
+  inFile(path, grounds, (handle, file) => startOf(handle, file, maxBytes));
+
+async function startOf(handle: FileHandle, file: BigIntStats, maxBytes: number): Promise<Start> {
+  const bytes = await buffer(handle.createReadStream({ end: maxBytes, autoClose: false }));
+  const isCut = bytes.length > maxBytes;
+  return { bytes, decoded: decodeText(bytes, isCut), isCut, file, state: stateOf(bytes, Number(file.size)) };
+}
+
+/** Opens a file, checks it, and only then reads it. */
+async function inFile<T>(
+  path: string,
+  grounds: Grounds,
+  read: (handle: FileHandle, file: BigIntStats) => Promise<T>,
+): Promise<T> {
   // Opening a pipe would wait for its other end, and opening a device may already set it going.
   checkIsFile(await lstat(path));
   const handle = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
@@ -78,9 +121,7 @@ export async function readStart(path: string, grounds: Grounds): Promise<Start> 
     const file = await handle.stat({ bigint: true });
     checkIsFile(file);
     await checkNotLinked(file, grounds);
-    const bytes = await buffer(handle.createReadStream({ end: MAX_BYTES, autoClose: false }));
-    const isCut = bytes.length > MAX_BYTES;
-    return { decoded: decodeText(bytes, isCut), isCut, file, state: stateOf(bytes, Number(file.size)) };
+    return await read(handle, file);
   } finally {
     await handle.close();
   }

@@ -12,7 +12,6 @@ const FILE_METHODS = new Map([
   ['io.file.readallbytes', 'get-content'],
   ['io.file.readalllines', 'get-content'],
   ['io.file.openread', 'get-content'],
-  ['io.compression.zipfile.openread', 'get-content'],
   ['drawing.image.fromfile', 'get-content'],
   ['drawing.image.save', 'set-content'],
   ['drawing.bitmap.fromfile', 'get-content'],
@@ -183,9 +182,9 @@ export abstract class Commands extends Expressions {
     const folder = name?.texts?.length === 1 ? name.texts[0]!.toLowerCase() : '';
     if (folder === 'userprofile') return known('~');
     // Nobody may write there unasked, so it doesn't matter where the user has moved these.
-    const media = /^my(pictures|videos|music)$/.exec(folder);
+    const media = /^my(videos|music)$/.exec(folder);
     if (media) return known(`~\\${media[1]}`);
-    return /^(desktop(directory)?|mydocuments|personal)$/.test(folder) && this.#documents.length > 0
+    return /^(desktop(directory)?|mydocuments|mypictures|personal)$/.test(folder) && this.#documents.length > 0
       ? known(...this.#documents)
       : TEXT;
   }

@@ -212,7 +212,7 @@ export abstract class Expressions {
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
       if (/^new$/i.test(method)) return this.construct(type, args);
-      if (/^(system\.)?(io\.(file|directory|compression\.zipfile)|drawing\.(image|bitmap))$/i.test(type))
+      if (/^(system\.)?(io\.(file|directory)|drawing\.(image|bitmap))$/i.test(type))
         return this.useFile(
           `${type}.${method}`.toLowerCase().replace(/^system\./, ''),
           args.map((arg) => this.evaluate(arg)),
@@ -234,7 +234,6 @@ export abstract class Expressions {
       // Both give new lists.
       return many(handedOn(/^where$/i.test(method) ? value : (result ?? ANYTHING)));
     }
-    if (/^open$/i.test(method) && args.length === 0) return { is: 'stream' };
     if (/^(namespace|parsename)$/i.test(method) && args.length === 1)
       return this.#shellItem(method, this.evaluate(args[0]!));
     const isText = isData(value) || value.is === 'objects' || value.isText;

@@ -89,7 +89,7 @@ const METHODS = new Set(
     'match matches ismatch next nextdouble computehash ' +
     'dispose getyear getmonth getdayofmonth getdayofyear getdayofweek getleapmonth isleapyear isleapmonth getsexagenaryyear ' +
     'getcelestialstem getterrestrialbranch getdaysinmonth getweekofyear todatetime ' +
-    'totitlecase getdayname getmonthname read getelementsbytagname selectnodes selectsinglenode getpropertyitem getentry readline readtoend close ' +
+    'totitlecase getdayname getmonthname read getelementsbytagname selectnodes selectsinglenode getpropertyitem readline readtoend close ' +
     'items extendedproperty getdetailsof'
   ).split(' '),
 );

@@ -8,8 +8,8 @@ export interface Value {
   /**
    * `files` are what the command itself has found, in places that are judged where it looks. `data` come from CSV or JSON:
    * texts, numbers, and objects of these alone. `objects` come from the system, and their properties are texts, numbers
-   * and the like. A `table` or a `list` belongs to the command alone, but may hold anything. A `stream` is a file in an
-   * archive, which has been opened, and a `picture` one in the command's memory.
+   * and the like. A `table` or a `list` belongs to the command alone, but may hold anything. A `stream` is a file that has
+   * been opened, and a `picture` one in the command's memory.
    */
   is: 'text' | 'number' | 'files' | 'data' | 'objects' | 'table' | 'list' | 'stream' | 'picture' | 'anything';
   /** All texts that it may be. They begin with `~` or `HERE` for the home folder and the current one. */

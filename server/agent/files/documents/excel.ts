@@ -1,0 +1,80 @@
+import { Grid, KNOWN_FORMATS, numberAs, placeOf } from './cells.ts';
+import type { Parts, Relation } from './parts.ts';
+import { type Section, without } from './section.ts';
+import type { Rules } from './xml.ts';
+
+/** The elements of Microsoft's that hold texts, values and formulas. Others hold sizes and the like. */
+export const LETTERED = /^[ftv]$/;
+
+const HOW_IT_SOUNDS = without('rPh');
+
+export interface Sheet {
+  title: string;
+  path: string;
+}
+
+/** The sheets of a workbook, whose other parts are `related` to it. */
+export async function readSheets(
+  parts: Parts,
+  sheets: readonly Sheet[],
+  related: readonly Relation[],
+  from1904: boolean,
+): Promise<Section[]> {
+  const shared: string[] = [];
+  const sharedTexts: Rules = {
+    ...HOW_IT_SOUNDS,
+    si(text) {
+      shared.push(text);
+    },
+  };
+  await parts.textOf(related, 'sharedStrings', sharedTexts, LETTERED);
+  const formatOf = await readFormats(parts, related);
+  const shown = (text: string, type: string, style: string) => {
+    if (type === 's') return shared[Number(text)] ?? '';
+    if (type === 'b') return text === '1' ? 'TRUE' : 'FALSE';
+    return type === 'n' ? numberAs(text, formatOf(style), from1904) : text;
+  };
+
+  const sections: Section[] = [];
+  for (const { title, path } of sheets) {
+    const grid = new Grid();
+    let formula = '';
+    const rules: Rules = {
+      ...HOW_IT_SOUNDS,
+      f(text) {
+        formula = text;
+      },
+      c(text, attribute) {
+        // Some programs leave calculating to Excel.
+        const otherwise = formula && `=${formula}`;
+        formula = '';
+        const value = text ? shown(text, attribute('t') ?? 'n', attribute('s') ?? '0') : otherwise;
+        return grid.cell(value, placeOf(attribute('r') ?? '').column);
+      },
+      row: (text, attribute) => grid.row(text, placeOf(attribute('r') ?? '').row),
+    };
+    sections.push({ title, text: await parts.text(path, rules, LETTERED) });
+    if (parts.isCut) break;
+  }
+  return sections;
+}
+
+/** Finds the number format of a cell's style. */
+async function readFormats(parts: Parts, related: readonly Relation[]): Promise<(style: string) => string> {
+  const formats = new Map(KNOWN_FORMATS);
+  let styles: string[] = [];
+  const rules: Rules = {
+    numFmt(_, attribute) {
+      formats.set(attribute('numFmtId')!, attribute('formatCode')!);
+    },
+    xf(_, attribute) {
+      styles.push(attribute('numFmtId')!);
+    },
+    // These are styles of styles. Those of cells follow.
+    cellStyleXfs() {
+      styles = [];
+    },
+  };
+  await parts.textOf(related, 'styles', rules, LETTERED);
+  return (style) => formats.get(styles[Number(style)]!) ?? '';
+}

@@ -1,0 +1,66 @@
+import { LETTERED, readSheets, type Sheet } from './excel.ts';
+import type { Parts } from './parts.ts';
+import { cellInText, line, rowInText, type Section, without } from './section.ts';
+import type { Rules } from './xml.ts';
+
+const notes = (name: string, label: string): Rules => ({
+  [`${name}Reference`]: (_, attribute) => `［${label}${attribute('id')}］`,
+  [name]: (text, attribute) => text.trim() && `［${label}${attribute('id')}］${text}`,
+});
+
+const TEXTS: Rules = {
+  // What was deleted or moved away, what stands there once more for old programs, how letters sound, and where tabs end.
+  ...without('del moveFrom pPrChange Fallback rt tabs tabLst'),
+  p: line,
+  tab: () => '\t',
+  ptab: () => '\t',
+  br: () => '\n',
+  cr: () => '\n',
+  noBreakHyphen: () => '-',
+  numId: (_, attribute) => (attribute('val') === '0' ? '' : '• '),
+  tc: cellInText,
+  tr: rowInText,
+  ...notes('footnote', '脚注'),
+  ...notes('endnote', '尾注'),
+};
+
+/** The texts of a document of Word, Excel or PowerPoint; null if it is none. */
+export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
+  const main = (await parts.relations('')).find(({ type }) => type === 'officeDocument')?.path;
+  if (main === undefined) return null;
+  const related = await parts.relations(main);
+  const pathOf = (id: string | undefined) => related.find((relation) => relation.id === id)?.path ?? '';
+  const sheets: Sheet[] = [];
+  const slides: string[] = [];
+  let from1904 = false;
+  const rules: Rules = {
+    ...TEXTS,
+    workbookPr(_, attribute) {
+      from1904 = /^(1|true)$/.test(attribute('date1904') ?? '');
+    },
+    sheet(_, attribute) {
+      sheets.push({ title: attribute('name') ?? '', path: pathOf(attribute('\\w+:id')) });
+    },
+    sldId(_, attribute) {
+      slides.push(pathOf(attribute('\\w+:id')));
+    },
+  };
+  const text = await parts.text(main, rules, LETTERED);
+  if (sheets.length > 0) return readSheets(parts, sheets, related, from1904);
+  if (slides.length > 0) return readSlides(parts, slides);
+  const footnotes = await parts.textOf(related, 'footnotes', TEXTS, LETTERED);
+  const endnotes = await parts.textOf(related, 'endnotes', TEXTS, LETTERED);
+  return [{ text: `${text}\n${footnotes}${endnotes}` }];
+}
+
+async function readSlides(parts: Parts, slides: readonly string[]): Promise<Section[]> {
+  const sections: Section[] = [];
+  for (const slide of slides) {
+    const text = await parts.text(slide, TEXTS, LETTERED);
+    // Their only field is the slide's number.
+    const rules = { ...TEXTS, ...without('fld') };
+    const said = await parts.textOf(await parts.relations(slide), 'notesSlide', rules, LETTERED);
+    sections.push({ title: `第 ${sections.length + 1} 页`, text: said.trim() ? `${text}备注：${said}` : text });
+  }
+  return sections;
+}
