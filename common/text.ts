@@ -27,6 +27,12 @@ export function withoutEnd(text: string, character: RegExp): string {
 /** The text in one line, with each run of white space as one blank. */
 export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
+export const twoDigits = (part: number) => String(part).padStart(2, '0');
+
+/** The day in the user's time zone, as `2025-10-17`. */
+export const localDay = (time: Date): string =>
+  [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
+
 /** The longest text of a page, file or tool result that reaches the model. */
 export const MAX_MATERIAL = 50_000;
 

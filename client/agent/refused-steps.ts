@@ -15,7 +15,7 @@ const callsOf = (programs: string) =>
     `(?:^|[\\s;&|(])(${programs})\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)("[^"]*"|'[^']*'|[^\\s;&|<>]+)`,
     'gi',
   );
-const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
+const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|sed\\s+-i\\S*|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
 /** What takes files away, or writes over them. */
 const LOSSES = callsOf(LOSES);
 /** What may do so, unless the server finds that it has to ask. */

@@ -1,4 +1,6 @@
-export { cutEnd, cutMiddle, cutText, inOneLine, withoutEnd } from '../../common/text.ts';
+import { localDay, twoDigits } from '../../common/text.ts';
+
+export { cutEnd, cutMiddle, cutText, inOneLine, localDay, withoutEnd } from '../../common/text.ts';
 
 /** The size of a file or a download, for the user. Empty when it is unknown. */
 export function fmtSize(bytes: number): string {
@@ -44,9 +46,3 @@ export function timeOrDay(time: string, now = new Date()): string {
 export const clockTime = (time: Date): string => [time.getHours(), time.getMinutes()].map(twoDigits).join(':');
 
 const numericDay = (date: Date) => `${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
-
-/** The day in the user's time zone, as `2025-10-17`. */
-export const localDay = (time: Date): string =>
-  [time.getFullYear(), twoDigits(time.getMonth() + 1), twoDigits(time.getDate())].join('-');
-
-const twoDigits = (part: number) => String(part).padStart(2, '0');

@@ -9,7 +9,7 @@ import { soon } from './files/progress.ts';
 import type { Grounds } from './files/reach.ts';
 import { readText as readPlain } from './files/read.ts';
 import { identityOf } from './files/real-paths.ts';
-import { isFreePlace, type NamedFolders, realFolders } from './free-places.ts';
+import { freePlace, type NamedFolders, realFolders } from './free-places.ts';
 
 export { filesInGbk } from './commands/gbk-files.ts';
 export { namesWithOddBlanks } from './commands/named-paths.ts';
@@ -19,14 +19,13 @@ export { listFolder } from './files/read.ts';
 
 /** Reads a text, and tells whether it may hold keys or passwords. */
 export async function readText(path: string, grounds: Grounds) {
-  const read = await readPlain(path, grounds);
   const secrets = new Secrets(grounds.home, new Paths({ platform: process.platform, ...grounds }));
-  return { ...read, isSecret: [path, read.path!].some((name) => secrets.has(name)) };
+  return readPlain(path, grounds, (name) => secrets.has(name));
 }
 
-/** Whether she may write a file without a question at the level "auto". */
-export const isFreeTarget = async ({ path, kind }: Target, named: NamedFolders): Promise<boolean> =>
-  isFreePlace(path, kind, await realFolders(named));
+/** Where a file to write lies; see `freePlace`. */
+export const placeOf = async ({ path }: Target, named: NamedFolders): Promise<ReturnType<typeof freePlace>> =>
+  freePlace(path, 'file', await realFolders(named));
 
 /** Why a command is dangerous; see `dangersOf`. */
 export const judge = async (command: string, named: NamedFolders, tree?: string): Promise<string[]> =>

@@ -12,7 +12,7 @@ import type { AgentSetting } from './setting.ts';
 export interface Folders {
   platform: NodeJS.Platform;
   home: string;
-  /** The user's desktop, documents and downloads. */
+  /** The user's desktop, documents, downloads and pictures. */
   documents: readonly string[];
   workspace: string;
   dataDir: string;
@@ -89,17 +89,17 @@ export function isInside(path: string, folder: string, platform: NodeJS.Platform
  * a HEAD), icons that Windows fetches from elsewhere, programs that a desktop takes note of, and names that `*` would
  * turn into options.
  */
-const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|pif|url|website|scf|app|desktop|[\w-]+-ms))$/i;
+export const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|pif|url|website|scf|app|desktop|[\w-]+-ms))$/i;
 
 /** Files that only the user opens. */
-const DOCUMENT =
+export const DOCUMENT =
   /\.(txt|md|csv|tsv|srt|ics|vcf|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
 /** Exceptions among the documents: texts that tools look for in a folder and all above it. */
-const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
+export const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 
 /**
- * Whether a file or folder may be written without a question at the level "auto". A document of the user's may be new,
- * but not replaced: its old text would be lost.
+ * Whether a command may write a file or folder without a question at the level "auto". A document of the user's may be
+ * new, but not replaced: commands keep no copy of the old one.
  */
 export function isFreePlace(path: string, kind: 'new' | 'file' | 'folder', folders: Folders): boolean {
   const place = freePlace(path, kind === 'folder' ? kind : 'file', folders);

@@ -44,6 +44,7 @@ test.for(lines`
   cat links/z
   cat ~/settings/x
   cat .env
+  cat 'credentials (1).csv' 'id_rsa (2)'
   cat < .env
   cat .e*
   cat p/.en?.local

@@ -19,9 +19,14 @@ const SECRET = new RegExp(
 const HARMLESS =
   /\.pub$|\.env[\w.-]*[._-](example|sample|template|dist|defaults|d\.ts)$|(^|[\\/])(example|sample|template)\.env$|[\\/]\.ssh[\\/](config|known_hosts(\.old)?|authorized_keys)$/i;
 
+/** What programs add to the name of a second copy, as in `credentials (1).csv`. */
+const NUMBER = / ?\(\d+\)(?=(\.[^.\\/]*)?$)/;
+
 /** Whether a file's name tells that it holds secrets, or that it doesn't. Undefined if only its place can tell. */
-export const isSecretByName = (path: string): boolean | undefined =>
-  HARMLESS.test(path) ? false : SECRET.test(path) || undefined;
+export function isSecretByName(path: string): boolean | undefined {
+  const name = path.replace(NUMBER, '');
+  return HARMLESS.test(name) ? false : SECRET.test(name) || undefined;
+}
 
 /** Where Chrome and its relatives keep a folder for each of their users. */
 const CHROMIUM = [

@@ -5,6 +5,7 @@ import { isNeverText } from '../../../common/file-formats.ts';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { bytesFor } from './conventions.ts';
+import { keepCopy, MAX_COPY_BYTES } from './copies.ts';
 import { notMadeOfText, notText } from './formats.ts';
 import { checkComplete, stateOf } from './losses.ts';
 import { makeFolder } from './make-folder.ts';
@@ -31,17 +32,23 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
   });
   if (found) checkIsFile(found);
   const old = found && (await readStart(path, grounds));
-  if (old && !old.decoded) throw await notText(path);
+  if (old && !old.decoded) throw notText(path);
   // Some such files are new and empty, or hold a text under a wrong name: nothing else is lost with them.
   if (isNeverText(path)) throw await notMadeOfText(path, grounds.workspace);
   return old ? { path, kind: 'file', state: old.state } : { path, kind: 'new' };
 }
 
 /**
- * Writes a file, and returns its new state. An old one is replaced as a whole, so that it stays on a full disk or after a
- * crash. A new one replaces nothing that has appeared there meanwhile.
+ * Writes a file, and returns its new state and the path of the copy that was kept of the old text. An old file is replaced
+ * as a whole, so that it stays on a full disk or after a crash. A new one replaces nothing that has appeared there
+ * meanwhile. Where a copy is needed and can't be made, nothing is written, and the answer is null.
  */
-export async function writeText({ path, kind }: Target, text: string, grounds: Grounds): Promise<string> {
+export async function writeText(
+  { path, kind }: Target,
+  text: string,
+  grounds: Grounds,
+  keeps: 'nothing' | 'if possible' | 'always',
+): Promise<{ state: string; copy: string | null } | null> {
   await makeFolder(dirname(path));
   return inFolder(
     dirname(path),
@@ -52,6 +59,7 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
       const made = [draft];
       try {
         let state: string;
+        let copy: string | null = null;
         if (kind === 'new') {
           state = await writeNew(draft, await bytesFor(file, text));
           // Renaming alone would replace whatever is there.
@@ -59,13 +67,15 @@ export async function writeText({ path, kind }: Target, text: string, grounds: G
           made.push(file);
         } else {
           await access(file, constants.W_OK);
-          const old = await readStart(file, grounds);
-          if (!old.decoded) throw await notText(path);
+          const old = await readStart(file, grounds, MAX_COPY_BYTES);
+          if (!old.decoded) throw notText(path);
           checkComplete(path, text, old.decoded);
+          if (keeps !== 'nothing') copy = await keepCopy(basename(path), old.bytes, grounds);
+          if (keeps === 'always' && !copy) return null;
           state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);
-        return state;
+        return { state, copy };
       } catch (error) {
         for (const each of made) await rm(each, { force: true });
         throw error;

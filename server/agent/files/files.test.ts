@@ -169,6 +169,7 @@ test.each(['春\n（其余内容不变）', 'a()\n// ... existing code ...\n', '
     await put('long.txt', '春\n夏\n秋');
     await send('read', { path: 'long.txt' });
     expect(await send('write', { path: 'long.txt', content })).toMatchObject(REFUSED);
+    expect(await send('write', { path: 'long.txt', content: `春\n夏\n秋\n${content}` })).toMatchObject(DONE);
     expect(await send('write', { path: 'long.txt', content: '春\n其余的人都不变心' })).toMatchObject(DONE);
   },
 );
@@ -294,8 +295,8 @@ test('a file is replaced whole, in its encoding and with its rights, also throug
   const path = join(workspace, 'gbk.bat');
   expect(await send('write', { path: 'link', content: '好' })).toMatchObject({ ok: true, path });
   expect([(await readFile(path)).toString('hex'), (await stat(path)).mode & 0o777]).toEqual(['bac3', 0o750]);
-  expect(await send('read', { path: 'link' })).toEqual({ ok: true, path, content: '好' });
-  expect((await readdir(workspace)).sort()).toEqual(['gbk.bat', 'link']);
+  expect(await send('read', { path: 'link' })).toMatchObject({ ok: true, path, content: '好' });
+  expect((await readdir(workspace)).sort()).toEqual(['gbk.bat', 'link', '自动副本']);
 
   expect(await send('write', { path: 'new/folder/a.txt', content: '' })).toMatchObject(DONE);
   expect(await send('read', { path: 'new/folder/a.txt' })).toMatchObject({ content: '' });
@@ -358,7 +359,7 @@ test('a name is found however its blanks and accents are written, if it can mean
     expect(await send('read', { path })).toMatchObject({ content: 'old' });
     expect(await send('write', { path, content: 'new' })).toMatchObject(DONE);
   }
-  expect([await textOf(narrow), (await readdir(workspace)).length]).toEqual(['new', 2]);
+  expect([await textOf(narrow), (await readdir(workspace)).length]).toEqual(['new', 3]);
 
   await put('截屏 上午9.41\u00a0AM.txt', 'other');
   expect(await send('delete', { path: '截屏 上午9.41 AM.txt' })).toMatchObject(REFUSED);
@@ -434,11 +435,76 @@ test('at auto, the user is asked before a file is written that programs load by 
   }
   for (const path of ['main.py', '~/Documents/笔记/诗.md', '%DESKTOP%/表.csv'])
     expect(await write(path)).toMatchObject({ ok: true });
-  // Of a document of the user's, the old text would be lost.
-  expect(await write('main.py')).toMatchObject({ ok: true });
-  expect(await write('文档/笔记/诗.md')).toMatchObject({
+});
+
+/** What lies in her workspace of old texts, by folder. */
+const copies = async () => {
+  const days = await readdir(join(workspace, '自动副本')).catch(() => []);
+  return Promise.all(days.map(async (day) => [day, (await readdir(join(workspace, '自动副本', day))).sort()]));
+};
+
+test('a document of the user’s is replaced without a question, and its old text can be brought back', async () => {
+  stored = 'auto';
+  const path = join(home, 'Desktop/通知.txt');
+  const old = Buffer.concat([Buffer.from('c4e3', 'hex'), Buffer.alloc(300_000, 'a')]);
+  await mkdir(join(home, 'Desktop'));
+  await writeFile(path, old, { mode: 0o600 });
+  const write = (content: string) => send('write', { path, content });
+  const { copy } = await write('周四');
+  expect([await readFile(copy), (await stat(copy)).mode & 0o777]).toEqual([old, 0o600]);
+  const second = (await write('周五')).copy;
+  expect(await send('read', { path: second })).toMatchObject({ content: '周四' });
+  expect((await write('周四')).copy).not.toBe(second);
+  // The same text is kept once.
+  expect((await write('周六')).copy).toBe(second);
+  expect(await copies()).toEqual([[expect.any(String), ['通知 (2).txt', '通知 (3).txt', '通知.txt']]]);
+});
+
+test('copies go after 30 days, and nothing else does', async () => {
+  for (const name of ['2020-01-01', '2020', '2999-01-01'])
+    await mkdir(join(workspace, '自动副本', name), { recursive: true });
+  await put('自动副本/2020-01-01/old.txt');
+  await put('poem.txt');
+  expect(await send('write', { path: 'poem.txt', content: 'new' })).toMatchObject(DONE);
+  expect(await copies()).toEqual([
+    ['2020', []],
+    [expect.any(String), ['poem.txt']],
+    ['2999-01-01', []],
+  ]);
+});
+
+test('where no copy can be made, the user is asked about their documents', async () => {
+  const path = join(home, 'Desktop/no-room.txt');
+  const write = (name = path, overwrite = false) => send('write', { path: name, content: 'new', overwrite });
+  await mkdir(join(home, 'Desktop'));
+  await mkdir(join(home, 'photos/2020-01-01'), { recursive: true });
+  await symlink(join(home, 'photos'), join(workspace, '自动副本'));
+  await writeFile(path, 'old');
+  await put('own.txt');
+  stored = 'auto';
+  expect(await write()).toMatchObject({ needOverwrite: true, isKept: false, reason: expect.stringContaining('副本') });
+  expect(await readFile(path, 'utf8')).toBe('old');
+  expect(await write(path, true)).toMatchObject({ ok: true, copy: null });
+  expect(await write('own.txt')).toMatchObject({ ok: true, copy: null });
+  expect(await readdir(join(home, 'photos'))).toEqual(['2020-01-01']);
+
+  await rm(join(workspace, '自动副本'));
+  const long = join(home, 'Desktop/long.txt');
+  await writeFile(long, Buffer.alloc(33 * 1024 * 1024, 'a'));
+  expect(await write(long)).toMatchObject({ needOverwrite: true });
+});
+
+test('a refused write leaves no copy, and one that programs load none in her workspace', async () => {
+  stored = 'strict';
+  await put('kept.txt');
+  await writeFile(join(home, '.profile'), 'old');
+  expect(await send('write', { path: 'kept.txt', content: 'new' })).toMatchObject({
     needOverwrite: true,
-    reason: expect.stringContaining('新建'),
+    isKept: true,
   });
-  expect(await write('文档/笔记/诗.md', true)).toMatchObject({ ok: true });
+  expect(await send('write', { path: '~/.profile', content: 'new' })).toMatchObject({ isKept: false });
+  stored = 'full';
+  expect(await send('write', { path: 'kept.txt', content: '其余不变' })).toMatchObject({ code: 'LEFT_OUT' });
+  expect(await send('write', { path: '~/.profile', content: 'new' })).toMatchObject(DONE);
+  expect(await copies()).toEqual([]);
 });

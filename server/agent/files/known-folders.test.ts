@@ -8,7 +8,12 @@ const home = await mkdtemp(join(tmpdir(), 'ostrel-home-'));
 afterAll(() => rm(home, { recursive: true }));
 afterEach(() => vi.useRealTimers());
 
-const usual = { desktop: `${home}/Desktop`, documents: `${home}/Documents`, downloads: `${home}/Downloads` };
+const usual = {
+  desktop: `${home}/Desktop`,
+  documents: `${home}/Documents`,
+  downloads: `${home}/Downloads`,
+  pictures: `${home}/Pictures`,
+};
 
 async function put(path: string, content: string) {
   await mkdir(dirname(join(home, path)), { recursive: true });
@@ -22,11 +27,16 @@ test('Linux: folders that the user has moved are found, after a while also those
   expect(await folders()).toEqual(usual);
   await put(
     '.config/user-dirs.dirs',
-    '# XDG_DESKTOP_DIR="$HOME/x"\nXDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="/data/dl"\n',
+    '# XDG_DESKTOP_DIR="$HOME/x"\nXDG_DESKTOP_DIR="$HOME/桌面"\nXDG_DOWNLOAD_DIR="/data/dl"\nXDG_PICTURES_DIR="$HOME/图片"\n',
   );
   expect(await folders()).toEqual(usual);
   vi.advanceTimersByTime(60_000);
-  expect(await folders()).toEqual({ ...usual, desktop: `${home}/桌面`, downloads: '/data/dl' });
+  expect(await folders()).toEqual({
+    ...usual,
+    desktop: `${home}/桌面`,
+    downloads: '/data/dl',
+    pictures: `${home}/图片`,
+  });
 });
 
 /** Puts a program in the place of Windows' `reg.exe`. Its second argument is `export`, the third the file. */
@@ -45,6 +55,7 @@ test.skipIf(process.platform === 'win32')('Windows: the registry tells, and a fa
         '"Common Desktop"="C:\\\\x"',
         // %OneDrive%\桌面
         '"Desktop"=hex(2):25,00,4f,00,6e,00,65,00,44,00,72,00,69,00,76,00,65,00,25,00,\\\r\n  5c,00,4c,68,62,97,00,00',
+        '"My Pictures"="D:\\\\图片"',
         '"Personal"="\\\\\\\\nas\\\\文档"',
         // %x%
         '"{374DE290-123F-4565-9164-39C4925E467B}"=hex(2):25,00,78,00,25,00,00,00\r\n',
@@ -55,5 +66,6 @@ test.skipIf(process.platform === 'win32')('Windows: the registry tells, and a fa
   expect(await folders()).toStrictEqual({
     desktop: 'C:\\Users\\龘\\OneDrive\\桌面',
     documents: '\\\\nas\\文档',
+    pictures: 'D:\\图片',
   });
 });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { inSystem32 } from '../../programs/system.ts';
 
-export const FOLDERS = ['desktop', 'documents', 'downloads'] as const;
+export const FOLDERS = ['desktop', 'documents', 'downloads', 'pictures'] as const;
 
 /**
  * Where the user's folders really lie. Many have moved them to another drive or into a cloud's folder. One whose place
@@ -39,6 +39,7 @@ async function findFolders(home: string, platform: NodeJS.Platform): Promise<Kno
     desktop: join(home, 'Desktop'),
     documents: join(home, 'Documents'),
     downloads: join(home, 'Downloads'),
+    pictures: join(home, 'Pictures'),
     ...moved,
   };
   return Object.fromEntries(Object.entries(places).filter(([, path]) => path));
@@ -46,7 +47,12 @@ async function findFolders(home: string, platform: NodeJS.Platform): Promise<Kno
 
 /** Where Windows keeps the places of the folders, and what it calls each of them. */
 const KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Explorer\User Shell Folders`;
-const VALUES = { desktop: 'Desktop', documents: 'Personal', downloads: '{374DE290-123F-4565-9164-39C4925E467B}' };
+const VALUES = {
+  desktop: 'Desktop',
+  documents: 'Personal',
+  downloads: '{374DE290-123F-4565-9164-39C4925E467B}',
+  pictures: 'My Pictures',
+};
 
 /** Reads the folders from the registry. Only an exported file spells every name right, whatever the code page. */
 async function askRegistry(): Promise<KnownFolders> {
@@ -83,8 +89,8 @@ function readValue(text: string, name: string): string | undefined {
 async function readUserDirs(home: string): Promise<KnownFolders> {
   const file = join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs');
   const text = await readFile(file, 'utf8').catch(() => '');
-  const lines = text.matchAll(/^[ \t]*XDG_(DESKTOP|DOCUMENTS|DOWNLOAD)_DIR="(.+)"/gm);
-  const names = { DESKTOP: 'desktop', DOCUMENTS: 'documents', DOWNLOAD: 'downloads' };
+  const lines = text.matchAll(/^[ \t]*XDG_(DESKTOP|DOCUMENTS|DOWNLOAD|PICTURES)_DIR="(.+)"/gm);
+  const names = { DESKTOP: 'desktop', DOCUMENTS: 'documents', DOWNLOAD: 'downloads', PICTURES: 'pictures' };
   return Object.fromEntries(
     [...lines].map(([, name, path]) => [
       names[name as keyof typeof names],

@@ -53,12 +53,17 @@ export function checkComplete(path: string, text: string, old: Decoded) {
       `${BROKEN} 是原文件里损坏的字，照抄回去，那里原来的字节就没有了。${BY_COMMAND}；或者先问用户，再把 ${BROKEN} 换成正确的字，或去掉`,
     );
   const [gap] = GAP.exec(text) ?? [];
-  if (gap && !old.text.includes(gap))
+  if (gap && !old.text.includes(gap) && !hasLinesOf(old.text, text))
     throw loss(
       'LEFT_OUT',
       path,
       `“${gap.trim()}”会照样写进文件，原来的那一部分就没有了。请给出全部内容；太长的话，${BY_COMMAND}`,
     );
+}
+
+function hasLinesOf(old: string, text: string): boolean {
+  const lines = new Set(['', ...text.split('\n').map((line) => line.trim())]);
+  return old.split('\n').every((line) => lines.has(line.trim()));
 }
 
 const BY_COMMAND = '请用电脑命令只改要改的地方';

@@ -4,7 +4,12 @@ import { absolutePath } from './paths.ts';
 const linux = {
   home: '/me',
   workspace: '/me/own',
-  knownFolders: async () => ({ desktop: '/me/桌面', documents: '/data/docs', downloads: '/me/dl' }),
+  knownFolders: async () => ({
+    desktop: '/me/桌面',
+    documents: '/data/docs',
+    downloads: '/me/dl',
+    pictures: '/me/图片',
+  }),
 };
 const windows = {
   home: 'C:\\Users\\我',
@@ -31,6 +36,9 @@ test.for([
   ['100%/x%', '/me/own/100%/x%'],
   ['桌面/清单.txt', '/me/桌面/清单.txt'],
   ['文档', '/data/docs'],
+  ['图片/猫.txt', '/me/图片/猫.txt'],
+  ['%PICTURES%', '/me/图片'],
+  ['~/Pictures/a', '/me/图片/a'],
   ['./桌面/清单.txt', '/me/own/桌面/清单.txt'],
   ['桌面清单.txt', '/me/own/桌面清单.txt'],
 ])('on Linux, %s is %s', async ([text, path]) => {

@@ -43,10 +43,10 @@ const HOME = /^(?:~|\$HOME|\$\{(?:env:)?HOME\}|\$\{userHome\}|\$env:USERPROFILE|
 export const inHome = (path: string, home: string) => path.replace(HOME, () => home);
 
 /** How models write the user's folders without an alias. In her workspace, the user would never look for a file. */
-const IN_WORDS: Record<string, string> = { 桌面: 'desktop', 文档: 'documents', 下载: 'downloads' };
+const IN_WORDS: Record<string, string> = { 桌面: 'desktop', 文档: 'documents', 下载: 'downloads', 图片: 'pictures' };
 
 /** `~/Desktop` is the user's desktop also where that lies in a cloud's folder, or is called 桌面. */
-const ALIAS = /^(?:~(?:[\\/](Desktop|Documents|Downloads))?|%([^%\\/]+)%|(桌面|文档|下载))(?=[\\/]|$)/;
+const ALIAS = /^(?:~(?:[\\/](Desktop|Documents|Downloads|Pictures))?|%([^%\\/]+)%|(桌面|文档|下载|图片))(?=[\\/]|$)/;
 
 async function withoutAlias(given: string, { home, knownFolders }: Bases): Promise<string> {
   const path = given.replace(HOME, '~');
@@ -58,7 +58,7 @@ async function withoutAlias(given: string, { home, knownFolders }: Bases): Promi
     throw new Refused(
       400,
       'UNKNOWN_ALIAS',
-      `不认识 ${start}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS% 和 ~，或者写完整路径。`,
+      `不认识 ${start}。能用的有 %DESKTOP%、%DOCUMENTS%、%DOWNLOADS%、%PICTURES% 和 ~，或者写完整路径。`,
     );
   const base = folder ? (await knownFolders())[folder] : home;
   if (!base)
@@ -73,7 +73,7 @@ async function withoutAlias(given: string, { home, knownFolders }: Bases): Promi
   return base + (rest.startsWith('\\') ? rest.replaceAll('\\', '/') : rest);
 }
 
-const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
+export const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[\d¹²³]) *(\.|$)/i;
 const DEVICE_SHARE = /^\\\\([?.]\\|[^\\]+\\(pipe|mailslot)$)/i;
 
 /**

@@ -30,7 +30,8 @@ const Write = v.object({ ...step, content: v.string(), overwrite: v.optional(v.b
 const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
 const NOT_FREE =
-  '「自动通过」时，AI 只在自己的工作区里直接改文件，在桌面、文档、下载里直接新建普通文档。别的写入都先问你。';
+  '「自动通过」时，AI 只在自己的工作区里直接写文件，在桌面、文档、下载、图片里直接写普通文档。别的写入都先问你。';
+const NO_COPY = '原来的内容太长，或者没有地方存副本，所以先问你。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
@@ -68,16 +69,17 @@ export function fileRoutes(setting: AgentSetting) {
     return false;
   }
 
-  const isFree = async (target: Target) =>
-    inFileWorker('isFreeTarget', [target, await namedFolders(setting)], { longestSilenceMs: 10_000, ifSilent: false });
+  const placeOf = async (target: Target) =>
+    inFileWorker('placeOf', [target, await namedFolders(setting)], { longestSilenceMs: 10_000, ifSilent: null });
 
   routes.get(ROUTES.agentRoots, async (c) => {
     levelFor(c.req.query('access'));
-    const { desktop, documents, downloads } = await knownFolders();
+    const { desktop, documents, downloads, pictures } = await knownFolders();
     const roots = [
       { label: '桌面', path: desktop },
       { label: '文档', path: documents },
       { label: '下载', path: downloads },
+      { label: '图片', path: pictures },
       { label: '用户目录', path: home },
     ];
     const known = roots.flatMap(({ label, path }) => (path ? [{ label, path }] : []));
@@ -124,19 +126,26 @@ export function fileRoutes(setting: AgentSetting) {
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
     if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
-    const reason = level === 'auto' && !(await isFree(target)) ? NOT_FREE : undefined;
-    const isAsked = level === 'strict' || reason !== undefined;
-    if (isAsked && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
-      const question = isNew
-        ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
-        : { needOverwrite: true as const, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
-      return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
-    }
+    const place = await placeOf(target);
     // A stop doesn't break this off: it would leave half a file.
-    const state = await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
-    known.set(target.path, { state, isWhole: true });
+    const write = (keeps: 'if possible' | 'always') =>
+      explained(path, () => inFileWorker('writeText', [target, asked.content, grounds, place ? keeps : 'nothing']));
+    const isAsked = level === 'strict' || (level === 'auto' && !place);
+    let written = isAsked ? null : await write(level === 'auto' && place === 'documents' ? 'always' : 'if possible');
+    if (!written) {
+      if (!isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
+        const reason = level === 'strict' ? undefined : place ? NO_COPY : NOT_FREE;
+        const isKept = level === 'strict' && place !== null;
+        const question = isNew
+          ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
+          : { needOverwrite: true as const, isKept, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
+        return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
+      }
+      written = (await write('if possible'))!;
+    }
+    known.set(target.path, { state: written.state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
-    return c.json({ ok: true, path: target.path } satisfies AgentWriteReply);
+    return c.json({ ok: true, path: target.path, copy: written.copy } satisfies AgentWriteReply);
   });
 
   routes.post(ROUTES.agentDelete, async (c) => {

@@ -10,7 +10,7 @@ import { hasProgram, isMac, systemText } from './system.ts';
 const ACCESS_PHRASES: Record<AgentAccess, string> = {
   off: '关闭（现在碰不到这台电脑上的文件，也不能执行命令）',
   strict: '逐条确认（每次写入/删除都会弹一次确认，用户可能拒绝）',
-  auto: '自动通过（工作区里的文件直接写，桌面、文档、下载里直接新建普通文档；覆盖那里的文件、写到别处，先问用户；删除只能用电脑命令，也先问用户）',
+  auto: '自动通过（工作区里的文件，桌面、文档、下载、图片里的普通文档，直接写；写到别处，先问用户；删除只能用电脑命令，也先问用户）',
   full: '完全访问（写入与删除都不询问）',
 };
 
@@ -37,12 +37,10 @@ const POWERSHELL_RULES = [
 
 const SH_RULES = [
   '⚠️ 这是 sh，不是 bash：没有 [[ ]]、数组、{1..9} 和 source（用 .）。echo 不认 -e，会把它也写出来：换行和制表符用 printf。',
+  'mv 和 cp 会直接覆盖同名的文件：加 -n，再看看有没有剩下的。',
 ];
 
-const MAC_RULES = [
-  '⚠️ 这是 Mac，GNU 才有的选项会失败：date -d、find -printf、grep -P、head -n -1、ps --sort。',
-  '读 Word 文档：textutil -noload -convert txt -stdout a.docx。',
-];
+const MAC_RULES = ['⚠️ 这是 Mac，GNU 才有的选项会失败：date -d、find -printf、grep -P、head -n -1、ps --sort。'];
 
 /** Commands that she may begin with. */
 const exampleCommands = () => [runsPowerShell() ? 'dir' : 'ls', ...(hasProgram('git') ? ['git status'] : [])];

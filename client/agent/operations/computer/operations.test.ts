@@ -60,6 +60,12 @@ test.for<[string, object, object, string]>([
   ['file_read', { path: 'a' }, { ok: true, path: '/w/a', content: '你好' }, '文件内容（/w/a）：\n你好'],
   ['file_read', { path: 'a' }, { ok: true, path: '/w/a', content: '' }, '文件内容（/w/a）：\n（空文件）'],
   ['file_write', { path: 'a', content: '' }, { ok: true, path: '/w/a' }, '✅ 已保存到：/w/a'],
+  [
+    'file_write',
+    { path: 'a', content: '' },
+    { ok: true, path: '/w/a', copy: '/w/副本/a' },
+    '✅ 已保存到：/w/a\n原来的内容在：/w/副本/a',
+  ],
   ['file_delete', { path: 'a' }, { ok: true, path: '/w/a', wasDir: true }, '🗑️ 已删除目录：/w/a'],
   ['pc_command', { command: 'ls' }, { ok: true, text: ' x\n' }, 'x'],
   ['pc_command', { command: 'ls' }, { ok: true, text: '' }, '（命令已执行，没有输出）'],
@@ -211,6 +217,16 @@ test('the user sees what a file is to hold, to the letter', async () => {
   expect(shown()).toContain('4 行');
   await answer('敏感操作确认：新建文件', 'customModalCancelBtn');
   await result;
+});
+
+test.each([true, false])('the user reads that an old text will be lost unless it is kept: %s', async (isKept) => {
+  ask.mockImplementation(async () => Response.json({ ok: false, needOverwrite: true, isKept }));
+  const result = invoke('file_write', file);
+  await vi.waitFor(() => expect(isAsked()).toBe(true));
+  const question = shown();
+  await answer('危险操作确认：覆盖已有文件', 'customModalCancelBtn');
+  await result;
+  expect(question.includes('无法恢复')).toBe(!isKept);
 });
 
 test('another computer is asked about once in a task, and after a refusal nothing there is touched', async () => {

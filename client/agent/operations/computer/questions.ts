@@ -27,7 +27,7 @@ export const questionBeforeConnecting = (host: string): Question => ({
  * of a path such as "%DESKTOP%".
  */
 export function questionBeforeWriting(reply: AgentWriteReply, path: string, content: string): Question | null {
-  const { needOverwrite, needCreate, reason: why = FEWER_QUESTIONS, path: literal = path } = reply;
+  const { needOverwrite, needCreate, isKept, reason: why = FEWER_QUESTIONS, path: literal = path } = reply;
   if (needOverwrite) {
     return {
       action: '覆盖已有文件',
@@ -35,7 +35,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string, cont
       message: 'AI 想写入一个**已经存在**的文件，这会覆盖它原有的内容：',
       literal,
       content,
-      note: `覆盖后原内容无法恢复。\n${why}`,
+      note: `${isKept ? '' : '覆盖后原内容无法恢复。\n'}${why}`,
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
       refused: `用户没有允许覆盖，原来的文件没有动：${path}`,

@@ -65,6 +65,7 @@ testPowerShell.for(lines`
   $lines = gc a.txt; $lines[0] = '[x] ' + $lines[0]; $lines | Set-Content a.txt
   (gc a.txt -Raw).Replace('a', 'b').Split(',') | Set-Content a.txt -Encoding UTF8
   $d = [Environment]::GetFolderPath('Desktop'); '买菜' | Out-File "$d\提醒.txt"
+  '拍于桂林' | Out-File "$([Environment]::GetFolderPath('MyPictures'))\说明.txt"
   $p = Join-Path $env:USERPROFILE 'Desktop'; Set-Content "$p\a.txt" '- 牛奶'
   '工作','生活' | % { New-Item -ItemType Directory -Path $_ -Force | Out-Null }
   1..12 | % { mkdir ('{0:D2}月' -f $_) }; for ($i = 1; $i -le 3; $i++) { sc "第${'$'}{i}章.txt" '' }
@@ -86,7 +87,6 @@ testPowerShell.for(lines`
   $t = [datetime]::new((Get-Date).Year, 6, 7); $d = Get-Date; $f = '{0:yyyy-MM}.csv' -f $d; Add-Content $f $t
   gci *.jpg | % { $i = [Drawing.Image]::FromFile($_.FullName); "$($i.Width)"; $i.Dispose() }
   $i = New-Object Drawing.Bitmap "$PWD\a.png"; $b = New-Object Drawing.Bitmap($i, 90, $i.Height); $b.Save("$PWD\b.jpg")
-  $z = [IO.Compression.ZipFile]::OpenRead("$PWD\a.docx"); [IO.StreamReader]::new($z.GetEntry('a.xml').Open()).ReadToEnd()
   $s = New-Object -ComObject Shell.Application; gci *.mp4 | % { $s.NameSpace($_.DirectoryName).ParseName($_.Name).Size }
   netsh wlan show profiles | sls ' : (.+)$' | % { $_.Matches[0].Groups[1].Value }
   $k = 0; 1..9 | group { [math]::Floor($script:k++ / 3) } | % { $_.Group -join ' ' }`)(
