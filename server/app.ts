@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type ErrorHandler, Hono, type MiddlewareHandler, type NotFoundHandler } from 'hono';
 import { ROUTES } from '../common/protocol/routes.ts';
@@ -9,6 +10,7 @@ import { guard } from './access/guard.ts';
 import { openListener } from './access/listener.ts';
 import { localUrl } from './access/network.ts';
 import { accessRoutes } from './access/routes.ts';
+import { openKnownFolders } from './agent/files/known-folders.ts';
 import { checkWorkspace } from './agent/files/reach.ts';
 import { agentRoutes } from './agent/routes.ts';
 import { EXPORTED, exportBackup } from './backup/export.ts';
@@ -111,7 +113,9 @@ async function start(config: Config): Promise<RunningServer> {
   const relay = relayRoutes(log, egress);
   const pageBuild = buildOf(config.pageDir);
   const live = openLive(() => ({ version: VERSION, page: pageBuild(), answering: relay.answering() }));
-  const browser = browserRoutes({ ...config, values, log, ownPorts, proxyFor: egress.proxyFor });
+  const home = homedir();
+  const knownFolders = openKnownFolders(home);
+  const browser = browserRoutes({ ...config, values, log, ownPorts, proxyFor: egress.proxyFor, knownFolders });
   const mcp = mcpRoutes({ ...config, values, log, fetch: egress.fetch });
   const share = shareRoutes({
     dataDir,
@@ -148,7 +152,7 @@ async function start(config: Config): Promise<RunningServer> {
   app.route('/', logRoutes(log));
   app.route('/', updateRoutes(config, egress));
   app.route('/', relay.routes);
-  app.route('/', agentRoutes({ ...config, values, log }));
+  app.route('/', agentRoutes({ ...config, values, log, home, knownFolders }));
   app.route('/', browser.routes);
   app.route('/', mcp.routes);
   app.route('/', pluginRoutes(data.mods, values));

@@ -6,10 +6,11 @@ import * as agent from './agent/file-work.ts';
 import { progress } from './agent/files/progress.ts';
 import type { Answer, Work } from './ask-file-worker.ts';
 import * as browser from './browser/executable.ts';
+import * as downloads from './browser/save-download.ts';
 import { Refused } from './http.ts';
 import * as mcp from './mcp/preparation.ts';
 
-const WORK: Work = { ...agent, ...browser, ...mcp };
+const WORK: Work = { ...agent, ...browser, ...downloads, ...mcp };
 const SIGN_OF_LIFE_MS = 1000;
 
 process.on('message', async ({ name, args }: { name: string; args: never[] }) => {

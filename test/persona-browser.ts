@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { PersonaBrowser } from '../server/browser/browser.ts';
+import type { StepArgs } from '../server/browser/steps.ts';
 import { CHROMIUM } from './browser.ts';
 
 /** The address of a website that tests need no network for. No real one has it. */
@@ -39,10 +40,12 @@ export function personaBrowser() {
 
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
+  const downloads = join(folder, '下载');
   const browser = new PersonaBrowser({
     browser: program,
     ownPorts: () => [portOf(own)],
     proxyFor: async () => new URL(userProxy()),
+    knownFolders: async () => ({ downloads }),
   });
 
   beforeAll(async () => {
@@ -64,11 +67,8 @@ export function personaBrowser() {
     rmSync(folder, { recursive: true, force: true });
   });
 
-  const take = (
-    action: string,
-    args: { url?: string; ref?: string; text?: string; reply?: string } = {},
-    stopped = new AbortController().signal,
-  ) => browser.take(action, { url: '', ref: '', text: '', ...args }, stopped);
+  const take = (action: string, args: Partial<StepArgs> = {}, stopped = new AbortController().signal) =>
+    browser.take(action, { url: '', ref: '', text: '', mayDownload: true, ...args }, stopped);
 
   return {
     pages,
@@ -77,6 +77,7 @@ export function personaBrowser() {
     ownAddress: () => `http://127.0.0.1:${portOf(own)}`,
     folder,
     program,
+    downloads,
     /** The profile folders of the browsers that run. */
     profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
     isOpen: () => browser.isOpen(),

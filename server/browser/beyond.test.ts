@@ -60,14 +60,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
   it('names what it can not read, and offers nothing where all is read', async () => {
     pages['/a.pdf'] = (_, reply) => reply.setHeader('content-type', 'application/pdf').end('%PDF-1.4\n%%EOF');
-    let seen =
+    const seen =
       await open(`<p>图</p>${'<img src="/x.png" width="400" height="300">'.repeat(2000)}<canvas width="400" height="300"></canvas>
       <img alt="" width="400" height="300"><img width="20" height="20"><video width="400" height="300"></video>
       <embed src="/a.pdf" type="application/pdf" width="400" height="300">`);
-    // The browser's own viewer takes a while to start.
-    if (!seen.includes('PDF')) seen = await take('snapshot');
-    expect(seen).toContain('（这里还有 1 个 PDF 文件、1 幅画布（图表、地图之类）、1 个视频、2000 张没有说明的图片，');
-    expect(await take('goto', { url: `${SITE}/a.pdf` })).toContain('1 个 PDF 文件');
+    expect(seen).toContain('（这里还有 1 幅画布（图表、地图之类）、1 个视频、2000 张没有说明的图片，');
+    expect(await use(seen, 'a.pdf')).toContain('文件已经下载到');
     pages['/a.svg'] = (_, reply) =>
       reply.setHeader('content-type', 'image/svg+xml').end('<svg xmlns="http://www.w3.org/2000/svg"/>');
     const alone = await take('goto', { url: `${SITE}/a.svg` });

@@ -1,4 +1,4 @@
-/** What a page has beyond its text: what can't be read, and what shows only on scrolling. */
+/** What a page has beyond its text: what can't be read, and what shows only on scrolling or as a file. */
 import type { Frame } from 'playwright-core';
 import { isLocalAddress } from '../../common/local-address.ts';
 import { cutEnd } from '../../common/text.ts';
@@ -18,13 +18,12 @@ export interface Way {
 const SEARCH_MS = 5000;
 /** Other tabs may be stuck. */
 const TITLE_MS = 1000;
-/** The most lists of a page that she is offered to scroll. */
-const MAX_LISTS = 5;
+/** The most lists of a page that she is offered to scroll, and the most files to download. */
+const MAX_WAYS = 5;
 const MAX_LABEL = 40;
 
 /** What can't be read, by what `lookAround` counts. */
 const UNREADABLE = {
-  pdf: '个 PDF 文件',
   canvas: '幅画布（图表、地图之类）',
   video: '个视频',
   picture: '张没有说明的图片',
@@ -51,9 +50,20 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
       };
     }),
   );
-  const note =
-    unreadable.length > 0 ? `（这里还有 ${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）` : '';
-  return { note, ways: ways.slice(0, MAX_LISTS) };
+  const files = found.flatMap(({ handle, pdfs }) =>
+    pdfs.map((address, index): Way => {
+      const name = /([^/]+\.pdf)(?:[?#]|$)/i.exec(address)?.[1] ?? '';
+      return {
+        label: `下载：${cutEnd(plain(name), MAX_LABEL) || 'PDF 文件'}`,
+        go: () => handle.evaluate(download, index),
+      };
+    }),
+  );
+  const notes = [
+    unreadable.length > 0 && `（这里还有 ${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）`,
+    files.length > 0 && '（这里嵌着 PDF 文件，下载以后才能读。）',
+  ];
+  return { note: notes.filter(Boolean).join('\n'), ways: [files, ways].flatMap((each) => each.slice(0, MAX_WAYS)) };
 }
 
 export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<Way[]> {
@@ -69,12 +79,13 @@ export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<
 
 async function searchIn(frame: Frame) {
   const handle = await frame.evaluateHandle(lookAround);
-  const { counts, lists } = await handle.evaluate(({ counts, lists }) => ({
+  const { counts, lists, pdfs } = await handle.evaluate(({ counts, lists, pdfs }) => ({
     counts,
     lists: lists.map(({ last }) => ({ last })),
+    pdfs,
   }));
-  if (lists.length === 0) await handle.dispose();
-  return { handle, counts, lists };
+  if (lists.length + pdfs.length === 0) await handle.dispose();
+  return { handle, counts, lists, pdfs };
 }
 
 type Surroundings = ReturnType<typeof lookAround>;
@@ -87,13 +98,14 @@ type Surroundings = ReturnType<typeof lookAround>;
 function lookAround() {
   const isPicture = document.contentType.startsWith('image/');
   const counts = {
-    pdf: Number(document.contentType === 'application/pdf'),
     canvas: 0,
     video: 0,
     picture: Number(isPicture),
     code: 0,
   };
   const lists: { box: Element; isDrawnInParts: boolean; last: string }[] = [];
+  /** The addresses of embedded PDFs. Those in frames have a button. */
+  const pdfs: string[] = [];
   const page = document.scrollingElement;
 
   const isShown = (element: Element, minWidth: number, minHeight: number) => {
@@ -166,11 +178,23 @@ function lookAround() {
       if (element.shadowRoot) visit(element.shadowRoot);
       const kind = kindOf(element);
       if (kind) counts[kind]++;
+      if (element.matches('embed, object')) {
+        const { type, src, data } = element as HTMLEmbedElement & HTMLObjectElement;
+        const address = src ?? data;
+        const isPdf = type === 'application/pdf' || /\.pdf([?#]|$)/i.test(address);
+        // One often lies in the other, for older browsers.
+        if (isPdf && !pdfs.includes(address)) pdfs.push(address);
+      }
       if (document.scripts.length > 0) addList(element);
     }
   }
   visit(document);
-  return { counts, lists };
+  return { counts, lists, pdfs };
+}
+
+/** Downloads an embedded PDF. Runs in the page. */
+function download({ pdfs }: Surroundings, index: number) {
+  Object.assign(document.createElement('a'), { href: pdfs[index], download: '' }).click();
 }
 
 /**

@@ -1,9 +1,8 @@
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
 import type * as work from './executable.ts';
-import type { ProxySetting } from './proxy.ts';
 import { BrowserSteps, type StepArgs } from './steps.ts';
-import { type BrowserWindow, openWindow } from './window.ts';
+import { type BrowserWindow, openWindow, type WindowSetting } from './window.ts';
 
 const inFileWorker = fileWorkerFor<typeof work>();
 
@@ -13,12 +12,13 @@ const NO_BROWSER =
   '这台电脑上没有找到 Chrome 或 Edge，所以打不开网页。请用户装一个，或用环境变量 OSTREL_BROWSER 指出它的位置。';
 const NOT_OPEN = '浏览器没有打开，也就没有页面。先用 goto 打开一个网址。';
 const CLOSED = '浏览器在这一步完成以前关掉了。需要的话用 goto 重新打开网址。';
+const STILL_LOADING = '所以浏览器还没有关。文件下载完以后，它空闲几分钟会自己关掉；不想等，就请用户关掉那个窗口。';
 const FAILED = '这一步没有做完：网页正在变化，或者它的标签页刚刚关掉了。再看一次页面。';
 
 /** The steps that open the window. */
 const OPENING = new Set(['open', 'goto']);
 
-export interface BrowserSetting extends ProxySetting {
+export interface BrowserSetting extends WindowSetting {
   /** The path of the browser that the user has named. */
   browser?: string | undefined;
 }
@@ -62,7 +62,7 @@ export class PersonaBrowser {
   /** Takes a step and completes with what the model reads. Once `stopped`, the step does nothing more. */
   take(action: string, args: StepArgs, stopped: AbortSignal): Promise<string> {
     // The window closes without waiting for other steps.
-    if (action === 'close') return this.close();
+    if (action === 'close') return this.#closeIfLoaded();
     const closed = this.#closing.signal;
     const done = this.#latest.then(() => {
       const late = AbortSignal.timeout(STEP_MS);
@@ -70,6 +70,15 @@ export class PersonaBrowser {
     });
     this.#latest = done.catch(() => {});
     return done;
+  }
+
+  /** Closes the window, unless what it is still loading would be lost. It then closes by itself, as when it is idle. */
+  async #closeIfLoaded(): Promise<string> {
+    const downloads = (await this.#steps?.window.catch(() => null))?.downloads;
+    await downloads?.settle();
+    const news = downloads?.news() ?? [];
+    const outcome = downloads?.isLoading() ? STILL_LOADING : await this.close();
+    return [...news, outcome].join('\n\n');
   }
 
   async close(): Promise<string> {

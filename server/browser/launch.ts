@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
 import { Refused } from '../http.ts';
+import { type Downloads, watchDownloads } from './downloads.ts';
 import { preventQuestions } from './questions.ts';
 import { changeView } from './view/index.ts';
 
@@ -11,6 +12,8 @@ const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
 
 const PREFERENCES = {
+  // She can't read the browser's own viewer, but the file.
+  plugins: { always_open_pdf_externally: true },
   // The browser would offer to save the user's passwords, and lose them with the profile.
   credentials_enable_service: false,
   // A new profile of Edge signs in with the Windows account by itself. Websites still let the user sign in.
@@ -19,12 +22,16 @@ const PREFERENCES = {
 
 interface Launched {
   context: BrowserContext;
+  downloads: Downloads;
   /** Removes what the browser leaves behind. */
   clear(): Promise<void>;
 }
 
-/** Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user. */
-export async function launch(executablePath: string, proxy: string): Promise<Launched> {
+/**
+ * Starts a browser with an empty profile, whose way to the network is `proxy`, and whose downloads go to `folder`. Rejects
+ * with the reason for the user.
+ */
+export async function launch(executablePath: string, proxy: string, folder: string | undefined): Promise<Launched> {
   const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
   const endWatch = watchOver(profile);
   async function clear() {
@@ -32,14 +39,14 @@ export async function launch(executablePath: string, proxy: string): Promise<Lau
     endWatch();
   }
   try {
-    return { context: await start(executablePath, profile, proxy), clear };
+    return { ...(await start(executablePath, profile, proxy, folder)), clear };
   } catch (error) {
     await clear();
     throw new Refused(502, 'BROWSER_FAILED', `浏览器启动不了：${explain((error as Error).message)}`);
   }
 }
 
-async function start(executablePath: string, profile: string, proxy: string): Promise<BrowserContext> {
+async function start(executablePath: string, profile: string, proxy: string, folder: string | undefined) {
   // The library takes a while to load, and few need it.
   const { chromium } = await import('playwright-core');
   await changeView();
@@ -51,6 +58,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     chromiumSandbox: true,
     // Pages get the window's own size.
     viewport: null,
+    // Until `watchDownloads` decides about each.
     acceptDownloads: false,
     // The library's own folder would stay behind when this server is killed.
     artifactsDir: profile,
@@ -67,7 +75,7 @@ async function start(executablePath: string, profile: string, proxy: string): Pr
     handleSIGTERM: false,
   });
   await preventQuestions(context);
-  return context;
+  return { context, downloads: await watchDownloads(context, profile, folder) };
 }
 
 function explain(message: string): string {

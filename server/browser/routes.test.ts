@@ -23,6 +23,7 @@ test.for([
     browser,
     ownPorts: () => [],
     proxyFor: async () => null,
+    knownFolders: async () => ({}),
     values,
     log: { info() {} },
   });

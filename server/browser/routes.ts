@@ -64,7 +64,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     }
     const pageLeft = c.req.raw.signal;
     try {
-      const done = await browser.take(action, { ...args, reply }, pageLeft);
+      const done = await browser.take(action, { ...args, reply, mayDownload: level !== 'strict' }, pageLeft);
       log.info('Agent', `浏览器：${action}`);
       return c.json({ ok: true, text: done, site: browser.site } satisfies AgentBrowserReply);
     } catch (error) {

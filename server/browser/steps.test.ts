@@ -43,11 +43,11 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
         () => reply.setHeader('content-type', 'text/html').end('<button onclick="window.close()">close</button>'),
         800,
       );
-    pages['/file'] = (_, reply) => reply.setHeader('content-disposition', 'attachment; filename=a.zip').end('zip');
+    pages['/file'] = (_, reply) => reply.setHeader('content-disposition', 'attachment; filename=a.exe').end('MZ');
     const seen = await open(`<a target="_blank" href="/slow">新标签</a><a href="/file">下载</a>
       <button onclick="this.textContent = confirm('确定吗？') ? '是' : '否'">询问</button>`);
     expect(await use(await use(seen, '新标签'), 'close')).toContain('链接：下载');
-    expect(await use(seen, '下载')).toMatch(/想下载「a.zip」，已经拒绝[^]*链接：新标签/);
+    expect(await use(seen, '下载')).toMatch(/想下载「a.exe」，已经拒绝[^]*链接：新标签/);
     expect(await use(seen, '询问')).toMatch(/对话框「确定吗？」，已经选了「取消」[^]*按钮：否/);
   });
 });

@@ -21,6 +21,8 @@ export interface StepArgs {
   text: string;
   /** Names the reply of the persona that asks for the step. */
   reply?: string | undefined;
+  /** Whether the user's folder takes what pages download. */
+  mayDownload: boolean;
 }
 
 const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏览器窗口里填好，等用户说好了，再看一次页面。';
@@ -67,7 +69,7 @@ export class BrowserSteps {
     if (!args.reply || args.reply !== this.#reply) this.#known = this.#seen;
     this.#reply = args.reply;
     const open = await this.window;
-    const endStep = open.beginStep();
+    const endStep = open.beginStep(args.mayDownload);
     const giveUp = () => {
       // A page that is stuck may keep what follows waiting for good.
       endStep();
@@ -131,7 +133,8 @@ export class BrowserSteps {
   async #report(open: BrowserWindow, action: string, signal: AbortSignal, error?: string): Promise<string> {
     const before = this.#seen;
     const isPress = PRESSES.has(action);
-    const hasAnswered = (snapshot: Snapshot) => open.hasNews() || isAnswer(snapshot, before, isPress);
+    const hasAnswered = (snapshot: Snapshot) =>
+      open.hasNews() || open.downloads.haveBegun() || isAnswer(snapshot, before, isPress);
     const { activity } = open;
     const snapshot = await readWhenStill(activity, {
       opened: () => open.page(),
@@ -148,7 +151,8 @@ export class BrowserSteps {
     if (snapshot.url !== BLANK) this.#seen = snapshot;
     const isSamePage = snapshot.page === before?.page && snapshot.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
-    const news = [...open.news(), ...(await this.#typing.news())];
+    await open.downloads.settle();
+    const news = [...open.news(), ...open.downloads.news(), ...(await this.#typing.news())];
     if (this.#isUnanswered) news.push(UNANSWERED);
     else if (isPress && !hasAnswered(snapshot)) news.push(isUnchanged(snapshot, before) ? UNCHANGED : UNANSWERED);
     else if (activity.isWaiting()) news.push(LOADING);
@@ -169,7 +173,16 @@ export class BrowserSteps {
     const url = page.url();
     if (url === BLANK) {
       const text = '浏览器已经打开，还没有网页。';
-      return { page, url, text, shown: '', at: Date.now(), isEmpty: true, things: [], start: fromTop };
+      return {
+        page,
+        url,
+        text,
+        shown: '',
+        at: Date.now(),
+        isEmpty: !open.downloads.haveBegun(),
+        things: [],
+        start: fromTop,
+      };
     }
     if (!/^(https?|blob):/.test(url))
       throw new Refused(403, 'NO_WEB_PAGE', '这个标签页里是浏览器自己的或电脑上的内容，不是网页，所以没有读。');

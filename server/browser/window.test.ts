@@ -105,8 +105,9 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     vi.useRealTimers();
   });
 
-  it('asks the user first at level strict, and leaves nothing when the server is killed', async () => {
-    pages['/'] = '<p>你好</p>';
+  it('asks the user first at level strict, downloads nothing then, and leaves nothing when the server is killed', async () => {
+    pages['/'] = '<p>你好</p><iframe src="/file"></iframe>';
+    pages['/file'] = (_, reply) => reply.setHeader('content-disposition', 'attachment; filename=a.zip').end('zip');
     const server = await serverProcess({ OSTREL_BROWSER: program, http_proxy: userProxy() });
     // The browser of an earlier test may still write while it ends.
     const ownProfiles = () => profiles().filter((name) => name.includes(`-${server.pid()}-`));
@@ -122,7 +123,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     };
     const { needApproval, approvalToken } = await ask();
     expect([needApproval, ownProfiles()]).toEqual([true, []]);
-    expect((await ask(approvalToken)).text).toContain('你好');
+    expect((await ask(approvalToken)).text).toMatch(/「a.zip」，已经拒绝[^]*你好/);
     expect(ownProfiles()).toHaveLength(1);
     await server.end();
     await until(() => ownProfiles().length === 0);
@@ -131,11 +132,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
 
 it('says so when the named browser is missing or does not start', async () => {
   const start = (path: string) =>
-    new PersonaBrowser({ browser: path, ownPorts: () => [], proxyFor: async () => null }).take(
-      'open',
-      { url: '', ref: '', text: '' },
-      new AbortController().signal,
-    );
+    new PersonaBrowser({
+      browser: path,
+      ownPorts: () => [],
+      proxyFor: async () => null,
+      knownFolders: async () => ({}),
+    }).take('open', { url: '', ref: '', text: '', mayDownload: false }, new AbortController().signal);
   await expect(start(join(folder, 'nowhere'))).rejects.toThrow('OSTREL_BROWSER');
   const broken = join(folder, 'broken.sh');
   writeFileSync(

@@ -1,10 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserContext, Dialog, Frame, Page } from 'playwright-core';
-import { cutText } from '../../common/text.ts';
+import type { KnownFolders } from '../agent/files/known-folders.ts';
 import { type Activity, watchActivity } from './activity.ts';
+import type { Downloads } from './downloads.ts';
 import { launch } from './launch.ts';
 import { showsError, watchLoading } from './loading.ts';
 import { openProxy, type ProxySetting } from './proxy.ts';
+import { quoted } from './quoted.ts';
 import { within } from './within.ts';
 
 const IDLE_MS = 5 * 60 * 1000;
@@ -22,7 +24,7 @@ const MAX_NEWS = 10;
 /** A browser window of the persona's own, with a profile that lives no longer than the window. */
 export interface BrowserWindow {
   /** Begins a step of hers: until it ends, nobody answers what the page asks. Returns what ends it. */
-  beginStep(): () => void;
+  beginStep(mayDownload: boolean): () => void;
   /** The page that she works on, once the address that it is asking for has answered: the tab that came to front last. */
   page(): Promise<Page>;
   /** The other tabs, the latest first. */
@@ -32,6 +34,7 @@ export interface BrowserWindow {
   isLoading(): boolean;
   stopLoading(): Promise<void>;
   activity: Activity;
+  downloads: Downloads;
   /** Closes a page that is stuck for good, and says whether it was. */
   dropStuck(page: Page): Promise<boolean>;
   /** Why the page's latest address shows nothing but an error. `error` is what the browser has already told. */
@@ -43,20 +46,25 @@ export interface BrowserWindow {
   hasNews(): boolean;
   /** Adds to the news what the browser itself objects to in a form: it shows that beside the page. */
   noteObjection(): Promise<void>;
-  /** What happened beside the page since the last call, such as a refused download. */
+  /** What happened beside the page since the last call, such as a dialog. */
   news(): string[];
   /** Closes the browser. Resolves once nothing is left of it, or when it doesn't react. */
   close(): Promise<void>;
 }
 
+export interface WindowSetting extends ProxySetting {
+  knownFolders(): Promise<KnownFolders>;
+}
+
 /** Opens the window. `closed` is called when it is gone, whoever closed it. */
 export async function openWindow(
   executablePath: string,
-  setting: ProxySetting,
+  setting: WindowSetting,
   closed: () => void,
 ): Promise<BrowserWindow> {
+  const { downloads: folder } = await setting.knownFolders();
   const proxy = await openProxy(setting);
-  const { context, clear } = await launch(executablePath, proxy.url).catch((error) => {
+  const { context, downloads, clear } = await launch(executablePath, proxy.url, folder).catch((error) => {
     proxy.close();
     throw error;
   });
@@ -82,9 +90,6 @@ export async function openWindow(
           ?.bringToFront()
           .catch(() => {});
     });
-    page.on('download', (download) =>
-      tell(`页面想下载${quoted(download.suggestedFilename())}，已经拒绝：这个浏览器不下载文件。`),
-    );
     page.on('dialog', (dialog) => (steps.size > 0 ? decline(dialog, tell) : questions.add(dialog)));
     page.on('crash', () => {
       tell('刚才的网页崩溃了，它的标签页已经关掉。');
@@ -100,18 +105,19 @@ export async function openWindow(
 
   const { isLoading, isLate, stopLoading, failureIn } = watchLoading(context, proxy, currentTab);
   const activity = watchActivity(context);
-  const noteUse = closeWhenIdle(context, () => steps.size > 0);
+  const noteUse = closeWhenIdle(context, () => steps.size > 0 || downloads.isLoading());
   const gone = new Promise<void>((done) => {
     context.on('close', () => {
       proxy.close();
       closed();
-      void clear().then(done);
+      void downloads.saved().then(clear).then(done);
     });
   });
 
   return {
-    beginStep() {
+    beginStep(mayDownload) {
       const step = Symbol();
+      downloads.beginStep(mayDownload);
       steps.add(step);
       noteUse();
       for (const dialog of questions) decline(dialog, tell);
@@ -133,6 +139,7 @@ export async function openWindow(
     isLoading,
     stopLoading,
     activity,
+    downloads,
     async dropStuck(page) {
       const answer = page.evaluate('1').then(
         () => false,
@@ -227,6 +234,3 @@ function findObjection() {
   const label = field.labels?.[0]?.innerText || field.ariaLabel || field.placeholder || field.name;
   return { label, reason: field.validationMessage };
 }
-
-/** A page's own words in quotation marks, so that they don't pass for ours. */
-const quoted = (text: string) => `「${cutText(text.replace(/[\s「」]+/g, ' '), 200)}」`;

@@ -1,0 +1,168 @@
+/** What pages download in her browser: what of it lands in the user's folder, and what she reads about it. */
+import { join, parse } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { BrowserContext, CDPSession } from 'playwright-core';
+import { explained } from '../agent/errors.ts';
+import { DEVICE_NAME } from '../agent/files/paths.ts';
+import { DOCUMENT, INSTRUCTIONS, LOADED } from '../agent/free-places.ts';
+import { fileWorkerFor } from '../ask-file-worker.ts';
+import { quoted } from './quoted.ts';
+import type * as work from './save-download.ts';
+
+const inFileWorker = fileWorkerFor<typeof work>();
+
+/** The most files for each step of hers. One press may bring dozens. */
+const MAX_FILES = 10;
+/** How long a step waits for what it has begun to download. */
+const SETTLE_MS = 3000;
+/** A download that brings nothing more, or never ends, is given up after this time. */
+const STALLED_MS = 60_000;
+const LONGEST_MS = 60 * 60_000;
+/** How long it may take to copy a large file to another disk. */
+const SAVE_MS = 10 * 60_000;
+
+/** What users download beside documents, and only they open. */
+const ALSO_TAKEN = /\.(doc|xls|ppt|zip|rar|7z)$/i;
+/** The most bytes of a name without its ending. Most disks take 255 in all. */
+const MAX_NAME = 235;
+
+/**
+ * The name that a file gets in the user's folder: its own, unless programs or the system would take that for something of
+ * theirs. Null for kinds of files that aren't taken.
+ */
+export function nameFor(suggested: string): string | null {
+  const { name, ext } = parse(suggested.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_'));
+  if (!DOCUMENT.test(ext) && !ALSO_TAKEN.test(ext)) return null;
+  const start = new TextDecoder().decode(Buffer.from(name).subarray(0, MAX_NAME), { stream: true });
+  const whole = start + ext;
+  return [LOADED, INSTRUCTIONS, DEVICE_NAME].some((special) => special.test(whole)) ? `_${whole}` : whole;
+}
+
+interface Download {
+  name: string;
+  begunAt: number;
+  /** When the last bytes have come. */
+  movedAt: number;
+  received: number;
+  /** The size of the whole file; 0 if the browser doesn't know it. */
+  total: number;
+}
+
+export interface Downloads {
+  /** Begins a step of hers. What pages download from now on is its doing. */
+  beginStep(mayDownload: boolean): void;
+  /** Whether a page has wanted to download something since the step began. */
+  haveBegun(): boolean;
+  isLoading(): boolean;
+  /** Gives what is loading a moment to come to its end. */
+  settle(): Promise<void>;
+  /** Completes when all that the browser has loaded is in the user's folder. */
+  saved(): Promise<unknown>;
+  /** What has come of the downloads since the last call, and how far the others are. */
+  news(): string[];
+}
+
+/** Watches the downloads of a window. They lie in its `profile` until they are whole. */
+export async function watchDownloads(
+  context: BrowserContext,
+  profile: string,
+  folder: string | undefined,
+): Promise<Downloads> {
+  const loading = new Map<string, Download>();
+  /** The names of refused files, by the reason. */
+  const refused = new Map<string, string[]>();
+  const ended: string[] = [];
+  let saving: Promise<unknown> = Promise.resolve();
+  let isAllowed = false;
+  let count = 0;
+
+  // The driver's own events tell neither how far a download is, nor of those in some new tabs.
+  const browser = await context.browser()!.newBrowserCDPSession();
+  const cancel = (guid: string) => void browser.send('Browser.cancelDownload', { guid }).catch(() => {});
+
+  function whyNot(name: string | null): string | undefined {
+    if (!isAllowed) return '用户选了「逐条确认」，这时浏览器不下载文件';
+    if (!folder) return '没有查到用户的「下载」文件夹在哪里';
+    if (!name) return '浏览器只下载文档、图片、音视频和压缩包';
+    return count > MAX_FILES ? `一步最多下载 ${MAX_FILES} 个文件` : undefined;
+  }
+
+  browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
+    void closeIfEmpty(browser, frameId).catch(() => {});
+    count++;
+    const name = nameFor(suggestedFilename);
+    const reason = whyNot(name);
+    if (reason) {
+      refused.set(reason, [...(refused.get(reason) ?? []), suggestedFilename]);
+      return cancel(guid);
+    }
+    loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0 });
+  });
+
+  browser.on('Browser.downloadProgress', ({ guid, state, receivedBytes, totalBytes }) => {
+    const download = loading.get(guid);
+    if (!download) return;
+    if (receivedBytes > download.received) download.movedAt = Date.now();
+    Object.assign(download, { received: receivedBytes, total: totalBytes });
+    if (state === 'completed') {
+      saving = saving.then(() => save(guid, download.name));
+    } else if (state === 'canceled') {
+      loading.delete(guid);
+      ended.push(`${quoted(download.name)}没有下载完，什么也没有留下：连接断了、磁盘满了，或者有人取消了它。`);
+    } else if (Date.now() - download.movedAt > STALLED_MS || Date.now() - download.begunAt > LONGEST_MS) cancel(guid);
+  });
+
+  async function save(guid: string, name: string) {
+    const file = join(profile, guid);
+    const saved = () => inFileWorker('saveDownload', [file, folder!, name], { longestSilenceMs: SAVE_MS });
+    ended.push(
+      await explained(folder!, saved).then(
+        // No name holds these quotation marks.
+        (path) => `文件已经下载到 "${path}"。`,
+        (error: Error) => `${quoted(name)}下载了，但是没有存下来。${error.message}`,
+      ),
+    );
+    loading.delete(guid);
+  }
+
+  await browser.send('Browser.setDownloadBehavior', {
+    behavior: 'allowAndName',
+    downloadPath: profile,
+    eventsEnabled: true,
+  });
+
+  return {
+    beginStep(mayDownload) {
+      isAllowed = mayDownload;
+      count = 0;
+    },
+    haveBegun: () => count > 0,
+    isLoading: () => loading.size > 0,
+    async settle() {
+      const start = performance.now();
+      while (loading.size > 0 && performance.now() - start < SETTLE_MS) await wait(50);
+    },
+    saved: () => saving,
+    news() {
+      const refusals = [...refused].map(([reason, [first, ...others]]) => {
+        const files = others.length > 0 ? `等 ${others.length + 1} 个文件` : '';
+        return `页面想下载${quoted(first!)}${files}，已经拒绝：${reason}。`;
+      });
+      refused.clear();
+      const underWay = [...loading.values()].map(
+        ({ name, received, total }) =>
+          `${quoted(name)}还在下载，${progress(received, total)}。再看页面时会知道它好了没有。`,
+      );
+      return [...ended.splice(0), ...refusals, ...underWay];
+    },
+  };
+}
+
+const progress = (received: number, total: number) =>
+  total > 0 ? `已经有 ${Math.floor((received / total) * 100)}%` : `已经有 ${(received / 1e6).toFixed(1)} MB`;
+
+/** Closes a tab that a page has opened for the download alone. The browser itself closes only some of them. */
+async function closeIfEmpty(browser: CDPSession, targetId: string) {
+  const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId });
+  if (targetInfo.openerId && targetInfo.url === 'about:blank') await browser.send('Target.closeTarget', { targetId });
+}
