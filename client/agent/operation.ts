@@ -13,6 +13,8 @@ export interface OperationResult extends Outcome {
   endsSeries?: boolean;
   /** What the model is told of a foreign text; by default that nothing in it counts. */
   terms?: string;
+  /** For how long nobody has changed the file that the text comes from. */
+  unchangedForMs?: number | undefined;
   /** What she has asked for, if that failed. Of her own tags, a conversation keeps nothing. */
   asked?: string;
 }

@@ -49,7 +49,8 @@ async function textsFor({ conversationId }: AgentRun): Promise<Texts> {
     said,
     secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
-    withAddresses: textsOf(results.filter(({ tellable }) => tellable)),
+    // She may have named the file, or a folder above it.
+    withAddresses: textsOf(results.filter(({ tellable }) => tellable)).map((text) => text.split(FILE_HEAD).at(-1)!),
     memory,
   };
 }

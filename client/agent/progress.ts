@@ -100,6 +100,7 @@ export class Progress {
   readonly refusals: RefusedStep[] = [];
   /** What the user has allowed until the task ends, such as a site, or refused until they speak, each by its own key. */
   readonly consents = new Map<string, boolean>();
+  readonly startedAt = Date.now();
   /** Whether she has run or written something: what she reads from then on may be her own work. */
   hasWritten = false;
   /** The letters of all private things that she has told the web: what she reads there from then on may repeat them. */

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { PromptTurn } from '../chat/services.ts';
 import { noteToolCall } from '../providers/chat/terms.ts';
 import { OstrelOps } from './ops.ts';
@@ -63,4 +63,14 @@ test('tags are taught to each model until it has called a tool, and where its se
 
   // No tag leads to a skill.
   expect(marks(agentCapabilityText(refused, ''))).toEqual(['· save_file', '[操作:保存文件 ']);
+});
+
+test('whoever writes from another device gets what they need in the reply', () => {
+  OstrelOps.define({ name: 'file_write', tool: 'save_file' });
+  const here = agentCapabilityText(turn, '# roots');
+  vi.stubGlobal('location', new URL('http://192.168.1.5:8000/'));
+  const elsewhere = agentCapabilityText(turn, '# roots');
+  vi.unstubAllGlobals();
+  expect(here).toMatch(/# roots$/);
+  expect(elsewhere).toMatch(/# roots[^]*手机[^]*写在回复里/);
 });

@@ -16,7 +16,7 @@ export async function tellableOf(
   run: AgentRun,
   name: string,
   args: Record<string, unknown>,
-  { foreign, tellable = 'all' }: OperationResult,
+  { foreign, tellable = 'all', unchangedForMs = 0 }: OperationResult,
 ): Promise<ChatMessage['tellable']> {
   const { progress } = run;
   const operation = OstrelOps.resolve(name);
@@ -31,5 +31,6 @@ export async function tellableOf(
     return progress.told && tellable === 'all' ? 'rest' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
-  return foreign && !progress.hasWritten ? 'addresses' : undefined;
+  const isOlder = unchangedForMs > Date.now() - progress.startedAt;
+  return foreign && (isOlder || !progress.hasWritten) ? 'addresses' : undefined;
 }

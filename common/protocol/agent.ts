@@ -54,6 +54,8 @@ export interface AgentListReply extends AgentFileReply {
 export interface AgentReadReply extends AgentFileReply {
   path?: string;
   content?: string;
+  /** For how long nobody has changed the file, by the clock of this computer. */
+  unchangedForMs?: number;
   /** Nothing is told yet: the file may hold keys or passwords, and the user has to agree first. */
   needRead?: true;
 }
@@ -69,9 +71,13 @@ export interface AgentWriteRequest extends AgentFileRequest {
 export interface AgentWriteReply extends AgentFileReply {
   /** Where the file really lies, which is also what the user agrees to: the path asked for may be a link. */
   path?: string;
+  /** Where the text lies that was there before; null if it couldn't be kept. */
+  copy?: string | null | undefined;
   /** Nothing is written yet: the user has to agree first. */
   needOverwrite?: true;
   needCreate?: true;
+  /** Whether the old text is going to be kept. */
+  isKept?: boolean;
   /** Why the user is asked even though their level lets her write. */
   reason?: string;
 }
