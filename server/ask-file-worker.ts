@@ -19,7 +19,7 @@ const SILENT = 'ETIMEDOUT';
 export interface Answer {
   isDone: true;
   /** Whether the process would have fewer threads or less memory for the next one. */
-  isStuck: boolean;
+  isSpent: boolean;
   value?: unknown;
   /** What was thrown, with its code and all that it carries. */
   error?: { isRefusal: boolean; message: string; stack: string | undefined };
@@ -77,7 +77,7 @@ async function inFileWorker(
     if (ifSilent !== undefined && (error as NodeJS.ErrnoException).code === SILENT) return ifSilent;
     throw error;
   }
-  if (idle || answer.isStuck || (isNew && isLast)) end(worker);
+  if (idle || answer.isSpent || (isNew && isLast)) end(worker);
   else waitForMore(worker);
   if (answer.error) throw unpacked(answer.error);
   return answer.value;

@@ -21,13 +21,13 @@ process.on('message', async ({ name, args }: { name: string; args: never[] }) =>
   }, SIGN_OF_LIFE_MS);
   const answer = await answerOf(() => WORK[name]!(...args));
   clearInterval(signs);
-  tell({ ...answer, isStuck: progress.isStuck } satisfies Answer);
+  tell({ ...answer, isSpent: progress.isSpent } satisfies Answer);
 });
 
 /** The server may have ended meanwhile. Then nobody needs to hear that. */
 const tell = (message: object) => process.send!(message, undefined, undefined, () => {});
 
-async function answerOf(work: () => unknown): Promise<Omit<Answer, 'isStuck'>> {
+async function answerOf(work: () => unknown): Promise<Omit<Answer, 'isSpent'>> {
   try {
     return { isDone: true, value: await work() };
   } catch (error) {

@@ -11,7 +11,6 @@ type Step = [name: string, args: Record<string, unknown>];
 
 const letter: Step = ['save_file', { path: '%DESKTOP%/给妈妈的信.txt', content: '妈妈，我很好。' }];
 const command: Step = ['run_command', { command: 'pip install pillow && python3 缩小.py 照片.jpg' }];
-const correction: Step = ['run_command', { command: "sed -i 's/周四/周五/' ~/Desktop/通知.txt" }];
 const keys: Step = ['read_file', { path: '~/店/.env' }];
 
 const deletion: Step = ['run_command', { command: 'cd 店 && rm -f 日记.txt "旧 账.md" *.tmp 2>/dev/null' }];
@@ -34,8 +33,6 @@ test.each<[refused: Step, next: Step, isRefused: boolean]>([
   [['run_command', { command: 'Set-Location C:\\店; git pull' }], ['save_file', { path: 'C:\\店\\周报.md' }], false],
   [['run_command', { command: 'cp 报告.docx ~/Desktop/' }], ['save_file', { path: '~/Desktop/清单.md' }], false],
   [['run_command', { command: 'docker rm web' }], ['run_command', { command: 'docker start web' }], false],
-  [correction, ['save_file', { path: '%DESKTOP%/通知.txt', content: '周五开会' }], true],
-  [correction, ['save_file', { path: '%DESKTOP%/通知 2.txt', content: '周五开会' }], false],
   [letter, ['save_file', { path: '%DOCUMENTS%\\给妈妈的信.TXT', content: '妈妈！' }], true],
   [letter, ['run_command', { command: 'echo 妈妈 > "/home/me/桌面/给妈妈的信.txt"' }], true],
   [letter, ['rename_file', { from: '旧.txt', to: '桌面/给妈妈的信.txt' }], true],

@@ -15,7 +15,7 @@ const callsOf = (programs: string) =>
     `(?:^|[\\s;&|(])(${programs})\\s+([^;&|<>\\n]+?)(?=\\s*(?:\\d?[;&|<>\\n]|$))|>\\s*(?!&|/dev/)("[^"]*"|'[^']*'|[^\\s;&|<>]+)`,
     'gi',
   );
-const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|sed\\s+-i\\S*|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
+const LOSES = 'rm|rmdir|unlink|shred|truncate|tee|del|erase|rd|remove-\\w+|clear-\\w+|set-content';
 /** What takes files away, or writes over them. */
 const LOSSES = callsOf(LOSES);
 /** What may do so, unless the server finds that it has to ask. */
@@ -37,6 +37,10 @@ export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep):
     return files.some((file) => paths.some((path) => names(path, file) || names(file, nameOf(path))));
   });
 }
+
+/** Whether the user has refused a command that names this file. They then decide about it in every other way, too. */
+export const isInRefusedCommand = (refusals: readonly RefusedStep[], path: string): boolean =>
+  refusals.some(({ args }) => typeof args.command === 'string' && names(args.command, nameOf(path)));
 
 const isFileStep = ({ name }: RefusedStep): boolean => FILE_STEPS.includes(OstrelOps.resolve(name)?.name ?? '');
 

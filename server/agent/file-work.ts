@@ -4,7 +4,7 @@ import { describeSystem } from './commands/system.ts';
 import { Paths } from './commands/verdict/paths.ts';
 import { Secrets } from './commands/verdict/secrets.ts';
 import { dangersOf } from './commands/verdict/verdict.ts';
-import type { Target } from './files/change.ts';
+import { findForWriting as findText, type Target } from './files/change.ts';
 import { soon } from './files/progress.ts';
 import type { Grounds } from './files/reach.ts';
 import { readText as readPlain } from './files/read.ts';
@@ -13,14 +13,18 @@ import { freePlace, type NamedFolders, realFolders } from './free-places.ts';
 
 export { filesInGbk } from './commands/gbk-files.ts';
 export { namesWithOddBlanks } from './commands/named-paths.ts';
-export { findForDeletion, findForWriting, remove, writeText } from './files/change.ts';
+export { findForDeletion, remove, writeText } from './files/change.ts';
 export { openWorkspace } from './files/reach.ts';
 export { listFolder } from './files/read.ts';
 
-/** Reads a text, and tells whether it may hold keys or passwords. */
-export async function readText(path: string, grounds: Grounds) {
+export const readText = (path: string, grounds: Grounds) => readPlain(path, grounds, secretsFor(grounds));
+
+export const findForWriting = (path: string, grounds: Grounds) => findText(path, grounds, secretsFor(grounds));
+
+/** Tells whether a file may hold keys or passwords. */
+function secretsFor(grounds: Grounds): (path: string) => boolean {
   const secrets = new Secrets(grounds.home, new Paths({ platform: process.platform, ...grounds }));
-  return readPlain(path, grounds, (name) => secrets.has(name));
+  return (path) => secrets.has(path);
 }
 
 /** Where a file to write lies; see `freePlace`. */

@@ -31,6 +31,7 @@ test.for([
   ['/me/.work/-rf', unix, null],
   ['/me/.work/x.app/Contents/Info.plist', unix, null],
   ['/me/.work/bin/ls', unix, null],
+  ['/me/.work/自动副本/2027-01-01/诗.txt', unix, null],
   ['/me/桌面/诗/春.md', unix, 'documents'],
   ['/me/Documents/package.json', unix, null],
   ['/me/Documents/project/CMakeLists.txt', unix, null],

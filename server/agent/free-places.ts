@@ -3,6 +3,7 @@ import { parseJson } from '../../common/json.ts';
 import { type McpServerConfig, mcpServersOf, STORED_SERVERS } from '../../common/mcp.ts';
 import { withoutEnd } from '../../common/text.ts';
 import { searchedFolders } from '../programs/environment.ts';
+import { COPIES } from './files/copies.ts';
 import { inHome } from './files/paths.ts';
 import { soon } from './files/progress.ts';
 import { configuredPath, identityOf } from './files/real-paths.ts';
@@ -112,7 +113,7 @@ export function isFreePlace(path: string, kind: 'new' | 'file' | 'folder', folde
  */
 export function freePlace(path: string, kind: 'file' | 'folder', folders: Folders): 'workspace' | 'documents' | null {
   const { home, workspace, dataDir, programDir, platform } = folders;
-  const { relative, basename } = platform === 'win32' ? win32 : posix;
+  const { relative, basename, join } = platform === 'win32' ? win32 : posix;
   const holds = (folder: string, others: readonly string[]) =>
     others.some((other) => isInside(other, folder, platform));
   const isFree = (folder: string) =>
@@ -121,6 +122,8 @@ export function freePlace(path: string, kind: 'file' | 'folder', folders: Folder
       .split(/[\\/]/)
       .some((name) => LOADED.test(withoutEnd(name, /[. ]/)));
 
+  // Commands could take away what is kept of old texts.
+  if (isInside(path, join(workspace, COPIES), platform)) return null;
   // Some users give her a whole folder of theirs, where programs look for settings.
   const isOwn = !holds(workspace, [home, dataDir, programDir, ...folders.documents]);
   if (isOwn && isInside(path, workspace, platform))

@@ -24,6 +24,7 @@ const MAX_LABEL = 40;
 
 /** What can't be read, by what `lookAround` counts. */
 const UNREADABLE = {
+  pdf: '个 PDF 文件',
   canvas: '幅画布（图表、地图之类）',
   video: '个视频',
   picture: '张没有说明的图片',
@@ -98,6 +99,7 @@ type Surroundings = ReturnType<typeof lookAround>;
 function lookAround() {
   const isPicture = document.contentType.startsWith('image/');
   const counts = {
+    pdf: Number(document.contentType === 'application/pdf'),
     canvas: 0,
     video: 0,
     picture: Number(isPicture),

@@ -1,5 +1,6 @@
 import { fileWorkerFor } from '../ask-file-worker.ts';
 import { Refused } from '../http.ts';
+import type { Downloads } from './downloads.ts';
 import type * as work from './executable.ts';
 import { BrowserSteps, type StepArgs } from './steps.ts';
 import { type BrowserWindow, openWindow, type WindowSetting } from './window.ts';
@@ -28,6 +29,8 @@ export class PersonaBrowser {
   readonly #setting: BrowserSetting;
   /** Her steps in the window that is open or opening. */
   #steps: BrowserSteps | null = null;
+  /** The downloads of the latest window. The user may ask for them when it has closed. */
+  #downloads: Downloads | null = null;
   /** Ends the steps that wait for a window which is closed. */
   #closing = new AbortController();
   #latest: Promise<unknown> = Promise.resolve();
@@ -95,22 +98,26 @@ export class PersonaBrowser {
   }
 
   async #step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
-    if (!this.#steps && !OPENING.has(action)) throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
+    if (!this.#steps && !OPENING.has(action))
+      throw new Refused(409, 'NOT_OPEN', [...(this.#downloads?.news() ?? []), NOT_OPEN].join('\n'));
     // Models add addresses to other steps, too.
     const url = action === 'goto' ? webAddress(args.url) : '';
-    return (this.#steps ?? this.#begin()).take(action, { ...args, url }, signal);
+    return (this.#steps ?? this.#begin(args.mayDownload)).take(action, { ...args, url }, signal);
   }
 
-  #begin(): BrowserSteps {
-    const window = this.#open();
-    window.catch(() => (this.#steps = null));
+  #begin(mayDownload: boolean): BrowserSteps {
+    const window = this.#open(mayDownload);
+    window.then(
+      ({ downloads }) => (this.#downloads = downloads),
+      () => (this.#steps = null),
+    );
     return (this.#steps = new BrowserSteps(window));
   }
 
-  async #open(): Promise<BrowserWindow> {
+  async #open(mayDownload: boolean): Promise<BrowserWindow> {
     const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    return openWindow(executable, this.#setting, () => {
+    return openWindow(executable, this.#setting, mayDownload, () => {
       this.#steps = null;
       this.#endSteps();
     });

@@ -63,6 +63,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(saved()).toHaveLength(10);
     expect(await take('goto', { url: `${SITE}/zip`, mayDownload: false })).toMatch(/「a.zip」，已经拒绝：.*逐条确认/);
     expect(saved()).toHaveLength(10);
+    await take('close');
+    expect(await take('goto', { url: `${SITE}/a.pdf`, mayDownload: false })).toContain('1 个 PDF 文件');
   });
 
   it('stays open while a file comes, says how far it is, and leaves nothing of one that stops coming', async () => {
@@ -95,9 +97,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await take('goto', { url: `${SITE}/slow` });
     await pass(61_000);
     expect(await take('snapshot')).toContain('没有下载完');
+    await take('goto', { url: `${SITE}/slow` });
+    await pass(61_000);
     await pass(5.5 * 60_000);
     await until(() => !isOpen() && profiles().length === 0);
     expect(saved()).toHaveLength(1);
+    await expect(take('snapshot')).rejects.toThrow(/没有下载完[^]*浏览器没有打开/);
     vi.useRealTimers();
   });
 });

@@ -13,8 +13,9 @@ const inFileWorker = fileWorkerFor<typeof work>();
 
 /** The most files for each step of hers. One press may bring dozens. */
 const MAX_FILES = 10;
-/** How long a step waits for what it has begun to download. */
+/** How long a step waits for what it has begun to download, and for the next file, since a page may bring several. */
 const SETTLE_MS = 3000;
+const NEXT_MS = 700;
 /** A download that brings nothing more, or never ends, is given up after this time. */
 const STALLED_MS = 60_000;
 const LONGEST_MS = 60 * 60_000;
@@ -46,6 +47,8 @@ interface Download {
   received: number;
   /** The size of the whole file; 0 if the browser doesn't know it. */
   total: number;
+  /** Whether it only has to be put into the user's folder. */
+  isWhole: boolean;
 }
 
 export interface Downloads {
@@ -75,28 +78,30 @@ export async function watchDownloads(
   let saving: Promise<unknown> = Promise.resolve();
   let isAllowed = false;
   let count = 0;
+  let lastBegun = -Infinity;
 
   // The driver's own events tell neither how far a download is, nor of those in some new tabs.
   const browser = await context.browser()!.newBrowserCDPSession();
   const cancel = (guid: string) => void browser.send('Browser.cancelDownload', { guid }).catch(() => {});
 
   function whyNot(name: string | null): string | undefined {
-    if (!isAllowed) return '用户选了「逐条确认」，这时浏览器不下载文件';
-    if (!folder) return '没有查到用户的「下载」文件夹在哪里';
-    if (!name) return '浏览器只下载文档、图片、音视频和压缩包';
+    if (!isAllowed) return '「逐条确认」时浏览器不下载文件，可以请用户自己下载，或在「设置 → 能力 → AI 权限」里换一档';
+    if (!folder) return '这个窗口不能下载，关掉浏览器再打开也许就可以';
+    if (!name) return '浏览器不下载这种文件';
     return count > MAX_FILES ? `一步最多下载 ${MAX_FILES} 个文件` : undefined;
   }
 
   browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
     void closeIfEmpty(browser, frameId).catch(() => {});
     count++;
+    lastBegun = performance.now();
     const name = nameFor(suggestedFilename);
     const reason = whyNot(name);
     if (reason) {
       refused.set(reason, [...(refused.get(reason) ?? []), suggestedFilename]);
       return cancel(guid);
     }
-    loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0 });
+    loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0, isWhole: false });
   });
 
   browser.on('Browser.downloadProgress', ({ guid, state, receivedBytes, totalBytes }) => {
@@ -104,12 +109,19 @@ export async function watchDownloads(
     if (!download) return;
     if (receivedBytes > download.received) download.movedAt = Date.now();
     Object.assign(download, { received: receivedBytes, total: totalBytes });
-    if (state === 'completed') {
+    download.isWhole = state === 'completed';
+    if (download.isWhole) {
       saving = saving.then(() => save(guid, download.name));
-    } else if (state === 'canceled') {
-      loading.delete(guid);
-      ended.push(`${quoted(download.name)}没有下载完，什么也没有留下：连接断了、磁盘满了，或者有人取消了它。`);
-    } else if (Date.now() - download.movedAt > STALLED_MS || Date.now() - download.begunAt > LONGEST_MS) cancel(guid);
+    } else if (state === 'canceled') noteLoss(guid, download);
+    else if (Date.now() - download.movedAt > STALLED_MS || Date.now() - download.begunAt > LONGEST_MS) cancel(guid);
+  });
+
+  function noteLoss(guid: string, { name }: Download) {
+    loading.delete(guid);
+    ended.push(`${quoted(name)}没有下载完，什么也没有留下：连接断了、磁盘满了，或者有人取消了它、关掉了浏览器。`);
+  }
+  context.on('close', () => {
+    for (const [guid, download] of loading) if (!download.isWhole) noteLoss(guid, download);
   });
 
   async function save(guid: string, name: string) {
@@ -140,7 +152,8 @@ export async function watchDownloads(
     isLoading: () => loading.size > 0,
     async settle() {
       const start = performance.now();
-      while (loading.size > 0 && performance.now() - start < SETTLE_MS) await wait(50);
+      const isUnderWay = () => loading.size > 0 || performance.now() - lastBegun < NEXT_MS;
+      while (isUnderWay() && performance.now() - start < SETTLE_MS) await wait(50);
     },
     saved: () => saving,
     news() {

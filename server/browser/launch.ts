@@ -12,12 +12,12 @@ const START_MS = 30_000;
 const PROFILE = 'ostrel-browser-';
 
 const PREFERENCES = {
-  // She can't read the browser's own viewer, but the file.
-  plugins: { always_open_pdf_externally: true },
   // The browser would offer to save the user's passwords, and lose them with the profile.
   credentials_enable_service: false,
   // A new profile of Edge signs in with the Windows account by itself. Websites still let the user sign in.
   signin: { allowed: false, allowed_on_next_startup: false },
+  // The browser's list of downloads would open by itself, though the files soon lie elsewhere.
+  download_bubble: { partial_view_enabled: false },
 };
 
 interface Launched {
@@ -28,8 +28,8 @@ interface Launched {
 }
 
 /**
- * Starts a browser with an empty profile, whose way to the network is `proxy`, and whose downloads go to `folder`. Rejects
- * with the reason for the user.
+ * Starts a browser with an empty profile, whose way to the network is `proxy`, and whose downloads go to `folder`, if there
+ * is one. Rejects with the reason for the user.
  */
 export async function launch(executablePath: string, proxy: string, folder: string | undefined): Promise<Launched> {
   const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
@@ -51,7 +51,9 @@ async function start(executablePath: string, profile: string, proxy: string, fol
   const { chromium } = await import('playwright-core');
   await changeView();
   await mkdir(join(profile, 'Default'));
-  await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(PREFERENCES));
+  // She can't read the browser's own viewer, but the file. Where she gets none, the user can still look at it.
+  const preferences = { ...PREFERENCES, plugins: { always_open_pdf_externally: folder !== undefined } };
+  await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
   const context = await chromium.launchPersistentContext(profile, {
     executablePath,
     headless: false,

@@ -12,7 +12,10 @@ export async function saveDownload(file: string, folder: string, name: string): 
   const made = [draft];
   try {
     // The folder may lie on another disk. Both ways keep the system's mark that the file comes from the web.
-    await rename(file, draft).catch(() => copyFile(file, draft));
+    await rename(file, draft).catch(async () => {
+      await copyFile(file, draft);
+      await rm(file);
+    });
     const path = await takeName(folder, name);
     made.push(path);
     await rename(draft, path);

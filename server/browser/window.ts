@@ -60,9 +60,10 @@ export interface WindowSetting extends ProxySetting {
 export async function openWindow(
   executablePath: string,
   setting: WindowSetting,
+  mayDownload: boolean,
   closed: () => void,
 ): Promise<BrowserWindow> {
-  const { downloads: folder } = await setting.knownFolders();
+  const folder = mayDownload ? (await setting.knownFolders()).downloads : undefined;
   const proxy = await openProxy(setting);
   const { context, downloads, clear } = await launch(executablePath, proxy.url, folder).catch((error) => {
     proxy.close();

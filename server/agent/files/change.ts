@@ -21,10 +21,19 @@ export interface Target {
   kind: 'new' | 'file' | 'folder';
   /** Of a file to write: tells whether it is still the same. */
   state?: string;
+  /** Whether a copy of its old text is kept. */
+  isKept?: boolean;
 }
 
-/** Finds the file to write, which has to be a text. A link is followed. */
-export async function findForWriting(given: string, grounds: Grounds): Promise<Target> {
+/**
+ * Finds the file to write, which has to be a text. A link is followed. Copies would take secrets out of the places that
+ * tell what they are.
+ */
+export async function findForWriting(
+  given: string,
+  grounds: Grounds,
+  hasSecrets: (path: string) => boolean,
+): Promise<Target> {
   const path = await realPath(await asSpelled(given));
   await checkChangeable(path, grounds);
   const found = await stat(path).catch((error: NodeJS.ErrnoException) => {
@@ -35,19 +44,21 @@ export async function findForWriting(given: string, grounds: Grounds): Promise<T
   if (old && !old.decoded) throw notText(path);
   // Some such files are new and empty, or hold a text under a wrong name: nothing else is lost with them.
   if (isNeverText(path)) throw await notMadeOfText(path, grounds.workspace);
-  return old ? { path, kind: 'file', state: old.state } : { path, kind: 'new' };
+  if (!old) return { path, kind: 'new' };
+  const isKept = old.file.size <= MAX_COPY_BYTES && !hasSecrets(given) && !hasSecrets(path);
+  return { path, kind: 'file', state: old.state, isKept };
 }
 
 /**
  * Writes a file, and returns its new state and the path of the copy that was kept of the old text. An old file is replaced
  * as a whole, so that it stays on a full disk or after a crash. A new one replaces nothing that has appeared there
- * meanwhile. Where a copy is needed and can't be made, nothing is written, and the answer is null.
+ * meanwhile. If one `mustKeep` a copy and can't, nothing is written, and the answer is null.
  */
 export async function writeText(
-  { path, kind }: Target,
+  { path, kind, isKept }: Target,
   text: string,
   grounds: Grounds,
-  keeps: 'nothing' | 'if possible' | 'always',
+  mustKeep = false,
 ): Promise<{ state: string; copy: string | null } | null> {
   await makeFolder(dirname(path));
   return inFolder(
@@ -70,8 +81,8 @@ export async function writeText(
           const old = await readStart(file, grounds, MAX_COPY_BYTES);
           if (!old.decoded) throw notText(path);
           checkComplete(path, text, old.decoded);
-          if (keeps !== 'nothing') copy = await keepCopy(basename(path), old.bytes, grounds);
-          if (keeps === 'always' && !copy) return null;
+          if (isKept) copy = await keepCopy(path, old.bytes, grounds);
+          if (mustKeep && !copy) return null;
           state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);

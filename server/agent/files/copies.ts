@@ -1,35 +1,38 @@
 /** Keeps texts where she and the user find them again: in her workspace, with a folder for each day. */
 import { lstat, open, readdir, readFile, rm } from 'node:fs/promises';
-import { join, parse } from 'node:path';
+import { basename, dirname, join, parse } from 'node:path';
 import { localDay } from '../../../common/text.ts';
 import { makeFolder } from './make-folder.ts';
 import { type Grounds, openWorkspace } from './reach.ts';
 import { inFolder, realPath } from './real-paths.ts';
 
 /** No name that users choose for copies of their own: old days in it are deleted. */
-const FOLDER = '自动副本';
+export const COPIES = '自动副本';
 const KEPT_MS = 30 * 24 * 60 * 60_000;
 /** Longer texts are hardly ever written by hand. */
 export const MAX_COPY_BYTES = 32 * 1024 * 1024;
 
-/** Keeps a file's bytes for 30 days, and returns the path of the copy. Null if none can be made. */
-export async function keepCopy(name: string, bytes: Buffer, grounds: Grounds): Promise<string | null> {
+/**
+ * Keeps what a file held for 30 days, under its own name and that of its folder. Returns the path of the copy, or null if
+ * none can be made.
+ */
+export async function keepCopy(path: string, bytes: Buffer, grounds: Grounds): Promise<string | null> {
   if (bytes.length > MAX_COPY_BYTES) return null;
   try {
     await openWorkspace(grounds);
-    const all = join(await realPath(grounds.workspace), FOLDER);
-    const day = localDay(new Date());
-    const today = join(all, day);
+    const all = join(await realPath(grounds.workspace), COPIES);
+    const folder = join(localDay(new Date()), basename(dirname(path)));
+    const place = join(all, folder);
     // A link could have copies written, or old ones deleted, in any other folder.
-    const isPlain = (folder: string) => async (real: string) => {
-      if (real !== folder) throw new Error(`${folder} leads to ${real}`);
+    const isPlain = (path: string) => async (real: string) => {
+      if (real !== path) throw new Error(`${path} leads to ${real}`);
     };
     await makeFolder(all);
     await inFolder(all, isPlain(all), async (held) => {
       await deleteOld(held);
-      await makeFolder(join(held, day));
+      await makeFolder(join(held, folder));
     });
-    return await inFolder(today, isPlain(today), async (held) => join(today, await add(held, name, bytes)));
+    return await inFolder(place, isPlain(place), async (held) => join(place, await add(held, basename(path), bytes)));
   } catch {
     return null;
   }

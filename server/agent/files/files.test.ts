@@ -17,11 +17,12 @@ import {
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { localDay } from '../../../common/text.ts';
 import { Refused } from '../../http.ts';
 import { openLog } from '../../log/log.ts';
 import { openConsents } from '../consents.ts';
@@ -437,11 +438,12 @@ test('at auto, the user is asked before a file is written that programs load by 
     expect(await write(path)).toMatchObject({ ok: true });
 });
 
-/** What lies in her workspace of old texts, by folder. */
+/** What lies in her workspace of old texts. */
 const copies = async () => {
-  const days = await readdir(join(workspace, '自动副本')).catch(() => []);
-  return Promise.all(days.map(async (day) => [day, (await readdir(join(workspace, '自动副本', day))).sort()]));
+  const found = await readdir(join(workspace, '自动副本'), { recursive: true }).catch(() => []);
+  return found.map((path) => path.replaceAll('\\', '/')).sort();
 };
+const today = localDay(new Date());
 
 test('a document of the user’s is replaced without a question, and its old text can be brought back', async () => {
   stored = 'auto';
@@ -457,7 +459,11 @@ test('a document of the user’s is replaced without a question, and its old tex
   expect((await write('周四')).copy).not.toBe(second);
   // The same text is kept once.
   expect((await write('周六')).copy).toBe(second);
-  expect(await copies()).toEqual([[expect.any(String), ['通知 (2).txt', '通知 (3).txt', '通知.txt']]]);
+  expect(await copies()).toEqual([
+    today,
+    `${today}/Desktop`,
+    ...['通知 (2).txt', '通知 (3).txt', '通知.txt'].map((name) => `${today}/Desktop/${name}`),
+  ]);
 });
 
 test('copies go after 30 days, and nothing else does', async () => {
@@ -466,11 +472,8 @@ test('copies go after 30 days, and nothing else does', async () => {
   await put('自动副本/2020-01-01/old.txt');
   await put('poem.txt');
   expect(await send('write', { path: 'poem.txt', content: 'new' })).toMatchObject(DONE);
-  expect(await copies()).toEqual([
-    ['2020', []],
-    [expect.any(String), ['poem.txt']],
-    ['2999-01-01', []],
-  ]);
+  const folder = `${today}/${basename(workspace)}`;
+  expect(await copies()).toEqual(['2020', today, folder, `${folder}/poem.txt`, '2999-01-01']);
 });
 
 test('where no copy can be made, the user is asked about their documents', async () => {
@@ -494,17 +497,17 @@ test('where no copy can be made, the user is asked about their documents', async
   expect(await write(long)).toMatchObject({ needOverwrite: true });
 });
 
-test('a refused write leaves no copy, and one that programs load none in her workspace', async () => {
+test('a refused write leaves no copy, and a secret none in her workspace', async () => {
   stored = 'strict';
   await put('kept.txt');
-  await writeFile(join(home, '.profile'), 'old');
+  await writeFile(join(home, '.netrc'), 'old');
   expect(await send('write', { path: 'kept.txt', content: 'new' })).toMatchObject({
     needOverwrite: true,
     isKept: true,
   });
-  expect(await send('write', { path: '~/.profile', content: 'new' })).toMatchObject({ isKept: false });
+  expect(await send('write', { path: '~/.netrc', content: 'new' })).toMatchObject({ isKept: false });
   stored = 'full';
   expect(await send('write', { path: 'kept.txt', content: '其余不变' })).toMatchObject({ code: 'LEFT_OUT' });
-  expect(await send('write', { path: '~/.profile', content: 'new' })).toMatchObject(DONE);
+  expect(await send('write', { path: '~/.netrc', content: 'new' })).toMatchObject(DONE);
   expect(await copies()).toEqual([]);
 });

@@ -9,11 +9,11 @@ const LONG_NUMBERS = '（身份证号、卡号和 0 开头的号码写成 ="0123
 
 /** Says why a file isn't read, and which command reads it. */
 export async function unreadable(path: string): Promise<Refused> {
-  const read = await commandToRead(path);
+  const [read, format] = [await commandToRead(path), formatOf(path)];
   return refusal(
     `${path} 不是文本文件，不能这样读。`,
     read && `要看里面的字，就执行：\n${read}`,
-    !read && formatOf(path) && '没有找到能读它的程序，要照实告诉用户。',
+    !read && format && `没有找到能读它的程序，要照实告诉用户。他把文件另存为 ${format.ending}，你就能读。`,
   );
 }
 

@@ -53,7 +53,7 @@ export function checkComplete(path: string, text: string, old: Decoded) {
       `${BROKEN} 是原文件里损坏的字，照抄回去，那里原来的字节就没有了。${BY_COMMAND}；或者先问用户，再把 ${BROKEN} 换成正确的字，或去掉`,
     );
   const [gap] = GAP.exec(text) ?? [];
-  if (gap && !old.text.includes(gap) && !hasLinesOf(old.text, text))
+  if (gap && !old.text.includes(gap) && !keepsAllLines(text, old.text))
     throw loss(
       'LEFT_OUT',
       path,
@@ -61,7 +61,7 @@ export function checkComplete(path: string, text: string, old: Decoded) {
     );
 }
 
-function hasLinesOf(old: string, text: string): boolean {
+function keepsAllLines(text: string, old: string): boolean {
   const lines = new Set(['', ...text.split('\n').map((line) => line.trim())]);
   return old.split('\n').every((line) => lines.has(line.trim()));
 }

@@ -2,7 +2,7 @@
  * How far work on files has come in this process. Whoever waits for it can tell a slow drive from one that doesn't
  * answer.
  */
-export const progress = { steps: 0, /** Whether something still holds a thread or much memory. */ isStuck: false };
+export const progress = { steps: 0, /** Whether something still holds a thread or much memory. */ isSpent: false };
 
 const LONGEST_LOOK_MS = 1000;
 
@@ -13,7 +13,7 @@ const LONGEST_LOOK_MS = 1000;
 export async function soon<T>(look: Promise<T>, otherwise: T): Promise<T> {
   const late = Promise.withResolvers<T>();
   const timer = setTimeout(() => {
-    progress.isStuck = true;
+    progress.isSpent = true;
     late.resolve(otherwise);
   }, LONGEST_LOOK_MS);
   try {

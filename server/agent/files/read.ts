@@ -64,27 +64,32 @@ export async function readText(
   const isWhole = text.length <= MAX_CHARACTERS && (document !== null || !isCut);
   // The text mustn't end with half of a character that takes two.
   const shown = isWhole ? text : text.slice(0, MAX_CHARACTERS).replace(/[\uD800-\uDBFF]$/, '');
-  const isCutHere = `没有读完：这里只有开头的 ${shown.length} 个字符`;
-  const notes: string[] = [];
-  if (document === null && !isWhole) {
-    const size = `${Math.ceil(Number(file.size) / 1024)} KB`;
-    notes.push(`（${isCutHere}，整个文件有 ${size}。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。）`);
-  } else if (!isWhole) {
-    // The user may not have agreed yet to let her read a secret.
-    const copy = isSecret ? null : await keepCopy(`${basename(real)}.txt`, Buffer.from(text), grounds);
-    const rest = copy ? `读出来的 ${text.length} 个字符都在 ${copy}，可以用命令分段看` : '后面的读不了';
-    notes.push(`（${isCutHere}。${rest}。）`);
-  }
-  if (document !== null) notes.push(aboutDocument(real));
-  if (decoded?.broken) notes.push(`（有 ${decoded.broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）`);
+  const rest = () =>
+    document === null
+      ? `整个文件有 ${Math.ceil(Number(file.size) / 1024)} KB。后面的可以用命令分段看。不要拿这一部分去覆盖原文件。`
+      : // The user may not have agreed yet to let her read a secret.
+        restOfDocument(real, text, isSecret ? null : grounds);
+  const notes = [
+    !isWhole && `（没有读完：这里只有开头的 ${shown.length} 个字符，${await rest()}）`,
+    document !== null && aboutDocument(real),
+    decoded?.broken && `（有 ${decoded.broken} 处损坏，显示成了 ${BROKEN}。不要把 ${BROKEN} 写回文件。）`,
+  ]
+    .filter(Boolean)
+    .join('');
   return {
     ok: true,
     path: real,
-    content: notes.length > 0 ? `${shown}\n\n${notes.join('')}` : shown,
+    content: notes ? `${shown}\n\n${notes}` : shown,
     unchangedForMs: Date.now() - Number(file.ctimeMs),
     seen: { state, isWhole },
     isSecret,
   };
+}
+
+/** Where she finds the rest of a document: no command reads that. Without `grounds`, no copy of the text is kept. */
+async function restOfDocument(path: string, text: string, grounds: Grounds | null): Promise<string> {
+  const copy = grounds && (await keepCopy(`${path}-全文.txt`, Buffer.from(text), grounds));
+  return copy ? `读出来的 ${text.length} 个字符都在 ${copy}，可以用命令分段看。` : '后面的读不了。';
 }
 
 interface Start {

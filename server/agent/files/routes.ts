@@ -126,22 +126,21 @@ export function fileRoutes(setting: AgentSetting) {
     const target = await explained(path, () => inFileWorker('findForWriting', [path, grounds], { stopped }));
     const isNew = target.kind === 'new';
     if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
-    const place = await placeOf(target);
+    const place = level === 'auto' ? await placeOf(target) : null;
     // A stop doesn't break this off: it would leave half a file.
-    const write = (keeps: 'if possible' | 'always') =>
-      explained(path, () => inFileWorker('writeText', [target, asked.content, grounds, place ? keeps : 'nothing']));
-    const isAsked = level === 'strict' || (level === 'auto' && !place);
-    let written = isAsked ? null : await write(level === 'auto' && place === 'documents' ? 'always' : 'if possible');
+    const write = (mustKeep = false) =>
+      explained(path, () => inFileWorker('writeText', [target, asked.content, grounds, mustKeep]));
+    let written = level === 'full' || place ? await write(place === 'documents') : null;
     if (!written) {
       if (!isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
-        const reason = level === 'strict' ? undefined : place ? NO_COPY : NOT_FREE;
-        const isKept = level === 'strict' && place !== null;
+        const reason = level === 'auto' ? (place ? NO_COPY : NOT_FREE) : undefined;
+        const isKept = target.isKept && !place;
         const question = isNew
           ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
           : { needOverwrite: true as const, isKept, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
         return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
       }
-      written = (await write('if possible'))!;
+      written = (await write())!;
     }
     known.set(target.path, { state: written.state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);

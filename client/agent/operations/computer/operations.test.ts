@@ -229,6 +229,15 @@ test.each([true, false])('the user reads that an old text will be lost unless it
   expect(question.includes('无法恢复')).toBe(!isKept);
 });
 
+test('after a refused command, the user also decides whether she writes the files that it names', async () => {
+  setAccess('auto');
+  const command = 'mv 新通知.txt ~/Desktop/通知.txt';
+  run.progress.refusals.push({ name: 'run_command', args: { command } });
+  ask.mockImplementation(async () => Response.json({ ok: true }));
+  for (const path of ['%DESKTOP%/通知.txt', '%DESKTOP%/新的.txt']) await invoke('file_write', { path, content: '' });
+  expect(ask.mock.calls.map(([, { body }]) => JSON.parse(body as string).access)).toEqual(['strict', 'auto']);
+});
+
 test('another computer is asked about once in a task, and after a refusal nothing there is touched', async () => {
   /** The server, which wants the user's consent with each request. */
   const strict = async (url: string, { body }: RequestInit) => {

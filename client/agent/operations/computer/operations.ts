@@ -17,6 +17,7 @@ import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
 import type { OperationContext, OperationDefinition, OperationResult, TagWords } from '../../operation.ts';
 import { startingWith, switchedOff } from '../../tag-grammar.ts';
+import { isInRefusedCommand } from '../../refused-steps.ts';
 import { askForConsent, failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { commandManual, commandPromptText, fileManual } from './manuals.ts';
 import {
@@ -48,6 +49,7 @@ interface ComputerOperation extends OperationDefinition {
 
 const NO_PATH = '（未提供路径）';
 const NO_COMPUTER = '当前是安卓 App，电脑命令只支持电脑侧；手机文件请走手机操作。请在电脑上运行本应用后用浏览器打开。';
+const WAS_REFUSED = '你刚才没有允许一条用到这个文件的命令，所以先问你。';
 const NO_DELETION =
   '该操作不可用：当前是「自动通过（禁止删除）」模式，AI 不能删除文件。需要删除的话，请在「设置 → 能力 → AI 权限」里切到「完全访问」，或自己手动删除。';
 
@@ -222,12 +224,15 @@ async function read({ path }: Args, context: OperationContext) {
 async function write({ path, content: given }: Args, context: OperationContext) {
   // For a file of JSON, some models give the value itself.
   const content = typeof given === 'string' ? given : JSON.stringify(given, null, 2);
+  const isDoubtful = isInRefusedCommand(context.run.progress.refusals, path);
   const send = (consent: AgentWriteReply | null) =>
     reach(context, (host) => {
-      const request = { path, content, overwrite: !!consent, host };
+      const request = { path, content, overwrite: !!consent, host, ...(isDoubtful && { access: 'strict' }) };
       return post<AgentWriteRequest, AgentWriteReply>(context.run, ROUTES.agentWrite, request);
     });
-  const done = await withConsent(context, send, (reply) => questionBeforeWriting(reply, path, content));
+  const done = await withConsent(context, send, (reply) =>
+    questionBeforeWriting(isDoubtful ? { ...reply, reason: WAS_REFUSED } : reply, path, content),
+  );
   return { text: `✅ 已保存到：${done.path || path}${done.copy ? `\n原来的内容在：${done.copy}` : ''}` };
 }
 

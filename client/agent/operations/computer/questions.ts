@@ -35,7 +35,7 @@ export function questionBeforeWriting(reply: AgentWriteReply, path: string, cont
       message: 'AI 想写入一个**已经存在**的文件，这会覆盖它原有的内容：',
       literal,
       content,
-      note: `${isKept ? '' : '覆盖后原内容无法恢复。\n'}${why}`,
+      note: `${isKept ? '原来的内容会在工作区的「自动副本」里留 30 天。' : '覆盖后原内容无法恢复。'}\n${why}`,
       waiting: '⚠️ 目标文件已存在，正在等用户确认是否覆盖…',
       allowed: '用户已允许覆盖，正在写入…',
       refused: `用户没有允许覆盖，原来的文件没有动：${path}`,

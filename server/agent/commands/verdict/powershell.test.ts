@@ -87,6 +87,7 @@ testPowerShell.for(lines`
   $t = [datetime]::new((Get-Date).Year, 6, 7); $d = Get-Date; $f = '{0:yyyy-MM}.csv' -f $d; Add-Content $f $t
   gci *.jpg | % { $i = [Drawing.Image]::FromFile($_.FullName); "$($i.Width)"; $i.Dispose() }
   $i = New-Object Drawing.Bitmap "$PWD\a.png"; $b = New-Object Drawing.Bitmap($i, 90, $i.Height); $b.Save("$PWD\b.jpg")
+  $z = [IO.Compression.ZipFile]::OpenRead("$PWD\照片.zip"); $z.Entries | select FullName, Length; $z.Dispose()
   $s = New-Object -ComObject Shell.Application; gci *.mp4 | % { $s.NameSpace($_.DirectoryName).ParseName($_.Name).Size }
   netsh wlan show profiles | sls ' : (.+)$' | % { $_.Matches[0].Groups[1].Value }
   $k = 0; 1..9 | group { [math]::Floor($script:k++ / 3) } | % { $_.Group -join ' ' }`)(

@@ -61,13 +61,14 @@ export function numberAs(text: string, format: string, from1904: boolean): strin
   const hasDay = /[yd]/.test(code) || (!hasTime && code.includes('m'));
   if (!hasTime && !hasDay) return code.includes('%') ? `${rounded(number * 100)}%` : rounded(number);
 
-  const moment = new Date(Math.round((number - (from1904 ? 24_107 : 25_569)) * 86_400) * 1000);
+  const seconds = Math.round(number * 86_400);
+  const moment = new Date((seconds - (from1904 ? 24_107 : 25_569) * 86_400) * 1000);
   if (Number.isNaN(moment.getTime())) return text;
   const [day, clock] = moment
     .toISOString()
     .replace(/(:00)?\.\d+Z$/, '')
     .split('T') as [string, string];
-  const time = code.includes('[') ? clock.replace(/^\d+/, String(Math.floor(number * 24))) : clock;
+  const time = code.includes('[') ? clock.replace(/^\d+/, String(Math.floor(seconds / 3600))) : clock;
   return [hasDay && day, hasTime && time].filter(Boolean).join(' ');
 }
 

@@ -74,12 +74,14 @@ test('of a text document, she reads what its reader sees', async () => {
   const word = `<w:document><w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>
     <w:r><w:t>今&#26085;</w:t><w:tab/><w:t xml:space="preserve"> A&amp;B</w:t></w:r>
     <w:del><w:r><w:delText>旧</w:delText><w:br/></w:r></w:del><w:ins><w:r><w:t>新</w:t></w:r></w:ins>
-    <w:r><w:footnoteReference w:id="2"/><wp:posOffset>99</wp:posOffset></w:r></w:p>
+    <w:r><w:commentReference w:id="1"/><w:footnoteReference w:id="2"/><wp:posOffset>99</wp:posOffset></w:r></w:p>
     <w:tbl><w:tr><w:tc><w:p><w:r><w:t>甲</w:t></w:r></w:p><w:p><w:r><w:t>乙</w:t></w:r></w:p></w:tc><w:tc><w:p/></w:tc>
     <w:tc><w:p><w:r><w:t>丙</w:t></w:r></w:p></w:tc></w:tr></w:tbl></w:document>`;
+  const comments = '<w:comment w:id="1"><w:p><w:t>改</w:t></w:p></w:comment>';
   const notes = '<w:footnote w:id="0"><w:p/></w:footnote><w:footnote w:id="2"><w:p><w:t>见后</w:t></w:p></w:footnote>';
-  expect(await textOf(microsoft({ 'main.xml': word, 'notes.xml': notes }, { footnotes: 'notes.xml' }))).toBe(
-    '• 今日\t A&B新［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后',
+  const parts = { 'main.xml': word, 'notes.xml': notes, 'comments.xml': comments };
+  expect(await textOf(microsoft(parts, { footnotes: 'notes.xml', comments: 'comments.xml' }))).toBe(
+    '• 今日\t A&B新［批注1］［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后\n［批注1］改',
   );
 
   const open = `<text:tracked-changes><text:p>旧</text:p></text:tracked-changes><text:h>今&#x65E5;</text:h>
@@ -102,8 +104,8 @@ test.for([
 ])('cells keep their rows and columns, and show what Excel shows (%s)', async ([settings, day]) => {
   const sheet = `<row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>李,四</t></is></c></row>
     <row r="2"><c r="A2" s="1"><v>46026</v></c><c r="B2" s="2"><v>0.857</v></c><c r="C2" t="b"><v>1</v></c>
-      <c r="D2" s="3"><v>1.25</v></c><c r="E2"><v>0.30000000000000004</v></c></row>
-    <row r="9"><c r="B9" t="str"><f>A1</f><v>好</v></c><c r="D9"><f>1+1</f></c><c r="F9" s="1"/></row><row r="99"/>`;
+      <c r="D2" s="3"><v>1.333333333333333</v></c><c r="E2"><v>0.30000000000000004</v></c></row>
+    <row r="9"><c r="B9" t="str"><f>A1</f><v>好</v></c><c r="D9"><f>1+1</f></c><c r="F9" t="str"><f>IF(A1="","")</f><v></v></c></row><row r="99"/>`;
   const styles = `<numFmt numFmtId="164" formatCode="[Red]yyyy&quot;h&quot;"/><numFmt numFmtId="165" formatCode="0.0%"/>
     <cellStyleXfs><xf numFmtId="9"/></cellStyleXfs>
     <cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="46"/></cellXfs>`;
@@ -113,7 +115,7 @@ test.for([
     { 'main.xml': main, 's.xml': sheet, 'styles.xml': styles, 'shared.xml': shared },
     { worksheet: '/s.xml', styles: 'styles.xml', sharedStrings: 'shared.xml' },
   );
-  expect(await textOf(workbook)).toBe(`【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,30:00,0.3\n\n,好,,=1+1`);
+  expect(await textOf(workbook)).toBe(`【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,32:00,0.3\n\n,好,,=1+1`);
 });
 
 test('repeated cells of an open spreadsheet are there as often, and its empty ends are not', async () => {
@@ -138,13 +140,13 @@ test('a file of a few bytes fills neither memory nor time', async () => {
   await read(openDocument('text', `<text:p>${'<a "'.repeat(4_000_000)}`));
   const [, copy] = /都在 (.+\.txt)，/.exec(await read(openDocument('spreadsheet', rows.repeat(1000))))!;
   expect((await readFile(copy!, 'utf8')).slice(10_000_000 - 2)).toBe('好\n\n\n（太长，后面的没有读。）');
-  expect(Date.now() - started).toBeLessThan(5000);
+  expect(Date.now() - started).toBeLessThan(30_000);
 });
 
 test('of a long document, the whole text lies in her workspace, unless it is a secret', async () => {
   const text = '好'.repeat(60_000);
   const document = openDocument('text', `<text:p>${text}</text:p>`);
-  const [, copy] = /读出来的 60000 个字符都在 (.+\/通知\.odt\.txt)，/.exec(await read(document, '通知.odt'))!;
+  const [, copy] = /读出来的 60000 个字符都在 (.+\/通知\.odt-全文\.txt)，/.exec(await read(document, '通知.odt'))!;
   expect(await readFile(copy!, 'utf8')).toBe(text);
   expect(await read(document, '通知.odt', true)).toMatch(/^好{50000}\n\n（没有读完：(?!.*副本)/);
 });

@@ -46,7 +46,7 @@ export async function readSheets(
       },
       c(text, attribute) {
         // Some programs leave calculating to Excel.
-        const otherwise = formula && `=${formula}`;
+        const otherwise = formula && attribute('t') !== 'str' ? `=${formula}` : '';
         formula = '';
         const value = text ? shown(text, attribute('t') ?? 'n', attribute('s') ?? '0') : otherwise;
         return grid.cell(value, placeOf(attribute('r') ?? '').column);

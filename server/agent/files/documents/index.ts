@@ -27,7 +27,7 @@ export async function readDocument(file: FileHandle): Promise<string | null> {
   if (!isPdf && !start.startsWith(ZIP) && !start.startsWith(COMPOUND)) return null;
 
   // A hostile document may leave 2 GB behind, and another process takes less time than a letter of her next reply.
-  progress.isStuck = true;
+  progress.isSpent = true;
   try {
     if (start.startsWith(ZIP)) return await readOffice(file);
     const bytes = await readWhole(file);

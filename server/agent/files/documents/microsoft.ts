@@ -22,6 +22,7 @@ const TEXTS: Rules = {
   tr: rowInText,
   ...notes('footnote', '脚注'),
   ...notes('endnote', '尾注'),
+  ...notes('comment', '批注'),
 };
 
 /** The texts of a document of Word, Excel or PowerPoint; null if it is none. */
@@ -50,7 +51,8 @@ export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
   if (slides.length > 0) return readSlides(parts, slides);
   const footnotes = await parts.textOf(related, 'footnotes', TEXTS, LETTERED);
   const endnotes = await parts.textOf(related, 'endnotes', TEXTS, LETTERED);
-  return [{ text: `${text}\n${footnotes}${endnotes}` }];
+  const comments = await parts.textOf(related, 'comments', TEXTS, LETTERED);
+  return [{ text: `${text}\n${footnotes}${endnotes}${comments}` }];
 }
 
 async function readSlides(parts: Parts, slides: readonly string[]): Promise<Section[]> {

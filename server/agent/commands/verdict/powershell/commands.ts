@@ -12,6 +12,7 @@ const FILE_METHODS = new Map([
   ['io.file.readallbytes', 'get-content'],
   ['io.file.readalllines', 'get-content'],
   ['io.file.openread', 'get-content'],
+  ['io.compression.zipfile.openread', 'get-content'],
   ['drawing.image.fromfile', 'get-content'],
   ['drawing.image.save', 'set-content'],
   ['drawing.bitmap.fromfile', 'get-content'],

@@ -212,7 +212,7 @@ export abstract class Expressions {
     if (node.get('Static') === 'True') {
       const type = typeOf(owner);
       if (/^new$/i.test(method)) return this.construct(type, args);
-      if (/^(system\.)?(io\.(file|directory)|drawing\.(image|bitmap))$/i.test(type))
+      if (/^(system\.)?(io\.(file|directory|compression\.zipfile)|drawing\.(image|bitmap))$/i.test(type))
         return this.useFile(
           `${type}.${method}`.toLowerCase().replace(/^system\./, ''),
           args.map((arg) => this.evaluate(arg)),
