@@ -41,11 +41,13 @@ export function personaBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'ostrel-test-'));
   const program = join(folder, 'browser.sh');
   const downloads = join(folder, '下载');
+  let mayDownload = true;
   const browser = new PersonaBrowser({
     browser: program,
     ownPorts: () => [portOf(own)],
     proxyFor: async () => new URL(userProxy()),
     knownFolders: async () => ({ downloads }),
+    mayDownload: () => mayDownload,
   });
 
   beforeAll(async () => {
@@ -68,7 +70,7 @@ export function personaBrowser() {
   });
 
   const take = (action: string, args: Partial<StepArgs> = {}, stopped = new AbortController().signal) =>
-    browser.take(action, { url: '', ref: '', text: '', mayDownload: true, ...args }, stopped);
+    browser.take(action, { url: '', ref: '', text: '', ...args }, stopped);
 
   return {
     pages,
@@ -81,6 +83,7 @@ export function personaBrowser() {
     /** The profile folders of the browsers that run. */
     profiles: () => readdirSync(folder).filter((name) => name.startsWith('ostrel-browser-')),
     isOpen: () => browser.isOpen(),
+    allowDownloads: (isAllowed: boolean) => void (mayDownload = isAllowed),
     take,
     open(html: string, path = '/') {
       pages[path] = html;

@@ -73,6 +73,8 @@ export interface AgentWriteReply extends AgentFileReply {
   path?: string;
   /** Where the text lies that was there before; null if it couldn't be kept. */
   copy?: string | null | undefined;
+  /** How many characters that text has. */
+  oldLength?: number;
   /** Nothing is written yet: the user has to agree first. */
   needOverwrite?: true;
   needCreate?: true;

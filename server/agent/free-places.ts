@@ -96,7 +96,8 @@ export const LOADED = /^([.-].*|head|desktop\.ini|.*\.(lnk|pif|url|website|scf|a
 export const DOCUMENT =
   /\.(txt|md|csv|tsv|srt|ics|vcf|html?|pdf|docx|xlsx|pptx|odt|ods|odp|png|jpe?g|gif|webp|bmp|svg|heic|mp3|m4a|wav|mp4)$/i;
 /** Exceptions among the documents: texts that tools look for in a folder and all above it. */
-export const INSTRUCTIONS = /^(cmakelists\.txt|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
+export const INSTRUCTIONS =
+  /^((cmakelists|conanfile|constraints|requirements\b.*)\.txt|skill\.md|(agents?|claude|codebuddy|crush|gemini|iflow|qwen|warp)\b.*\.md)$/i;
 
 /**
  * Whether a command may write a file or folder without a question at the level "auto". A document of the user's may be

@@ -51,20 +51,18 @@ export async function beyond(frames: readonly Frame[], goneOn: Start): Promise<{
       };
     }),
   );
-  const files = found.flatMap(({ handle, pdfs }) =>
-    pdfs.map((address, index): Way => {
-      const name = /([^/]+\.pdf)(?:[?#]|$)/i.exec(address)?.[1] ?? '';
+  const downloads = found.flatMap(({ handle, files }) =>
+    files.map((address, index): Way => {
+      const name = /([^/]+\.\w{3,4})(?:[?#]|$)/.exec(address)?.[1] ?? '';
       return {
-        label: `下载：${cutEnd(plain(name), MAX_LABEL) || 'PDF 文件'}`,
+        label: `下载页面里的文件：${cutEnd(plain(name), MAX_LABEL)}`,
         go: () => handle.evaluate(download, index),
       };
     }),
   );
-  const notes = [
-    unreadable.length > 0 && `（这里还有 ${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）`,
-    files.length > 0 && '（这里嵌着 PDF 文件，下载以后才能读。）',
-  ];
-  return { note: notes.filter(Boolean).join('\n'), ways: [files, ways].flatMap((each) => each.slice(0, MAX_WAYS)) };
+  const note =
+    unreadable.length > 0 ? `（这里还有 ${unreadable.join('、')}，读不到里面的内容，用户在窗口里能看到。）` : '';
+  return { note, ways: [downloads, ways].flatMap((each) => each.slice(0, MAX_WAYS)) };
 }
 
 export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<Way[]> {
@@ -80,13 +78,13 @@ export async function waysToTabs({ otherTabs, turnTo }: BrowserWindow): Promise<
 
 async function searchIn(frame: Frame) {
   const handle = await frame.evaluateHandle(lookAround);
-  const { counts, lists, pdfs } = await handle.evaluate(({ counts, lists, pdfs }) => ({
+  const { counts, lists, files } = await handle.evaluate(({ counts, lists, files }) => ({
     counts,
     lists: lists.map(({ last }) => ({ last })),
-    pdfs,
+    files,
   }));
-  if (lists.length + pdfs.length === 0) await handle.dispose();
-  return { handle, counts, lists, pdfs };
+  if (lists.length + files.length === 0) await handle.dispose();
+  return { handle, counts, lists, files };
 }
 
 type Surroundings = ReturnType<typeof lookAround>;
@@ -106,8 +104,8 @@ function lookAround() {
     code: 0,
   };
   const lists: { box: Element; isDrawnInParts: boolean; last: string }[] = [];
-  /** The addresses of embedded PDFs. Those in frames have a button. */
-  const pdfs: string[] = [];
+  /** The addresses of a picture that is all there is, and of embedded PDFs. Those in frames have a button. */
+  const files = isPicture ? [location.href] : [];
   const page = document.scrollingElement;
 
   const isShown = (element: Element, minWidth: number, minHeight: number) => {
@@ -185,18 +183,20 @@ function lookAround() {
         const address = src ?? data;
         const isPdf = type === 'application/pdf' || /\.pdf([?#]|$)/i.test(address);
         // One often lies in the other, for older browsers.
-        if (isPdf && !pdfs.includes(address)) pdfs.push(address);
+        if (isPdf && !files.includes(address)) files.push(address);
       }
       if (document.scripts.length > 0) addList(element);
     }
   }
   visit(document);
-  return { counts, lists, pdfs };
+  return { counts, lists, files };
 }
 
-/** Downloads an embedded PDF. Runs in the page. */
-function download({ pdfs }: Surroundings, index: number) {
-  Object.assign(document.createElement('a'), { href: pdfs[index], download: '' }).click();
+/** Runs in the page. */
+function download({ files }: Surroundings, index: number) {
+  // The page may be a drawing, which has links of its own kind.
+  const link = document.createElementNS('http://www.w3.org/1999/xhtml', 'a') as HTMLAnchorElement;
+  Object.assign(link, { href: files[index], download: '' }).click();
 }
 
 /**

@@ -102,11 +102,11 @@ export class PersonaBrowser {
       throw new Refused(409, 'NOT_OPEN', [...(this.#downloads?.news() ?? []), NOT_OPEN].join('\n'));
     // Models add addresses to other steps, too.
     const url = action === 'goto' ? webAddress(args.url) : '';
-    return (this.#steps ?? this.#begin(args.mayDownload)).take(action, { ...args, url }, signal);
+    return (this.#steps ?? this.#begin()).take(action, { ...args, url }, signal);
   }
 
-  #begin(mayDownload: boolean): BrowserSteps {
-    const window = this.#open(mayDownload);
+  #begin(): BrowserSteps {
+    const window = this.#open();
     window.then(
       ({ downloads }) => (this.#downloads = downloads),
       () => (this.#steps = null),
@@ -114,10 +114,10 @@ export class PersonaBrowser {
     return (this.#steps = new BrowserSteps(window));
   }
 
-  async #open(mayDownload: boolean): Promise<BrowserWindow> {
+  async #open(): Promise<BrowserWindow> {
     const executable = await this.executable();
     if (!executable) throw new Refused(409, 'NO_BROWSER', NO_BROWSER);
-    return openWindow(executable, this.#setting, mayDownload, () => {
+    return openWindow(executable, this.#setting, () => {
       this.#steps = null;
       this.#endSteps();
     });

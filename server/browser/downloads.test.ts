@@ -6,7 +6,7 @@ import { CHROMIUM, until } from '../../test/browser.ts';
 import { personaBrowser, SITE } from '../../test/persona-browser.ts';
 import { nameFor } from './downloads.ts';
 
-const { pages, downloads, isOpen, profiles, take, open, use } = personaBrowser();
+const { pages, downloads, isOpen, allowDownloads, profiles, take, open, use } = personaBrowser();
 
 const saved = () => readdirSync(downloads).sort();
 const attach = (name: string, headers = {}) => ({
@@ -15,6 +15,7 @@ const attach = (name: string, headers = {}) => ({
 });
 
 beforeEach(() => {
+  allowDownloads(true);
   rmSync(downloads, { recursive: true, force: true });
   mkdirSync(downloads);
   pages['/a.pdf'] = (_, reply) => reply.writeHead(200, { 'content-type': 'application/pdf' }).end('%PDF-1.4');
@@ -61,10 +62,12 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
       <p id="box"></p>`);
     expect(await use(seen, '全部')).toContain('「a.zip」等 57 个文件，已经拒绝');
     expect(saved()).toHaveLength(10);
-    expect(await take('goto', { url: `${SITE}/zip`, mayDownload: false })).toMatch(/「a.zip」，已经拒绝：.*逐条确认/);
+    allowDownloads(false);
+    expect(await take('goto', { url: `${SITE}/zip` })).toMatch(/「a.zip」，已经拒绝：.*逐条确认/);
     expect(saved()).toHaveLength(10);
     await take('close');
-    expect(await take('goto', { url: `${SITE}/a.pdf`, mayDownload: false })).toContain('1 个 PDF 文件');
+    expect(await take('goto', { url: `${SITE}/a.pdf` })).toContain('1 个 PDF 文件');
+    await take('close');
   });
 
   it('stays open while a file comes, says how far it is, and leaves nothing of one that stops coming', async () => {

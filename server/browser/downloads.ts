@@ -19,6 +19,8 @@ const NEXT_MS = 700;
 /** A download that brings nothing more, or never ends, is given up after this time. */
 const STALLED_MS = 60_000;
 const LONGEST_MS = 60 * 60_000;
+/** The most bytes that may be on their way. Some computers keep temporary files in their memory. */
+const MAX_BYTES = 4e9;
 /** How long it may take to copy a large file to another disk. */
 const SAVE_MS = 10 * 60_000;
 
@@ -53,7 +55,7 @@ interface Download {
 
 export interface Downloads {
   /** Begins a step of hers. What pages download from now on is its doing. */
-  beginStep(mayDownload: boolean): void;
+  beginStep(): void;
   /** Whether a page has wanted to download something since the step began. */
   haveBegun(): boolean;
   isLoading(): boolean;
@@ -65,18 +67,25 @@ export interface Downloads {
   news(): string[];
 }
 
+/** Where downloads go. */
+export interface DownloadTarget {
+  /** The user's folder; undefined where a window can't download. */
+  folder: string | undefined;
+  /** Whether the user's access level lets her download now. */
+  isAllowed(): boolean;
+}
+
 /** Watches the downloads of a window. They lie in its `profile` until they are whole. */
 export async function watchDownloads(
   context: BrowserContext,
   profile: string,
-  folder: string | undefined,
+  { folder, isAllowed }: DownloadTarget,
 ): Promise<Downloads> {
   const loading = new Map<string, Download>();
-  /** The names of refused files, by the reason. */
-  const refused = new Map<string, string[]>();
+  /** The first of the refused files and their number, by the reason. */
+  const refused = new Map<string, { first: string; count: number }>();
   const ended: string[] = [];
   let saving: Promise<unknown> = Promise.resolve();
-  let isAllowed = false;
   let count = 0;
   let lastBegun = -Infinity;
 
@@ -85,7 +94,8 @@ export async function watchDownloads(
   const cancel = (guid: string) => void browser.send('Browser.cancelDownload', { guid }).catch(() => {});
 
   function whyNot(name: string | null): string | undefined {
-    if (!isAllowed) return '「逐条确认」时浏览器不下载文件，可以请用户自己下载，或在「设置 → 能力 → AI 权限」里换一档';
+    if (!isAllowed())
+      return '「逐条确认」时浏览器不下载文件，可以请用户自己下载，或在「设置 → 能力 → AI 权限」里换一档';
     if (!folder) return '这个窗口不能下载，关掉浏览器再打开也许就可以';
     if (!name) return '浏览器不下载这种文件';
     return count > MAX_FILES ? `一步最多下载 ${MAX_FILES} 个文件` : undefined;
@@ -98,7 +108,8 @@ export async function watchDownloads(
     const name = nameFor(suggestedFilename);
     const reason = whyNot(name);
     if (reason) {
-      refused.set(reason, [...(refused.get(reason) ?? []), suggestedFilename]);
+      const { first, count } = refused.get(reason) ?? { first: suggestedFilename, count: 0 };
+      refused.set(reason, { first, count: count + 1 });
       return cancel(guid);
     }
     loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0, isWhole: false });
@@ -113,12 +124,19 @@ export async function watchDownloads(
     if (download.isWhole) {
       saving = saving.then(() => save(guid, download.name));
     } else if (state === 'canceled') noteLoss(guid, download);
-    else if (Date.now() - download.movedAt > STALLED_MS || Date.now() - download.begunAt > LONGEST_MS) cancel(guid);
+    else if (!isAllowed() || isEndless(download)) cancel(guid);
   });
+
+  function isEndless({ movedAt, begunAt }: Download): boolean {
+    const received = [...loading.values()].reduce((sum, each) => sum + each.received, 0);
+    return Date.now() - movedAt > STALLED_MS || Date.now() - begunAt > LONGEST_MS || received > MAX_BYTES;
+  }
 
   function noteLoss(guid: string, { name }: Download) {
     loading.delete(guid);
-    ended.push(`${quoted(name)}没有下载完，什么也没有留下：连接断了、磁盘满了，或者有人取消了它、关掉了浏览器。`);
+    ended.push(
+      `${quoted(name)}没有下载完，什么也没有留下：连接断了、文件太大、磁盘满了，或者有人取消了它、关掉了浏览器。`,
+    );
   }
   context.on('close', () => {
     for (const [guid, download] of loading) if (!download.isWhole) noteLoss(guid, download);
@@ -144,10 +162,7 @@ export async function watchDownloads(
   });
 
   return {
-    beginStep(mayDownload) {
-      isAllowed = mayDownload;
-      count = 0;
-    },
+    beginStep: () => void (count = 0),
     haveBegun: () => count > 0,
     isLoading: () => loading.size > 0,
     async settle() {
@@ -157,9 +172,9 @@ export async function watchDownloads(
     },
     saved: () => saving,
     news() {
-      const refusals = [...refused].map(([reason, [first, ...others]]) => {
-        const files = others.length > 0 ? `等 ${others.length + 1} 个文件` : '';
-        return `页面想下载${quoted(first!)}${files}，已经拒绝：${reason}。`;
+      const refusals = [...refused].map(([reason, { first, count }]) => {
+        const files = count > 1 ? `等 ${count} 个文件` : '';
+        return `页面想下载${quoted(first)}${files}，已经拒绝：${reason}。`;
       });
       refused.clear();
       const underWay = [...loading.values()].map(

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { BrowserContext } from 'playwright-core';
 import { Refused } from '../http.ts';
-import { type Downloads, watchDownloads } from './downloads.ts';
+import { type Downloads, type DownloadTarget, watchDownloads } from './downloads.ts';
 import { preventQuestions } from './questions.ts';
 import { changeView } from './view/index.ts';
 
@@ -28,10 +28,9 @@ interface Launched {
 }
 
 /**
- * Starts a browser with an empty profile, whose way to the network is `proxy`, and whose downloads go to `folder`, if there
- * is one. Rejects with the reason for the user.
+ * Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user.
  */
-export async function launch(executablePath: string, proxy: string, folder: string | undefined): Promise<Launched> {
+export async function launch(executablePath: string, proxy: string, target: DownloadTarget): Promise<Launched> {
   const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
   const endWatch = watchOver(profile);
   async function clear() {
@@ -39,20 +38,20 @@ export async function launch(executablePath: string, proxy: string, folder: stri
     endWatch();
   }
   try {
-    return { ...(await start(executablePath, profile, proxy, folder)), clear };
+    return { ...(await start(executablePath, profile, proxy, target)), clear };
   } catch (error) {
     await clear();
     throw new Refused(502, 'BROWSER_FAILED', `浏览器启动不了：${explain((error as Error).message)}`);
   }
 }
 
-async function start(executablePath: string, profile: string, proxy: string, folder: string | undefined) {
+async function start(executablePath: string, profile: string, proxy: string, target: DownloadTarget) {
   // The library takes a while to load, and few need it.
   const { chromium } = await import('playwright-core');
   await changeView();
   await mkdir(join(profile, 'Default'));
   // She can't read the browser's own viewer, but the file. Where she gets none, the user can still look at it.
-  const preferences = { ...PREFERENCES, plugins: { always_open_pdf_externally: folder !== undefined } };
+  const preferences = { ...PREFERENCES, plugins: { always_open_pdf_externally: target.folder !== undefined } };
   await writeFile(join(profile, 'Default', 'Preferences'), JSON.stringify(preferences));
   const context = await chromium.launchPersistentContext(profile, {
     executablePath,
@@ -77,7 +76,7 @@ async function start(executablePath: string, profile: string, proxy: string, fol
     handleSIGTERM: false,
   });
   await preventQuestions(context);
-  return { context, downloads: await watchDownloads(context, profile, folder) };
+  return { context, downloads: await watchDownloads(context, profile, target) };
 }
 
 function explain(message: string): string {

@@ -4,7 +4,7 @@ import * as v from 'valibot';
 import type { AgentBrowserReply, BrowserStatus } from '../../common/protocol/agent.ts';
 import { ROUTES } from '../../common/protocol/routes.ts';
 import { isThisComputer } from '../access/guard.ts';
-import { activeAccessFor, loginOf } from '../agent/access-level.ts';
+import { activeAccessFor, loginOf, storedAccess } from '../agent/access-level.ts';
 import { openConsents } from '../agent/consents.ts';
 import { readJson, Refused } from '../http.ts';
 import type { Log } from '../log/log.ts';
@@ -21,7 +21,7 @@ const Asked = v.object({
   approvalToken: v.optional(v.string()),
 });
 
-interface Setting extends BrowserSetting {
+interface Setting extends Omit<BrowserSetting, 'mayDownload'> {
   values: Pick<Values, 'part'>;
   log: Pick<Log, 'info'>;
 }
@@ -34,7 +34,7 @@ function checkDevice(c: Context) {
 
 /** The persona's own browser window on this computer. */
 export function browserRoutes({ values, log, ...setting }: Setting) {
-  const browser = new PersonaBrowser(setting);
+  const browser = new PersonaBrowser({ ...setting, mayDownload: () => /auto|full/.test(storedAccess(values)) });
   const consents = openConsents();
   const routes = new Hono();
   void removeOldProfiles();
@@ -64,7 +64,7 @@ export function browserRoutes({ values, log, ...setting }: Setting) {
     }
     const pageLeft = c.req.raw.signal;
     try {
-      const done = await browser.take(action, { ...args, reply, mayDownload: level !== 'strict' }, pageLeft);
+      const done = await browser.take(action, { ...args, reply }, pageLeft);
       log.info('Agent', `浏览器：${action}`);
       return c.json({ ok: true, text: done, site: browser.site } satisfies AgentBrowserReply);
     } catch (error) {

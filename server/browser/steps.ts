@@ -21,8 +21,6 @@ export interface StepArgs {
   text: string;
   /** Names the reply of the persona that asks for the step. */
   reply?: string | undefined;
-  /** Whether the user's folder takes what pages download. */
-  mayDownload: boolean;
 }
 
 const LOGIN = '这个网站要用户名和密码才能打开。请用户在浏览器窗口里填好，等用户说好了，再看一次页面。';
@@ -69,7 +67,7 @@ export class BrowserSteps {
     if (!args.reply || args.reply !== this.#reply) this.#known = this.#seen;
     this.#reply = args.reply;
     const open = await this.window;
-    const endStep = open.beginStep(args.mayDownload);
+    const endStep = open.beginStep();
     const giveUp = () => {
       // A page that is stuck may keep what follows waiting for good.
       endStep();

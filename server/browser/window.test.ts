@@ -137,7 +137,8 @@ it('says so when the named browser is missing or does not start', async () => {
       ownPorts: () => [],
       proxyFor: async () => null,
       knownFolders: async () => ({}),
-    }).take('open', { url: '', ref: '', text: '', mayDownload: false }, new AbortController().signal);
+      mayDownload: () => false,
+    }).take('open', { url: '', ref: '', text: '' }, new AbortController().signal);
   await expect(start(join(folder, 'nowhere'))).rejects.toThrow('OSTREL_BROWSER');
   const broken = join(folder, 'broken.sh');
   writeFileSync(

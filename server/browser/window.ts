@@ -24,7 +24,7 @@ const MAX_NEWS = 10;
 /** A browser window of the persona's own, with a profile that lives no longer than the window. */
 export interface BrowserWindow {
   /** Begins a step of hers: until it ends, nobody answers what the page asks. Returns what ends it. */
-  beginStep(mayDownload: boolean): () => void;
+  beginStep(): () => void;
   /** The page that she works on, once the address that it is asking for has answered: the tab that came to front last. */
   page(): Promise<Page>;
   /** The other tabs, the latest first. */
@@ -54,21 +54,25 @@ export interface BrowserWindow {
 
 export interface WindowSetting extends ProxySetting {
   knownFolders(): Promise<KnownFolders>;
+  /** Whether the user's access level lets her download files now. */
+  mayDownload: () => boolean;
 }
 
 /** Opens the window. `closed` is called when it is gone, whoever closed it. */
 export async function openWindow(
   executablePath: string,
   setting: WindowSetting,
-  mayDownload: boolean,
   closed: () => void,
 ): Promise<BrowserWindow> {
-  const folder = mayDownload ? (await setting.knownFolders()).downloads : undefined;
+  const isAllowed = setting.mayDownload;
+  const folder = isAllowed() ? (await setting.knownFolders()).downloads : undefined;
   const proxy = await openProxy(setting);
-  const { context, downloads, clear } = await launch(executablePath, proxy.url, folder).catch((error) => {
-    proxy.close();
-    throw error;
-  });
+  const { context, downloads, clear } = await launch(executablePath, proxy.url, { folder, isAllowed }).catch(
+    (error) => {
+      proxy.close();
+      throw error;
+    },
+  );
   const news: string[] = [];
   const tell = (text: string) => void (news.length < MAX_NEWS && news.push(text));
   const steps = new Set<symbol>();
@@ -116,9 +120,9 @@ export async function openWindow(
   });
 
   return {
-    beginStep(mayDownload) {
+    beginStep() {
       const step = Symbol();
-      downloads.beginStep(mayDownload);
+      downloads.beginStep();
       steps.add(step);
       noteUse();
       for (const dialog of questions) decline(dialog, tell);

@@ -49,17 +49,23 @@ export async function findForWriting(
   return { path, kind: 'file', state: old.state, isKept };
 }
 
+interface Written {
+  state: string;
+  /** Where the old text lies now, and how many characters it has. */
+  copy: string | null;
+  oldLength: number;
+}
+
 /**
- * Writes a file, and returns its new state and the path of the copy that was kept of the old text. An old file is replaced
- * as a whole, so that it stays on a full disk or after a crash. A new one replaces nothing that has appeared there
- * meanwhile. If one `mustKeep` a copy and can't, nothing is written, and the answer is null.
+ * Writes a file. An old one is replaced as a whole, so that it stays on a full disk or after a crash. A new one replaces
+ * nothing that has appeared there meanwhile. If one `mustKeep` a copy and can't, nothing is written, and the answer is null.
  */
 export async function writeText(
   { path, kind, isKept }: Target,
   text: string,
   grounds: Grounds,
   mustKeep = false,
-): Promise<{ state: string; copy: string | null } | null> {
+): Promise<Written | null> {
   await makeFolder(dirname(path));
   return inFolder(
     dirname(path),
@@ -71,6 +77,7 @@ export async function writeText(
       try {
         let state: string;
         let copy: string | null = null;
+        let oldLength = 0;
         if (kind === 'new') {
           state = await writeNew(draft, await bytesFor(file, text));
           // Renaming alone would replace whatever is there.
@@ -81,12 +88,13 @@ export async function writeText(
           const old = await readStart(file, grounds, MAX_COPY_BYTES);
           if (!old.decoded) throw notText(path);
           checkComplete(path, text, old.decoded);
+          oldLength = old.decoded.text.replaceAll('\r', '').length;
           if (isKept) copy = await keepCopy(path, old.bytes, grounds);
           if (mustKeep && !copy) return null;
           state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);
-        return { state, copy };
+        return { state, copy, oldLength };
       } catch (error) {
         for (const each of made) await rm(each, { force: true });
         throw error;

@@ -32,14 +32,17 @@ export async function keepCopy(path: string, bytes: Buffer, grounds: Grounds): P
       await deleteOld(held);
       await makeFolder(join(held, folder));
     });
-    return await inFolder(place, isPlain(place), async (held) => join(place, await add(held, basename(path), bytes)));
+    // What is to be replaced may be a copy itself.
+    const own = dirname(path) === place ? basename(path) : null;
+    const name = await inFolder(place, isPlain(place), (held) => add(held, basename(path), bytes, own));
+    return join(place, name);
   } catch {
     return null;
   }
 }
 
-/** Adds a file to a folder, unless the same is there, and returns its name. */
-async function add(folder: string, name: string, bytes: Buffer): Promise<string> {
+/** Adds a file to a folder, unless the same is there under another name than `own`. Returns its name. */
+async function add(folder: string, name: string, bytes: Buffer, own: string | null): Promise<string> {
   const { name: start, ext } = parse(name);
   for (let number = 1; ; number++) {
     const copy = number === 1 ? name : `${start} (${number})${ext}`;
@@ -49,7 +52,8 @@ async function add(folder: string, name: string, bytes: Buffer): Promise<string>
       await write(path, bytes);
       return copy;
     }
-    if (found.isFile() && found.size === bytes.length && bytes.equals(await readFile(path))) return copy;
+    if (copy !== own && found.isFile() && found.size === bytes.length && bytes.equals(await readFile(path)))
+      return copy;
   }
 }
 

@@ -459,10 +459,13 @@ test('a document of the user’s is replaced without a question, and its old tex
   expect((await write('周四')).copy).not.toBe(second);
   // The same text is kept once.
   expect((await write('周六')).copy).toBe(second);
+  stored = 'full';
+  const third = (await send('write', { path: second, content: '周日' })).copy;
+  expect(await send('read', { path: third })).toMatchObject({ content: '周四' });
   expect(await copies()).toEqual([
     today,
     `${today}/Desktop`,
-    ...['通知 (2).txt', '通知 (3).txt', '通知.txt'].map((name) => `${today}/Desktop/${name}`),
+    ...['通知 (2) (2).txt', '通知 (2).txt', '通知 (3).txt', '通知.txt'].map((name) => `${today}/Desktop/${name}`),
   ]);
 });
 

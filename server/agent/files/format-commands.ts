@@ -89,15 +89,19 @@ export async function commandToRead(path: string): Promise<string | undefined> {
   return office && `${office} --headless --cat ${file}`;
 }
 
-/** A command that changes words in an office document, and leaves all else as it is: 旧 and 新 stand for these words. */
+/**
+ * A command that changes words in an office document, and leaves all else as it is: 旧 and 新 stand for these words. In a
+ * table, they are all that a cell says: a grade may also stand in the middle of a telephone number.
+ */
 export function commandToChange(path: string): string | undefined {
   const [file, texts] = [quoted(path), TEXTS[extname(path).toLowerCase()]];
   if (!texts) return undefined;
+  const [before, after] = extname(path).toLowerCase() === '.xlsx' ? ['>旧<', '>新<'] : ['旧', '新'];
   if (isWindows)
-    return `${OPEN_ARCHIVE}(${file}, 'Update'); foreach ($e in $z.Entries | ? FullName -like '${texts}') { $s = $e.Open(); $b = [Text.Encoding]::UTF8.GetBytes((New-Object IO.StreamReader $s).ReadToEnd().Replace('旧', '新')); $s.SetLength(0); $s.Write($b, 0, $b.Length); $s.Close() }; $z.Dispose()`;
+    return `${OPEN_ARCHIVE}(${file}, 'Update'); foreach ($e in $z.Entries | ? FullName -like '${texts}') { $s = $e.Open(); $b = [Text.Encoding]::UTF8.GetBytes((New-Object IO.StreamReader $s).ReadToEnd().Replace('${before}', '${after}')); $s.SetLength(0); $s.Write($b, 0, $b.Length); $s.Close() }; $z.Dispose()`;
   const canChange = callOf('unzip') && callOf('zip');
   return (
     canChange &&
-    `cd "$(mktemp -d)" && unzip -q ${file} '${texts}' && sed -i.old 's/旧/新/g' ${texts} && zip -q ${file} ${texts}`
+    `cd "$(mktemp -d)" && unzip -q ${file} '${texts}' && sed -i.old 's/${before}/${after}/g' ${texts} && zip -q ${file} ${texts}`
   );
 }

@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { notMadeOfText, notText } from './formats.ts';
 
@@ -13,17 +13,25 @@ const canPack = isUnix && ['zip', 'unzip'].every((program) => !spawnSync(program
 
 const run = (command: string) => execFileSync('/bin/sh', ['-c', command], { cwd: folder }).toString();
 
-test.runIf(canPack)('the command that she is told changes the words of a document alone', () => {
-  const document = join(folder, '简历.docx');
-  mkdirSync(join(folder, 'word'));
-  writeFileSync(join(folder, 'word/document.xml'), '<w:p><w:b/><w:t>电话</w:t><w:t>138</w:t></w:p><w:p>地址</w:p>');
-  writeFileSync(join(folder, 'word/styles.xml'), '138');
-  execFileSync('zip', ['-qr', document, 'word'], { cwd: folder });
+test.runIf(canPack).each([
+  [
+    '简历.docx',
+    'word/document.xml',
+    '<w:p><w:b/><w:t>电话</w:t><w:t>13812</w:t></w:p>',
+    '<w:p><w:b/><w:t>电话</w:t><w:t>13912</w:t></w:p>',
+  ],
+  ['名单.xlsx', 'xl/sharedStrings.xml', '<t>138</t><t>13812</t>', '<t>139</t><t>13812</t>'],
+])('the command that she is told changes the words of a document alone: %s', (name, part, before, after) => {
+  const document = join(folder, name);
+  mkdirSync(join(folder, dirname(part)));
+  writeFileSync(join(folder, part), before);
+  writeFileSync(join(folder, dirname(part), 'styles.xml'), '>138<');
+  execFileSync('zip', ['-qr', document, dirname(part)], { cwd: folder });
 
   const change = notText(document).body.advice!.split('\n').at(-1)!;
   run(change.replace('旧', '138').replace('新', '139'));
-  expect(execFileSync('unzip', ['-p', document]).toString()).toContain('<w:b/><w:t>电话</w:t><w:t>139</w:t>');
-  expect(execFileSync('unzip', ['-p', document, 'word/styles.xml']).toString()).toBe('138');
+  expect(execFileSync('unzip', ['-p', document, part]).toString()).toBe(after);
+  expect(execFileSync('unzip', ['-p', document, '*/styles.xml']).toString()).toBe('>138<');
 });
 
 test.runIf(isUnix)('a program is named only where there is one', async () => {

@@ -17,19 +17,24 @@ export async function unreadable(path: string): Promise<Refused> {
   );
 }
 
+const isTable = (path: string) => /\.xlsx$/i.test(path);
+const WORDS = '要改里面的几个字，就把“旧”“新”换成真正的字（“旧”要长到只有要改的地方才有），';
+const CELLS = '数字不能改，要照实告诉用户。要改一格文字，就把“旧”“新”换成整格的字，';
+
 /** Says why a text doesn't replace a file, and which command changes words in it. */
 export function notText(path: string): Refused {
   const change = commandToChange(path);
   return refusal(
     `${path} 不是文本文件，不能用文字覆盖。`,
     '要写新的内容，就换一个文件名。',
-    change && `要改里面的几个字，就把“旧”“新”换成真正的字，执行下面这条，再读一遍，看改成了没有：\n${change}`,
+    change && `${isTable(path) ? CELLS : WORDS}执行下面这条，再读一遍，看改成了没有：\n${change}`,
   );
 }
 
 /** What she has to know of a document whose text she has read. */
 export function aboutDocument(path: string): string {
-  const change = '要改其中几个字，就把改好的那几个字保存到这个路径：不会写进去，但结果会说明怎么改。';
+  const what = isTable(path) ? '一格文字（数字改不了）' : '几个字';
+  const change = `要改其中${what}，就把改好的字保存到这个路径：不会写进去，但结果会说明怎么改。`;
   return `（以上是文档里的文字，不能用文字覆盖它。${commandToChange(path) ? change : ''}）`;
 }
 

@@ -144,7 +144,12 @@ export function fileRoutes(setting: AgentSetting) {
     }
     known.set(target.path, { state: written.state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
-    return c.json({ ok: true, path: target.path, copy: written.copy } satisfies AgentWriteReply);
+    return c.json({
+      ok: true,
+      path: target.path,
+      copy: written.copy,
+      oldLength: written.oldLength,
+    } satisfies AgentWriteReply);
   });
 
   routes.post(ROUTES.agentDelete, async (c) => {

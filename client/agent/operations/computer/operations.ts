@@ -99,7 +99,7 @@ const OPERATIONS: ComputerOperation[] = [
     name: 'file_write',
     tool: 'save_file',
     ns: 'file',
-    desc: '在电脑上写入一个文本文件（新建或覆盖原有内容）。Word、Excel、PDF 不能直接写，但先试：结果会说明这台电脑上怎么做。被覆盖的内容，在工作区的“自动副本”里按日期留 30 天。',
+    desc: '在电脑上写入一个文本文件（新建或覆盖原有内容）。Word、Excel、PDF 不能直接写，但先试：结果会说明这台电脑上怎么做。被覆盖的内容，在工作区的“自动副本”里留 30 天，按覆盖的日期和原来的文件夹放。',
     schema: texts({ path: '文件的绝对路径', content: '要写进文件的文本本身' }),
     hints: ['写入', '保存', '新建', '创建', '生成', '写到', '写进', '记到', '桌面', '文档', '下载', '文件'],
     manual: () =>
@@ -218,7 +218,9 @@ async function read({ path }: Args, context: OperationContext) {
     content,
     unchangedForMs,
   } = await withConsent(context, send, (reply) => questionBeforeReading(reply, path));
-  return { text: `文件内容（${file}）：\n${content || '（空文件）'}`, unchangedForMs };
+  // What follows the first line counts as the file's own words (`private-words.ts`).
+  const name = file?.replaceAll(/[\n\r\u2028\u2029]/g, ' ');
+  return { text: `文件内容（${name}）：\n${content || '（空文件）'}`, unchangedForMs };
 }
 
 async function write({ path, content: given }: Args, context: OperationContext) {
@@ -233,7 +235,10 @@ async function write({ path, content: given }: Args, context: OperationContext) 
   const done = await withConsent(context, send, (reply) =>
     questionBeforeWriting(isDoubtful ? { ...reply, reason: WAS_REFUSED } : reply, path, content),
   );
-  return { text: `✅ 已保存到：${done.path || path}${done.copy ? `\n原来的内容在：${done.copy}` : ''}` };
+  const { copy, oldLength = 0 } = done;
+  // Models sometimes write only the part that they have changed.
+  const loss = oldLength > content.length ? `（有 ${oldLength} 个字符，现在是 ${content.length} 个）` : '';
+  return { text: `✅ 已保存到：${done.path || path}${copy ? `\n原来的内容${loss}在：${copy}` : ''}` };
 }
 
 async function remove({ path }: Args, context: OperationContext) {

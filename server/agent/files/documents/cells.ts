@@ -58,7 +58,7 @@ export function numberAs(text: string, format: string, from1904: boolean): strin
     .replaceAll(/"[^"]*"|\\.|[_*].|\[(?![hms]+\])[^\]]*\]/g, '')
     .replace(/;.*/s, '');
   const hasTime = /[hs]/.test(code);
-  const hasDay = /[yd]/.test(code) || (!hasTime && code.includes('m'));
+  const hasDay = /[yd]|aaa/.test(code) || (!hasTime && code.includes('m'));
   if (!hasTime && !hasDay) return code.includes('%') ? `${rounded(number * 100)}%` : rounded(number);
 
   const seconds = Math.round(number * 86_400);

@@ -104,18 +104,20 @@ test.for([
 ])('cells keep their rows and columns, and show what Excel shows (%s)', async ([settings, day]) => {
   const sheet = `<row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>李,四</t></is></c></row>
     <row r="2"><c r="A2" s="1"><v>46026</v></c><c r="B2" s="2"><v>0.857</v></c><c r="C2" t="b"><v>1</v></c>
-      <c r="D2" s="3"><v>1.333333333333333</v></c><c r="E2"><v>0.30000000000000004</v></c></row>
+      <c r="D2" s="3"><v>1.333333333333333</v></c><c r="E2"><v>0.30000000000000004</v></c><c r="F2" s="4"><v>46026</v></c></row>
     <row r="9"><c r="B9" t="str"><f>A1</f><v>好</v></c><c r="D9"><f>1+1</f></c><c r="F9" t="str"><f>IF(A1="","")</f><v></v></c></row><row r="99"/>`;
   const styles = `<numFmt numFmtId="164" formatCode="[Red]yyyy&quot;h&quot;"/><numFmt numFmtId="165" formatCode="0.0%"/>
+    <numFmt numFmtId="166" formatCode="[$-804]aaaa"/>
     <cellStyleXfs><xf numFmtId="9"/></cellStyleXfs>
-    <cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="46"/></cellXfs>`;
-  const shared = '<x:si><x:t>张三</x:t><x:rPh><x:t>zhang</x:t></x:rPh></x:si>';
+    <cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="46"/><xf numFmtId="166"/></cellXfs>
+    <dxfs><numFmt numFmtId="164" formatCode="0%"/></dxfs>`;
+  const shared = '<x:si><x:t>张三_x000D_</x:t><x:rPh><x:t>zhang</x:t></x:rPh></x:si>';
   const main = `<workbook>${settings}<sheets><sheet name="名单" sheetId="1" r:id="/s.xml"/></sheets></workbook>`;
   const workbook = microsoft(
     { 'main.xml': main, 's.xml': sheet, 'styles.xml': styles, 'shared.xml': shared },
     { worksheet: '/s.xml', styles: 'styles.xml', sharedStrings: 'shared.xml' },
   );
-  expect(await textOf(workbook)).toBe(`【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,32:00,0.3\n\n,好,,=1+1`);
+  expect(await textOf(workbook)).toBe(`【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,32:00,0.3,${day}\n\n,好,,=1+1`);
 });
 
 test('repeated cells of an open spreadsheet are there as often, and its empty ends are not', async () => {

@@ -24,7 +24,8 @@ export async function readSheets(
   const sharedTexts: Rules = {
     ...HOW_IT_SOUNDS,
     si(text) {
-      shared.push(text);
+      // So Excel writes what other programs put before a line's end.
+      shared.push(text.replaceAll('_x000D_', ''));
     },
   };
   await parts.textOf(related, 'sharedStrings', sharedTexts, LETTERED);
@@ -65,7 +66,9 @@ async function readFormats(parts: Parts, related: readonly Relation[]): Promise<
   let styles: string[] = [];
   const rules: Rules = {
     numFmt(_, attribute) {
-      formats.set(attribute('numFmtId')!, attribute('formatCode')!);
+      const id = attribute('numFmtId')!;
+      // Those that depend on a cell's value come last, and may have the same numbers.
+      if (!formats.has(id)) formats.set(id, attribute('formatCode')!);
     },
     xf(_, attribute) {
       styles.push(attribute('numFmtId')!);

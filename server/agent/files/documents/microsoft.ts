@@ -17,6 +17,8 @@ const TEXTS: Rules = {
   br: () => '\n',
   cr: () => '\n',
   noBreakHyphen: () => '-',
+  // Boxes in forms are letters of a font that has nothing but signs.
+  sym: (_, attribute) => (/^f0(fe|52|fc|fd|78)$/i.test(attribute('char') ?? '') ? '☑' : '□'),
   numId: (_, attribute) => (attribute('val') === '0' ? '' : '• '),
   tc: cellInText,
   tr: rowInText,
@@ -63,6 +65,7 @@ async function readSlides(parts: Parts, slides: readonly string[]): Promise<Sect
     const rules = { ...TEXTS, ...without('fld') };
     const said = await parts.textOf(await parts.relations(slide), 'notesSlide', rules, LETTERED);
     sections.push({ title: `第 ${sections.length + 1} 页`, text: said.trim() ? `${text}备注：${said}` : text });
+    if (parts.isCut) break;
   }
   return sections;
 }

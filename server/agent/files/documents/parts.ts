@@ -3,6 +3,7 @@ import { posix } from 'node:path';
 import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
 import { ZipReader } from '../../../zip-reader.ts';
 import { progress } from '../progress.ts';
+import { LONGEST_MS } from './section.ts';
 import { type Rules, xmlToText } from './xml.ts';
 
 /** Documents have a file for each sheet, slide and picture. */
@@ -23,6 +24,7 @@ export class Parts {
   readonly #zip: ZipFile;
   /** By their names, in which case doesn't count. */
   readonly #entries = new Map<string, Entry>();
+  readonly #end = Date.now() + LONGEST_MS;
   #bytesLeft = MOST_BYTES;
   #charactersLeft: number;
   /** Whether the document has more than could be read. */
@@ -45,7 +47,7 @@ export class Parts {
   async text(path: string, rules: Rules, lettered: RegExp): Promise<string> {
     const text = await xmlToText(this.#read(path), rules, lettered, this.#charactersLeft);
     this.#charactersLeft -= text.length;
-    if (this.#charactersLeft < 0) this.isCut = true;
+    this.isCut ||= this.#charactersLeft < 0 || Date.now() > this.#end;
     return text;
   }
 
@@ -78,7 +80,7 @@ export class Parts {
     for await (const piece of (await this.#zip.openReadStreamPromise(entry)).setEncoding('utf8')) {
       progress.steps++;
       this.#bytesLeft -= piece.length;
-      if (this.#bytesLeft < 0) {
+      if (this.#bytesLeft < 0 || Date.now() > this.#end) {
         this.isCut = true;
         return;
       }

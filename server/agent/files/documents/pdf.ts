@@ -1,10 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { progress } from '../progress.ts';
 import { damaged, locked } from './refusals.ts';
-import type { Section } from './section.ts';
-
-/** Ordinary books take a second. */
-const LONGEST_MS = 60_000;
+import { LONGEST_MS, type Section } from './section.ts';
 
 /** The texts of a PDF's pages. `isCut` if there are more. */
 export async function readPdf(bytes: Buffer, mostCharacters: number): Promise<{ sections: Section[]; isCut: boolean }> {

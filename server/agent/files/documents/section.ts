@@ -1,4 +1,8 @@
+import { inOneLine } from '../../../../common/text.ts';
 import type { Rules } from './xml.ts';
+
+/** How long a document may take. Ordinary books take a second. */
+export const LONGEST_MS = 60_000;
 
 /** A page, slide or sheet; or a whole document, which has no title. */
 export interface Section {
@@ -12,5 +16,5 @@ export const without = (names: string): Rules => Object.fromEntries(names.split(
 export const line = (text: string): string => `${text}\n`;
 
 // In a text, a table's row becomes a line, whatever is in its cells.
-export const cellInText = (text: string): string => `${text.trim().replaceAll(/\s*\n\s*/g, ' ')} | `;
+export const cellInText = (text: string): string => `${inOneLine(text)} | `;
 export const rowInText = (text: string): string => line(text.replace(/ \| $/, ''));
