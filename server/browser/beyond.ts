@@ -195,7 +195,7 @@ function lookAround() {
 /** Runs in the page. */
 function download({ files }: Surroundings, index: number) {
   // The page may be a drawing, which has links of its own kind.
-  const link = document.createElementNS('http://www.w3.org/1999/xhtml', 'a') as HTMLAnchorElement;
+  const link = document.adoptNode(document.implementation.createHTMLDocument().createElement('a'));
   Object.assign(link, { href: files[index], download: '' }).click();
 }
 
