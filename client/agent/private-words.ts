@@ -15,6 +15,7 @@ import { eachMessage, requireHistory } from '../state/conversation-records.ts';
 import type { ChatMessage } from '../state/records.ts';
 import { readAddress, siteOf } from './addresses.ts';
 import { decoded, keepingLetters, lettersIn, readings, ROW, rowsWithin, spelled } from './letters.ts';
+import { materialIn } from './results.ts';
 import { type AgentRun, wishesOf } from './run.ts';
 
 const lettersOfPrivate = keepingLetters();
@@ -50,7 +51,9 @@ async function textsFor({ conversationId }: AgentRun): Promise<Texts> {
     secret: [...secret.flatMap((text) => text.split(FILE_HEAD)), memory],
     open: [...said, ...open, state.userProfile.name, conversationBotName(conversation)],
     // She may have named the file, or a folder above it.
-    withAddresses: textsOf(results.filter(({ tellable }) => tellable)).map((text) => text.split(FILE_HEAD).at(-1)!),
+    withAddresses: textsOf(results.filter(({ tellable }) => tellable)).map((text) =>
+      materialIn(text).split(FILE_HEAD).at(-1)!,
+    ),
     memory,
   };
 }

@@ -39,7 +39,7 @@ export function wasRefused(refusals: readonly RefusedStep[], step: RefusedStep):
 }
 
 /** Whether the user has refused a command that names this file. They then decide about it in every other way, too. */
-export const isInRefusedCommand = (refusals: readonly RefusedStep[], path: string): boolean =>
+export const isInRefusedCommand = (refusals: readonly RefusedStep[], path = ''): boolean =>
   refusals.some(({ args }) => typeof args.command === 'string' && names(args.command, nameOf(path)));
 
 const isFileStep = ({ name }: RefusedStep): boolean => FILE_STEPS.includes(OstrelOps.resolve(name)?.name ?? '');

@@ -79,7 +79,7 @@ export interface AgentWriteReply extends AgentFileReply {
   needOverwrite?: true;
   needCreate?: true;
   /** Whether the old text is going to be kept. */
-  isKept?: boolean;
+  isKept?: boolean | undefined;
   /** Why the user is asked even though their level lets her write. */
   reason?: string;
 }

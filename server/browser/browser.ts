@@ -78,7 +78,7 @@ export class PersonaBrowser {
   /** Closes the window, unless what it is still loading would be lost. It then closes by itself, as when it is idle. */
   async #closeIfLoaded(): Promise<string> {
     const downloads = (await this.#steps?.window.catch(() => null))?.downloads;
-    await downloads?.settle();
+    await downloads?.settle(true);
     const news = downloads?.news() ?? [];
     const outcome = downloads?.isLoading() ? STILL_LOADING : await this.close();
     return [...news, outcome].join('\n\n');
@@ -98,11 +98,15 @@ export class PersonaBrowser {
   }
 
   async #step(action: string, args: StepArgs, signal: AbortSignal): Promise<string> {
-    if (!this.#steps && !OPENING.has(action))
-      throw new Refused(409, 'NOT_OPEN', [...(this.#downloads?.news() ?? []), NOT_OPEN].join('\n'));
+    // What has become of the last window's downloads.
+    const news = this.#steps ? [] : (this.#downloads?.news() ?? []);
+    if (!this.#steps && !OPENING.has(action)) {
+      if (news.length > 0) return [...news, NOT_OPEN].join('\n\n');
+      throw new Refused(409, 'NOT_OPEN', NOT_OPEN);
+    }
     // Models add addresses to other steps, too.
     const url = action === 'goto' ? webAddress(args.url) : '';
-    return (this.#steps ?? this.#begin()).take(action, { ...args, url }, signal);
+    return [...news, await (this.#steps ?? this.#begin()).take(action, { ...args, url }, signal)].join('\n\n');
   }
 
   #begin(): BrowserSteps {

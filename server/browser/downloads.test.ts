@@ -101,11 +101,17 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     await pass(61_000);
     expect(await take('snapshot')).toContain('没有下载完');
     await take('goto', { url: `${SITE}/slow` });
+    allowDownloads(false);
+    reply.write(part);
+    await pass(0);
+    expect(await take('snapshot')).toContain('没有下载完');
+    allowDownloads(true);
+    await take('goto', { url: `${SITE}/slow` });
     await pass(61_000);
     await pass(5.5 * 60_000);
     await until(() => !isOpen() && profiles().length === 0);
     expect(saved()).toHaveLength(1);
-    await expect(take('snapshot')).rejects.toThrow(/没有下载完[^]*浏览器没有打开/);
+    expect(await take('snapshot')).toMatch(/没有下载完[^]*浏览器没有打开/);
     vi.useRealTimers();
   });
 });

@@ -1,7 +1,7 @@
 /** What pages download in her browser: what of it lands in the user's folder, and what she reads about it. */
 import { join, parse } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { BrowserContext, CDPSession } from 'playwright-core';
+import type { BrowserContext } from 'playwright-core';
 import { explained } from '../agent/errors.ts';
 import { DEVICE_NAME } from '../agent/files/paths.ts';
 import { DOCUMENT, INSTRUCTIONS, LOADED } from '../agent/free-places.ts';
@@ -59,8 +59,8 @@ export interface Downloads {
   /** Whether a page has wanted to download something since the step began. */
   haveBegun(): boolean;
   isLoading(): boolean;
-  /** Gives what is loading a moment to come to its end. */
-  settle(): Promise<void>;
+  /** Gives what the step has begun to download, or all that is loading, a moment to come to its end. */
+  settle(isForAll: boolean): Promise<void>;
   /** Completes when all that the browser has loaded is in the user's folder. */
   saved(): Promise<unknown>;
   /** What has come of the downloads since the last call, and how far the others are. */
@@ -87,6 +87,8 @@ export async function watchDownloads(
   const ended: string[] = [];
   let saving: Promise<unknown> = Promise.resolve();
   let count = 0;
+  /** Those that the step has begun. */
+  const fresh = new Set<string>();
   let lastBegun = -Infinity;
 
   // The driver's own events tell neither how far a download is, nor of those in some new tabs.
@@ -95,14 +97,14 @@ export async function watchDownloads(
 
   function whyNot(name: string | null): string | undefined {
     if (!isAllowed())
-      return '「逐条确认」时浏览器不下载文件，可以请用户自己下载，或在「设置 → 能力 → AI 权限」里换一档';
+      return '「逐条确认」时浏览器不下载文件，可以请用户用自己的浏览器下载，或在「设置 → 能力 → AI 权限」里换一档';
     if (!folder) return '这个窗口不能下载，关掉浏览器再打开也许就可以';
     if (!name) return '浏览器不下载这种文件';
     return count > MAX_FILES ? `一步最多下载 ${MAX_FILES} 个文件` : undefined;
   }
 
-  browser.on('Browser.downloadWillBegin', ({ guid, frameId, suggestedFilename }) => {
-    void closeIfEmpty(browser, frameId).catch(() => {});
+  browser.on('Browser.downloadWillBegin', ({ guid, suggestedFilename }) => {
+    void closeIfEmpty(context).catch(() => {});
     count++;
     lastBegun = performance.now();
     const name = nameFor(suggestedFilename);
@@ -112,6 +114,7 @@ export async function watchDownloads(
       refused.set(reason, { first, count: count + 1 });
       return cancel(guid);
     }
+    fresh.add(guid);
     loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0, isWhole: false });
   });
 
@@ -162,12 +165,16 @@ export async function watchDownloads(
   });
 
   return {
-    beginStep: () => void (count = 0),
+    beginStep() {
+      count = 0;
+      fresh.clear();
+    },
     haveBegun: () => count > 0,
     isLoading: () => loading.size > 0,
-    async settle() {
+    async settle(isForAll) {
       const start = performance.now();
-      const isUnderWay = () => loading.size > 0 || performance.now() - lastBegun < NEXT_MS;
+      const isUnderWay = () =>
+        [...loading.keys()].some((guid) => isForAll || fresh.has(guid)) || performance.now() - lastBegun < NEXT_MS;
       while (isUnderWay() && performance.now() - start < SETTLE_MS) await wait(50);
     },
     saved: () => saving,
@@ -190,7 +197,7 @@ const progress = (received: number, total: number) =>
   total > 0 ? `已经有 ${Math.floor((received / total) * 100)}%` : `已经有 ${(received / 1e6).toFixed(1)} MB`;
 
 /** Closes a tab that a page has opened for the download alone. The browser itself closes only some of them. */
-async function closeIfEmpty(browser: CDPSession, targetId: string) {
-  const { targetInfo } = await browser.send('Target.getTargetInfo', { targetId });
-  if (targetInfo.openerId && targetInfo.url === 'about:blank') await browser.send('Target.closeTarget', { targetId });
+async function closeIfEmpty(context: BrowserContext) {
+  for (const page of context.pages())
+    if (page.url() === 'about:blank' && (await page.opener()) && !(await page.innerText('body'))) await page.close();
 }

@@ -1,8 +1,9 @@
 /** Puts what her browser has downloaded among the user's files. The file worker does this. */
 import { randomUUID } from 'node:crypto';
 import { copyFile, open, rm } from 'node:fs/promises';
-import { join, parse } from 'node:path';
+import { join } from 'node:path';
 import { makeFolder } from '../agent/files/make-folder.ts';
+import { numbered } from '../agent/files/numbered.ts';
 import { rename } from '../patience.ts';
 
 /** Moves a whole file into a folder, under its own name or, if that is taken, a numbered one. Returns its new path. */
@@ -27,10 +28,9 @@ export async function saveDownload(file: string, folder: string, name: string): 
 }
 
 /** Makes an empty file that nobody else has, since renaming would replace whatever is there. */
-async function takeName(folder: string, whole: string): Promise<string> {
-  const { name, ext } = parse(whole);
+async function takeName(folder: string, name: string): Promise<string> {
   for (let count = 0; ; count++) {
-    const path = join(folder, count === 0 ? whole : `${name} (${count})${ext}`);
+    const path = join(folder, numbered(name, count));
     try {
       await (await open(path, 'wx')).close();
       return path;

@@ -149,7 +149,7 @@ export class BrowserSteps {
     if (snapshot.url !== BLANK) this.#seen = snapshot;
     const isSamePage = snapshot.page === before?.page && snapshot.url === before.url;
     this.#isUnanswered = activity.isWaiting() && isSamePage && (isPress || this.#isUnanswered);
-    await open.downloads.settle();
+    await open.downloads.settle(action === 'snapshot');
     const news = [...open.news(), ...open.downloads.news(), ...(await this.#typing.news())];
     if (this.#isUnanswered) news.push(UNANSWERED);
     else if (isPress && !hasAnswered(snapshot)) news.push(isUnchanged(snapshot, before) ? UNCHANGED : UNANSWERED);

@@ -123,7 +123,7 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     };
     const { needApproval, approvalToken } = await ask();
     expect([needApproval, ownProfiles()]).toEqual([true, []]);
-    expect((await ask(approvalToken)).text).toMatch(/「a.zip」，已经拒绝[^]*你好/);
+    expect((await ask(approvalToken)).text).toMatch(/「a.zip」，已经拒绝：「逐条确认」[^]*你好/);
     expect(ownProfiles()).toHaveLength(1);
     await server.end();
     await until(() => ownProfiles().length === 0);

@@ -5,7 +5,7 @@ import { isNeverText } from '../../../common/file-formats.ts';
 import { Refused } from '../../http.ts';
 import { rename } from '../../patience.ts';
 import { bytesFor } from './conventions.ts';
-import { keepCopy, MAX_COPY_BYTES } from './copies.ts';
+import { keepCopy, MAX_COPY_BYTES, openCopies } from './copies.ts';
 import { notMadeOfText, notText } from './formats.ts';
 import { checkComplete, stateOf } from './losses.ts';
 import { makeFolder } from './make-folder.ts';
@@ -45,7 +45,8 @@ export async function findForWriting(
   // Some such files are new and empty, or hold a text under a wrong name: nothing else is lost with them.
   if (isNeverText(path)) throw await notMadeOfText(path, grounds.workspace);
   if (!old) return { path, kind: 'new' };
-  const isKept = old.file.size <= MAX_COPY_BYTES && !hasSecrets(given) && !hasSecrets(path);
+  const mayKeep = old.file.size <= MAX_COPY_BYTES && !hasSecrets(given) && !hasSecrets(path);
+  const isKept = mayKeep && (await openCopies(grounds).catch(() => null)) !== null;
   return { path, kind: 'file', state: old.state, isKept };
 }
 
@@ -58,14 +59,9 @@ interface Written {
 
 /**
  * Writes a file. An old one is replaced as a whole, so that it stays on a full disk or after a crash. A new one replaces
- * nothing that has appeared there meanwhile. If one `mustKeep` a copy and can't, nothing is written, and the answer is null.
+ * nothing that has appeared there meanwhile. Without the copy that was promised, nothing is written.
  */
-export async function writeText(
-  { path, kind, isKept }: Target,
-  text: string,
-  grounds: Grounds,
-  mustKeep = false,
-): Promise<Written | null> {
+export async function writeText({ path, kind, isKept }: Target, text: string, grounds: Grounds): Promise<Written> {
   await makeFolder(dirname(path));
   return inFolder(
     dirname(path),
@@ -90,7 +86,6 @@ export async function writeText(
           checkComplete(path, text, old.decoded);
           oldLength = old.decoded.text.replaceAll('\r', '').length;
           if (isKept) copy = await keepCopy(path, old.bytes, grounds);
-          if (mustKeep && !copy) return null;
           state = await writeNew(draft, await bytesFor(file, text, old.decoded), old.file);
         }
         await rename(draft, file);

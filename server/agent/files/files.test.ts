@@ -12,6 +12,7 @@ import {
   rm,
   stat,
   symlink,
+  utimes,
   writeFile,
 } from 'node:fs/promises';
 import type { Server } from 'node:http';
@@ -324,8 +325,11 @@ test.for([
 test('a broken character keeps nobody from reading, and isn’t written back', async () => {
   const damaged = Buffer.concat([Buffer.from('今天天气很好'), Buffer.from([0xff]), Buffer.from('\n'.repeat(20))]);
   await put('a.txt', damaged);
-  const { content } = await send('read', { path: 'a.txt' });
-  expect(content).toMatch(/^今天天气很好\ufffd\n[^]*1 处损坏/);
+  const { content, advice } = await send('read', { path: 'a.txt' });
+  expect([content, advice]).toEqual([
+    expect.stringContaining('今天天气很好\ufffd'),
+    expect.stringContaining('1 处损坏'),
+  ]);
   expect(await send('write', { path: 'a.txt', content })).toMatchObject({ code: 'STILL_BROKEN' });
   expect(await readFile(join(workspace, 'a.txt'))).toEqual(damaged);
   expect(await send('write', { path: 'a.txt', content: '今天天气很好！' })).toMatchObject(DONE);
@@ -378,10 +382,11 @@ test('her files on the desktop are where the user looks, and the desktop itself 
 
 test('what is too long is cut, and a note says so', async () => {
   await put('long.txt', '好'.repeat(49_999) + '😀'.repeat(1_000_000));
-  const { content } = await send('read', { path: 'long.txt' });
-  expect([content.slice(49_998, 50_003), content.length < 50_200]).toEqual(['好\n\n（没', true]);
+  const cut = { content: '好'.repeat(49_999), advice: expect.stringContaining('没有读完') };
+  expect(await send('read', { path: 'long.txt' })).toMatchObject(cut);
   await put('fits.txt', '好'.repeat(50_000));
-  expect((await send('read', { path: 'fits.txt' })).content).toBe('好'.repeat(50_000));
+  const whole = await send('read', { path: 'fits.txt' });
+  expect([whole.content, whole.advice]).toEqual(['好'.repeat(50_000), undefined]);
 
   await mkdir(join(workspace, 'many'));
   for (let each = 0; each < 1003; each++) await mkdir(join(workspace, `many/${each}`));
@@ -391,6 +396,14 @@ test('what is too long is cut, and a note says so', async () => {
     { name: '0', type: 'dir' },
     expect.stringContaining('还有 3 项'),
   ]);
+});
+
+test('a file that was just written counts as new, whatever date it bears', async () => {
+  await put('a.txt');
+  await utimes(join(workspace, 'a.txt'), 0, 0);
+  const { unchangedForMs } = await send('read', { path: 'a.txt' });
+  expect(unchangedForMs).toBeLessThan(60_000);
+  expect(unchangedForMs).toBeGreaterThanOrEqual(0);
 });
 
 test('what isn’t a text file is refused, without waiting for it', async () => {
@@ -465,18 +478,19 @@ test('a document of the user’s is replaced without a question, and its old tex
   expect(await copies()).toEqual([
     today,
     `${today}/Desktop`,
-    ...['通知 (2) (2).txt', '通知 (2).txt', '通知 (3).txt', '通知.txt'].map((name) => `${today}/Desktop/${name}`),
+    ...['通知 (1) (1).txt', '通知 (1).txt', '通知 (2).txt', '通知.txt'].map((name) => `${today}/Desktop/${name}`),
   ]);
 });
 
 test('copies go after 30 days, and nothing else does', async () => {
-  for (const name of ['2020-01-01', '2020', '2999-01-01'])
-    await mkdir(join(workspace, '自动副本', name), { recursive: true });
-  await put('自动副本/2020-01-01/old.txt');
+  const daysAgo = (days: number) => localDay(new Date(Date.now() - days * 24 * 60 * 60_000));
+  const others = [daysAgo(29), '2999-01-01', '旧'];
+  for (const name of [daysAgo(31), ...others]) await mkdir(join(workspace, '自动副本', name), { recursive: true });
+  await put(`自动副本/${daysAgo(31)}/old.txt`);
   await put('poem.txt');
   expect(await send('write', { path: 'poem.txt', content: 'new' })).toMatchObject(DONE);
   const folder = `${today}/${basename(workspace)}`;
-  expect(await copies()).toEqual(['2020', today, folder, `${folder}/poem.txt`, '2999-01-01']);
+  expect(await copies()).toEqual([...others, today, folder, `${folder}/poem.txt`].sort());
 });
 
 test('where no copy can be made, the user is asked about their documents', async () => {

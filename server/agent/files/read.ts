@@ -79,8 +79,10 @@ export async function readText(
   return {
     ok: true,
     path: real,
-    content: notes ? `${shown}\n\n${notes}` : shown,
-    unchangedForMs: Date.now() - Number(file.ctimeMs),
+    content: shown,
+    ...(notes && { advice: notes }),
+    // Not all disks note the change itself.
+    unchangedForMs: Date.now() - Math.max(Number(file.ctimeMs), Number(file.mtimeMs)),
     seen: { state, isWhole },
     isSecret,
   };
@@ -88,7 +90,7 @@ export async function readText(
 
 /** Where she finds the rest of a document: no command reads that. Without `grounds`, no copy of the text is kept. */
 async function restOfDocument(path: string, text: string, grounds: Grounds | null): Promise<string> {
-  const copy = grounds && (await keepCopy(`${path}-全文.txt`, Buffer.from(text), grounds));
+  const copy = grounds && (await keepCopy(`${path}-全文.txt`, Buffer.from(text), grounds).catch(() => null));
   return copy ? `读出来的 ${text.length} 个字符都在 ${copy}，可以用命令分段看。` : '后面的读不了。';
 }
 

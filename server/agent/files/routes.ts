@@ -31,7 +31,7 @@ const Delete = v.object({ ...step, confirmed: v.optional(v.boolean()) });
 
 const NOT_FREE =
   '「自动通过」时，AI 只在自己的工作区里直接写文件，在桌面、文档、下载、图片里直接写普通文档。别的写入都先问你。';
-const NO_COPY = '原来的内容太长，或者没有地方存副本，所以先问你。';
+const NO_COPY = '原来的内容没法留副本（太长、可能有密码，或者没有地方），所以先问你。';
 
 /** The persona's file operations, as far as the user's access level lets her. */
 export function fileRoutes(setting: AgentSetting) {
@@ -127,21 +127,20 @@ export function fileRoutes(setting: AgentSetting) {
     const isNew = target.kind === 'new';
     if (target.state) checkKnown(target.path, target.state, asked.content, known.get(target.path));
     const place = level === 'auto' ? await placeOf(target) : null;
-    // A stop doesn't break this off: it would leave half a file.
-    const write = (mustKeep = false) =>
-      explained(path, () => inFileWorker('writeText', [target, asked.content, grounds, mustKeep]));
-    let written = level === 'full' || place ? await write(place === 'documents') : null;
-    if (!written) {
-      if (!isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
-        const reason = level === 'auto' ? (place ? NO_COPY : NOT_FREE) : undefined;
-        const isKept = target.isKept && !place;
-        const question = isNew
-          ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
-          : { needOverwrite: true as const, isKept, message: `${target.path} 已经存在，覆盖要先得到用户同意。` };
-        return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
-      }
-      written = (await write())!;
+    const isFree = level === 'full' || place === 'workspace' || (place === 'documents' && (isNew || target.isKept));
+    if (!isFree && !isAgreed(c, isNew ? 'create' : 'overwrite', target, path, asked.overwrite)) {
+      const reason = level === 'auto' ? (place ? NO_COPY : NOT_FREE) : undefined;
+      const question = isNew
+        ? { needCreate: true as const, message: `${target.path} 还不存在，新建要先得到用户同意。` }
+        : {
+            needOverwrite: true as const,
+            isKept: target.isKept,
+            message: `${target.path} 已经存在，覆盖要先得到用户同意。`,
+          };
+      return c.json({ ok: false, path: target.path, reason, ...question } satisfies AgentWriteReply);
     }
+    // A stop doesn't break this off: it would leave half a file.
+    const written = await explained(path, () => inFileWorker('writeText', [target, asked.content, grounds]));
     known.set(target.path, { state: written.state, isWhole: true });
     log.info('Agent', `${isNew ? '新建' : '覆盖'}了文件：${target.path}`);
     return c.json({

@@ -33,7 +33,7 @@ import { DELETION, readCommand, readPath, readPathAndContent } from './tag-argum
 type Args = Record<'path' | 'content' | 'command', string>;
 
 /** What the model reads of a step. */
-type StepResult = Pick<OperationResult, 'text' | 'unchangedForMs'>;
+type StepResult = Pick<OperationResult, 'text' | 'advice' | 'unchangedForMs'>;
 
 interface ComputerOperation extends OperationDefinition {
   tagWords: Required<TagWords>;
@@ -213,14 +213,14 @@ async function list({ path }: Args, context: OperationContext) {
 async function read({ path }: Args, context: OperationContext) {
   const send = (consent: AgentReadReply | null) =>
     reach(context, (host) => get<AgentReadReply>(context.run, ROUTES.agentRead, { path, host, confirmed: !!consent }));
-  const {
-    path: file,
-    content,
-    unchangedForMs,
-  } = await withConsent(context, send, (reply) => questionBeforeReading(reply, path));
+  const read = await withConsent(context, send, (reply) => questionBeforeReading(reply, path));
   // What follows the first line counts as the file's own words (`private-words.ts`).
-  const name = file?.replaceAll(/[\n\r\u2028\u2029]/g, ' ');
-  return { text: `文件内容（${name}）：\n${content || '（空文件）'}`, unchangedForMs };
+  const file = read.path?.replaceAll(/[\n\r\u2028\u2029]/g, ' ');
+  return {
+    text: `文件内容（${file}）：\n${read.content || '（空文件）'}`,
+    ...(read.advice && { advice: `\n${read.advice}` }),
+    unchangedForMs: read.unchangedForMs,
+  };
 }
 
 async function write({ path, content: given }: Args, context: OperationContext) {
@@ -238,7 +238,9 @@ async function write({ path, content: given }: Args, context: OperationContext) 
   const { copy, oldLength = 0 } = done;
   // Models sometimes write only the part that they have changed.
   const loss = oldLength > content.length ? `（有 ${oldLength} 个字符，现在是 ${content.length} 个）` : '';
-  return { text: `✅ 已保存到：${done.path || path}${copy ? `\n原来的内容${loss}在：${copy}` : ''}` };
+  return {
+    text: `✅ 已保存到：${done.path || path}${copy ? `\n原来的内容${loss}在：${copy}` : oldLength > 0 ? '\n原来的内容没有副本。' : ''}`,
+  };
 }
 
 async function remove({ path }: Args, context: OperationContext) {

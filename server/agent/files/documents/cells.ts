@@ -59,6 +59,8 @@ export function numberAs(text: string, format: string, from1904: boolean): strin
     .replace(/;.*/s, '');
   const hasTime = /[hs]/.test(code);
   const hasDay = /[yd]|aaa/.test(code) || (!hasTime && code.includes('m'));
+  // Numbers of people and postal codes: 00123.
+  if (/^0{2,}$/.test(code)) return rounded(number).padStart(code.length, '0');
   if (!hasTime && !hasDay) return code.includes('%') ? `${rounded(number * 100)}%` : rounded(number);
 
   const seconds = Math.round(number * 86_400);

@@ -12,7 +12,8 @@ const grounds = { home, workspace: join(home, 'work'), dataDir: join(home, 'data
 async function read(content: string | Uint8Array, name = '文件', isSecret = false): Promise<string> {
   const path = join(home, name);
   await writeFile(path, content);
-  return (await readText(path, grounds, () => isSecret)).content!;
+  const found = await readText(path, grounds, () => isSecret);
+  return `${found.content}\n\n${found.advice}`;
 }
 /** Without the note below it. */
 const textOf = async (content: string | Uint8Array) => (await read(content)).replace(/\n\n（以上是文档.*$/, '');
@@ -37,20 +38,26 @@ const openDocument = (kind: string, content: string) =>
     'content.xml': `<office:automatic-styles><number:text>年</number:text></office:automatic-styles>${content}`,
   });
 
-const pdf = (text: string, more = '') => `%PDF-1.4
+/** `filled`: what stands in a field of a form. */
+const pdf = (text: string, more = '', filled = '') => `%PDF-1.4
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 4 0 R>>>>/Contents 6 0 R>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Resources<</Font<</F 4 0 R>>>>/Contents 6 0 R/Annots[7 0 R]>> endobj
 4 0 obj <</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[5 0 R]>> endobj
 5 0 obj <</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light
   /CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 0>>>> endobj
 6 0 obj <</Length ${text.length}>> stream
 ${text}
 endstream endobj
+7 0 obj <</Type/Annot/Subtype/Widget/F 4/Rect[0 0 600 800]/AP<</N 8 0 R>>>> endobj
+8 0 obj <</Type/XObject/Subtype/Form/BBox[0 0 600 800]/Resources<</Font<</F 4 0 R>>>>/Length ${filled.length}>> stream
+${filled}
+endstream endobj
 trailer <</Root 1 0 R${more}>>`;
 
-test('a PDF is read also where its Chinese font isn’t in it', async () => {
-  expect(await textOf(pdf('BT /F 12 Tf 50 700 Td <901A77E5> Tj ET'))).toBe('【第 1 页】\n通知');
+test('a PDF is read with what is filled in, also where its Chinese font isn’t in it', async () => {
+  const words = (hex: string, height: number) => `BT /F 12 Tf 50 ${height} Td <${hex}> Tj ET`;
+  expect(await textOf(pdf(words('901A77E5', 700), '', words('5F204E09', 600)))).toBe('【第 1 页】\n通知\n张三');
 });
 
 test('what can’t be read says so, and what the user can do', async () => {
@@ -74,14 +81,20 @@ test('of a text document, she reads what its reader sees', async () => {
   const word = `<w:document><w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>
     <w:r><w:t>今&#26085;</w:t><w:tab/><w:t xml:space="preserve"> A&amp;B</w:t></w:r>
     <w:del><w:r><w:delText>旧</w:delText><w:br/></w:r></w:del><w:ins><w:r><w:t>新</w:t></w:r></w:ins>
-    <w:r><w:commentReference w:id="1"/><w:footnoteReference w:id="2"/><wp:posOffset>99</wp:posOffset></w:r></w:p>
+    <w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:commentReference w:id="1"/><w:footnoteReference w:id="2"/><wp:posOffset>99</wp:posOffset></w:r></w:p>
     <w:tbl><w:tr><w:tc><w:p><w:r><w:t>甲</w:t></w:r></w:p><w:p><w:r><w:t>乙</w:t></w:r></w:p></w:tc><w:tc><w:p/></w:tc>
     <w:tc><w:p><w:r><w:t>丙</w:t></w:r></w:p></w:tc></w:tr></w:tbl></w:document>`;
   const comments = '<w:comment w:id="1"><w:p><w:t>改</w:t></w:p></w:comment>';
   const notes = '<w:footnote w:id="0"><w:p/></w:footnote><w:footnote w:id="2"><w:p><w:t>见后</w:t></w:p></w:footnote>';
-  const parts = { 'main.xml': word, 'notes.xml': notes, 'comments.xml': comments };
-  expect(await textOf(microsoft(parts, { footnotes: 'notes.xml', comments: 'comments.xml' }))).toBe(
-    '• 今日\t A&B新［批注1］［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后\n［批注1］改',
+  const parts = {
+    'main.xml': word,
+    'notes.xml': notes,
+    'comments.xml': comments,
+    'top.xml': '<w:p><w:t>编号</w:t></w:p>',
+  };
+  const targets = { header: 'top.xml', footnotes: 'notes.xml', comments: 'comments.xml' };
+  expect(await textOf(microsoft(parts, targets))).toBe(
+    '编号\n• 今日\t A&B新☑［批注1］［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后\n［批注1］改',
   );
 
   const open = `<text:tracked-changes><text:p>旧</text:p></text:tracked-changes><text:h>今&#x65E5;</text:h>

@@ -2,17 +2,13 @@
 import type { FileHandle } from 'node:fs/promises';
 import { Refused } from '../../../http.ts';
 import { progress } from '../progress.ts';
+import { MOST_BYTES, MOST_CHARACTERS } from './limits.ts';
 import { readMicrosoft } from './microsoft.ts';
 import { readOpenDocument } from './open-document.ts';
 import { Parts } from './parts.ts';
 import { readPdf } from './pdf.ts';
 import { damaged, locked, tooLarge, withoutText } from './refusals.ts';
 import type { Section } from './section.ts';
-
-/** Of so many, even Chinese ones, a copy can be kept (`copies.ts`). */
-const MOST_CHARACTERS = 10_000_000;
-/** What is read as a whole has to fit into the memory twice. */
-const MAX_BYTES = 256 * 1024 * 1024;
 
 const ZIP = 'PK\x03\x04';
 /** The archive in which Microsoft's programs put a document that they lock, and all of their old ones. */
@@ -31,7 +27,7 @@ export async function readDocument(file: FileHandle): Promise<string | null> {
   try {
     if (start.startsWith(ZIP)) return await readOffice(file);
     const bytes = await readWhole(file);
-    if (isPdf) return textOf(await readPdf(bytes, MOST_CHARACTERS));
+    if (isPdf) return textOf(await readPdf(bytes));
     if (bytes.includes(LOCKED)) throw locked();
     return null;
   } catch (error) {
@@ -43,15 +39,15 @@ export async function readDocument(file: FileHandle): Promise<string | null> {
 }
 
 async function readOffice(file: FileHandle): Promise<string | null> {
-  const parts = await Parts.open(file, (await file.stat()).size, MOST_CHARACTERS);
+  const parts = await Parts.open(file, (await file.stat()).size);
   const sections = parts && ((await readOpenDocument(parts)) ?? (await readMicrosoft(parts)));
   return sections && textOf({ sections, isCut: parts.isCut });
 }
 
 async function readWhole(file: FileHandle): Promise<Buffer> {
-  if ((await file.stat()).size > MAX_BYTES) throw tooLarge();
+  if ((await file.stat()).size > MOST_BYTES) throw tooLarge();
   const pieces: Buffer[] = [];
-  for await (const piece of file.createReadStream({ start: 0, end: MAX_BYTES, autoClose: false })) {
+  for await (const piece of file.createReadStream({ start: 0, end: MOST_BYTES, autoClose: false })) {
     pieces.push(piece as Buffer);
     progress.steps++;
   }

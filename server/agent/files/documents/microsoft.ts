@@ -18,7 +18,10 @@ const TEXTS: Rules = {
   cr: () => '\n',
   noBreakHyphen: () => '-',
   // Boxes in forms are letters of a font that has nothing but signs.
-  sym: (_, attribute) => (/^f0(fe|52|fc|fd|78)$/i.test(attribute('char') ?? '') ? '☑' : '□'),
+  sym(_, attribute) {
+    const sign = attribute('char') ?? '';
+    return /^f0(a8|6f|71|72|a3)$/i.test(sign) ? '□' : /^f0(fe|52|fc|fd|78)$/i.test(sign) ? '☑' : '';
+  },
   numId: (_, attribute) => (attribute('val') === '0' ? '' : '• '),
   tc: cellInText,
   tr: rowInText,
@@ -51,10 +54,13 @@ export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
   const text = await parts.text(main, rules, LETTERED);
   if (sheets.length > 0) return readSheets(parts, sheets, related, from1904);
   if (slides.length > 0) return readSlides(parts, slides);
+  const header = await parts.textOf(related, 'header', TEXTS, LETTERED);
+  const footer = await parts.textOf(related, 'footer', TEXTS, LETTERED);
+  const diagrams = await parts.textOf(related, 'diagramData', TEXTS, LETTERED);
   const footnotes = await parts.textOf(related, 'footnotes', TEXTS, LETTERED);
   const endnotes = await parts.textOf(related, 'endnotes', TEXTS, LETTERED);
   const comments = await parts.textOf(related, 'comments', TEXTS, LETTERED);
-  return [{ text: `${text}\n${footnotes}${endnotes}${comments}` }];
+  return [{ text: `${header}${text}${diagrams}\n${footer}${footnotes}${endnotes}${comments}` }];
 }
 
 async function readSlides(parts: Parts, slides: readonly string[]): Promise<Section[]> {
@@ -63,8 +69,10 @@ async function readSlides(parts: Parts, slides: readonly string[]): Promise<Sect
     const text = await parts.text(slide, TEXTS, LETTERED);
     // Their only field is the slide's number.
     const rules = { ...TEXTS, ...without('fld') };
-    const said = await parts.textOf(await parts.relations(slide), 'notesSlide', rules, LETTERED);
-    sections.push({ title: `第 ${sections.length + 1} 页`, text: said.trim() ? `${text}备注：${said}` : text });
+    const around = await parts.relations(slide);
+    const diagrams = await parts.textOf(around, 'diagramData', TEXTS, LETTERED);
+    const said = await parts.textOf(around, 'notesSlide', rules, LETTERED);
+    sections.push({ title: `第 ${sections.length + 1} 页`, text: text + diagrams + (said.trim() && `备注：${said}`) });
     if (parts.isCut) break;
   }
   return sections;

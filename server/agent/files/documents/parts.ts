@@ -3,13 +3,11 @@ import { posix } from 'node:path';
 import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
 import { ZipReader } from '../../../zip-reader.ts';
 import { progress } from '../progress.ts';
-import { LONGEST_MS } from './section.ts';
+import { LONGEST_MS, MOST_BYTES, MOST_CHARACTERS } from './limits.ts';
 import { type Rules, xmlToText } from './xml.ts';
 
 /** Documents have a file for each sheet, slide and picture. */
 const MOST_PARTS = 50_000;
-/** A few bytes in a zip can stand for any number. A table of a million rows has some 200 MB. */
-const MOST_BYTES = 256 * 1024 * 1024;
 
 /** How one part of a document of Microsoft's names another. */
 export interface Relation {
@@ -26,19 +24,18 @@ export class Parts {
   readonly #entries = new Map<string, Entry>();
   readonly #end = Date.now() + LONGEST_MS;
   #bytesLeft = MOST_BYTES;
-  #charactersLeft: number;
+  #charactersLeft = MOST_CHARACTERS;
   /** Whether the document has more than could be read. */
   isCut = false;
 
-  private constructor(zip: ZipFile, mostCharacters: number) {
+  private constructor(zip: ZipFile) {
     this.#zip = zip;
-    this.#charactersLeft = mostCharacters;
   }
 
-  static async open(file: FileHandle, size: number, mostCharacters: number): Promise<Parts | null> {
+  static async open(file: FileHandle, size: number): Promise<Parts | null> {
     const zip = await fromRandomAccessReaderPromise(new ZipReader(file), size, { autoClose: false });
     if (zip.entryCount > MOST_PARTS) return null;
-    const parts = new Parts(zip, mostCharacters);
+    const parts = new Parts(zip);
     for await (const entry of zip.eachEntry()) parts.#entries.set(entry.fileName.toLowerCase(), entry);
     return parts;
   }

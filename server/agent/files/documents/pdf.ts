@@ -1,10 +1,12 @@
 import { setImmediate } from 'node:timers/promises';
+import type { PDFiumDocument, PDFiumPage } from '@hyzyla/pdfium';
 import { progress } from '../progress.ts';
+import { LONGEST_MS, MOST_CHARACTERS } from './limits.ts';
 import { damaged, locked } from './refusals.ts';
-import { LONGEST_MS, type Section } from './section.ts';
+import type { Section } from './section.ts';
 
 /** The texts of a PDF's pages. `isCut` if there are more. */
-export async function readPdf(bytes: Buffer, mostCharacters: number): Promise<{ sections: Section[]; isCut: boolean }> {
+export async function readPdf(bytes: Buffer): Promise<{ sections: Section[]; isCut: boolean }> {
   const { PDFiumLibrary } = await import('@hyzyla/pdfium');
   const library = await PDFiumLibrary.init();
   const pdf = await library.loadDocument(bytes).catch((error: Error) => {
@@ -13,11 +15,10 @@ export async function readPdf(bytes: Buffer, mostCharacters: number): Promise<{ 
   const end = Date.now() + LONGEST_MS;
   const sections: Section[] = [];
   let length = 0;
-  for (const page of pdf.pages()) {
-    if (length > mostCharacters || Date.now() > end) return { sections, isCut: true };
+  for (let at = 0; at < pdf.getPageCount(); at++) {
+    if (length > MOST_CHARACTERS || Date.now() > end) return { sections, isCut: true };
     // It stands for a hyphen at a line's end.
-    const text = page.getText().replaceAll(/\ufffe|\r/g, '');
-    page.close();
+    const text = textOf(pdf, at).replaceAll(/\ufffe|\r/g, '');
     sections.push({ title: `第 ${sections.length + 1} 页`, text });
     length += text.length;
     progress.steps++;
@@ -25,4 +26,22 @@ export async function readPdf(bytes: Buffer, mostCharacters: number): Promise<{ 
     await setImmediate();
   }
   return { sections, isCut: false };
+}
+
+function textOf(pdf: PDFiumDocument, at: number): string {
+  try {
+    fillIn(pdf.getPage(at));
+    const page = pdf.getPage(at);
+    const text = page.getText();
+    page.close();
+    return text;
+  } catch {
+    return '（这一页打不开）';
+  }
+}
+
+/** Makes what is filled into a form a part of its page, and so of its text. The library has no function of its own for it. */
+function fillIn(page: PDFiumPage) {
+  page['module']._FPDFPage_Flatten?.(page['pageIdx'], 0);
+  page.close();
 }

@@ -1,9 +1,6 @@
 import { inOneLine } from '../../../../common/text.ts';
 import type { Rules } from './xml.ts';
 
-/** How long a document may take. Ordinary books take a second. */
-export const LONGEST_MS = 60_000;
-
 /** A page, slide or sheet; or a whole document, which has no title. */
 export interface Section {
   title?: string;
