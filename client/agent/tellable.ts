@@ -31,6 +31,7 @@ export async function tellableOf(
     return progress.told && tellable === 'all' ? 'rest' : tellable;
   }
   progress.hasWritten ||= operation?.risk !== 'safe' && !onlyShows(args.command);
+  // The server's clock and this one may differ.
   const isOlder = unchangedForMs > Date.now() - progress.startedAt;
   return foreign && (isOlder || !progress.hasWritten) ? 'addresses' : undefined;
 }

@@ -6,7 +6,7 @@ export interface AgentReply {
   ok: boolean;
   /** Why the operation failed, for the model and the user. */
   message?: string;
-  /** What the persona can do instead, for the model alone. */
+  /** What the persona can do instead or next, for the model alone. */
   advice?: string;
 }
 

@@ -15,8 +15,10 @@ export const MAX_COPY_BYTES = 32 * 1024 * 1024;
 
 /** Checks where a folder lies: a link could have copies written, or old ones deleted, in any other one. */
 const isPlain = (path: string) => async (real: string) => {
-  if (real !== path) throw new Error(`${path} leads to ${real}`);
+  if (alike(real) !== alike(path)) throw new Error(`${path} leads to ${real}`);
 };
+/** On some disks, a folder keeps the spelling in which it was made. */
+const alike = (path: string) => path.normalize().toLowerCase();
 
 /** Makes the folder of all copies, and returns its path. Throws where there can't be one. */
 export async function openCopies(grounds: Grounds): Promise<string> {

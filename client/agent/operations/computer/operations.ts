@@ -16,8 +16,8 @@ import { updateTurnTool } from '../../../chat/turn/trace.ts';
 import { HAS_COMPUTER } from '../../../platform/edition.ts';
 import { agentAccessAllowsDelete, agentAccessDisabled } from '../../../state/agent-access.ts';
 import type { OperationContext, OperationDefinition, OperationResult, TagWords } from '../../operation.ts';
-import { startingWith, switchedOff } from '../../tag-grammar.ts';
 import { isInRefusedCommand } from '../../refused-steps.ts';
+import { startingWith, switchedOff } from '../../tag-grammar.ts';
 import { askForConsent, failureOf, get, post, succeeded, withConsent } from '../server-requests.ts';
 import { commandManual, commandPromptText, fileManual } from './manuals.ts';
 import {
