@@ -72,6 +72,8 @@ describe.skipIf(!CHROMIUM)('in a browser', () => {
     expect(alone).toContain('1 张没有说明的图片');
     expect(alone).not.toContain('没有文字');
     expect(await use(alone, 'a.svg')).toContain('文件已经下载到');
+    pages['/a.txt'] = (_, reply) => reply.setHeader('content-type', 'text/plain').end('long');
+    expect(await use(await take('goto', { url: `${SITE}/a.txt` }), 'a.txt')).toContain('文件已经下载到');
     expect(await open('<p><input><img src="/a.svg" width="80" height="30"></p>')).toContain('可能是验证码');
     expect(await open(`<p>短</p><script></script>`)).toMatch(/\n\n短$/);
     expect(await open(`${'<p>静</p>'.repeat(200)}`)).toMatch(/静$/);

@@ -104,8 +104,8 @@ function lookAround() {
     code: 0,
   };
   const lists: { box: Element; isDrawnInParts: boolean; last: string }[] = [];
-  /** The addresses of a picture that is all there is, and of embedded PDFs. Those in frames have a button. */
-  const files = isPicture ? [location.href] : [];
+  /** The addresses of a picture or text that is all there is, and of embedded PDFs. Those in frames have a button. */
+  const files = isPicture || document.contentType === 'text/plain' ? [location.href] : [];
   const page = document.scrollingElement;
 
   const isShown = (element: Element, minWidth: number, minHeight: number) => {

@@ -31,7 +31,6 @@ test.each([
   ['-rf.txt', '_-rf.txt'],
   ['AGENTS.md', '_AGENTS.md'],
   ['con.pdf', '_con.pdf'],
-  [`${'长'.repeat(100)}.docx`, `${'长'.repeat(78)}.docx`],
 ])('a file that a page calls %s is saved as %s', (suggested, name) => {
   expect(nameFor(suggested)).toBe(name);
 });

@@ -26,8 +26,6 @@ const SAVE_MS = 10 * 60_000;
 
 /** What users download beside documents, and only they open. */
 const ALSO_TAKEN = /\.(doc|xls|ppt|zip|rar|7z)$/i;
-/** The most bytes of a name without its ending. Most disks take 255 in all. */
-const MAX_NAME = 235;
 
 /**
  * The name that a file gets in the user's folder: its own, unless programs or the system would take that for something of
@@ -36,9 +34,8 @@ const MAX_NAME = 235;
 export function nameFor(suggested: string): string | null {
   const { name, ext } = parse(suggested.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_'));
   if (!DOCUMENT.test(ext) && !ALSO_TAKEN.test(ext)) return null;
-  const start = new TextDecoder().decode(Buffer.from(name).subarray(0, MAX_NAME), { stream: true });
-  const whole = start + ext;
-  return [LOADED, INSTRUCTIONS, DEVICE_NAME].some((special) => special.test(whole)) ? `_${whole}` : whole;
+  const isSpecial = [LOADED, INSTRUCTIONS, DEVICE_NAME].some((special) => special.test(name + ext));
+  return `${isSpecial ? '_' : ''}${name}${ext}`;
 }
 
 interface Download {

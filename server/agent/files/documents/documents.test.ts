@@ -57,7 +57,9 @@ trailer <</Root 1 0 R${more}>>`;
 
 test('a PDF is read with what is filled in, also where its Chinese font isn’t in it', async () => {
   const words = (hex: string, height: number) => `BT /F 12 Tf 50 ${height} Td <${hex}> Tj ET`;
-  expect(await textOf(pdf(words('901A77E5', 700), '', words('5F204E09', 600)))).toBe('【第 1 页】\n通知\n张三');
+  expect(await textOf(pdf(words('901A77E5', 700) + words('5973', 650), '', words('5F204E09', 600)))).toBe(
+    '【第 1 页】\n通知\n女\n张三',
+  );
 });
 
 test('what can’t be read says so, and what the user can do', async () => {
@@ -80,7 +82,7 @@ test('what can’t be read says so, and what the user can do', async () => {
 test('of a text document, she reads what its reader sees', async () => {
   const word = `<w:document><w:p><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>
     <w:r><w:t>今&#26085;</w:t><w:tab/><w:t xml:space="preserve"> A&amp;B</w:t></w:r>
-    <w:del><w:r><w:delText>旧</w:delText><w:br/></w:r></w:del><w:ins><w:r><w:t>新</w:t></w:r></w:ins>
+    <w:hyperlink r:id="https://a.example/b"><w:t>这里</w:t></w:hyperlink><w:del><w:r><w:delText>旧</w:delText><w:br/></w:r></w:del><w:ins><w:r><w:t>新</w:t></w:r></w:ins>
     <w:r><w:sym w:font="Wingdings" w:char="F0FE"/><w:commentReference w:id="1"/><w:footnoteReference w:id="2"/><wp:posOffset>99</wp:posOffset></w:r></w:p>
     <w:tbl><w:tr><w:tc><w:p><w:r><w:t>甲</w:t></w:r></w:p><w:p><w:r><w:t>乙</w:t></w:r></w:p></w:tc><w:tc><w:p/></w:tc>
     <w:tc><w:p><w:r><w:t>丙</w:t></w:r></w:p></w:tc></w:tr></w:tbl></w:document>`;
@@ -92,9 +94,14 @@ test('of a text document, she reads what its reader sees', async () => {
     'comments.xml': comments,
     'top.xml': '<w:p><w:t>编号</w:t></w:p>',
   };
-  const targets = { header: 'top.xml', footnotes: 'notes.xml', comments: 'comments.xml' };
+  const targets = {
+    hyperlink: 'https://a.example/b',
+    header: 'top.xml',
+    footnotes: 'notes.xml',
+    comments: 'comments.xml',
+  };
   expect(await textOf(microsoft(parts, targets))).toBe(
-    '编号\n• 今日\t A&B新☑［批注1］［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后\n［批注1］改',
+    '编号\n• 今日\t A&B这里（https://a.example/b）新☑［批注1］［脚注2］\n甲 乙 |  | 丙\n\n［脚注2］见后\n［批注1］改',
   );
 
   const open = `<text:tracked-changes><text:p>旧</text:p></text:tracked-changes><text:h>今&#x65E5;</text:h>
@@ -127,10 +134,19 @@ test.for([
   const shared = '<x:si><x:t>张三_x000D_</x:t><x:rPh><x:t>zhang</x:t></x:rPh></x:si>';
   const main = `<workbook>${settings}<sheets><sheet name="名单" sheetId="1" r:id="/s.xml"/></sheets></workbook>`;
   const workbook = microsoft(
-    { 'main.xml': main, 's.xml': sheet, 'styles.xml': styles, 'shared.xml': shared },
+    {
+      'main.xml': main,
+      's.xml': sheet,
+      '_rels/s.xml.rels': relations({ comments: 'c.xml' }).join(''),
+      'c.xml': '<comment ref="B9"><text><t>含税</t></text></comment>',
+      'styles.xml': styles,
+      'shared.xml': shared,
+    },
     { worksheet: '/s.xml', styles: 'styles.xml', sharedStrings: 'shared.xml' },
   );
-  expect(await textOf(workbook)).toBe(`【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,32:00,0.3,${day}\n\n,好,,=1+1`);
+  expect(await textOf(workbook)).toBe(
+    `【名单】\n张三,,"李,四"\n${day},85.7%,TRUE,32:00,0.3,${day}\n\n,好,,=1+1\n［批注 B9］含税`,
+  );
 });
 
 test('repeated cells of an open spreadsheet are there as often, and its empty ends are not', async () => {

@@ -1,3 +1,4 @@
+import { inOneLine } from '../../../../common/text.ts';
 import { Grid, KNOWN_FORMATS, numberAs, placeOf } from './cells.ts';
 import type { Parts, Relation } from './parts.ts';
 import { type Section, without } from './section.ts';
@@ -7,6 +8,10 @@ import type { Rules } from './xml.ts';
 export const LETTERED = /^[ftv]$/;
 
 const HOW_IT_SOUNDS = without('rPh');
+const REMARKS: Rules = {
+  ...HOW_IT_SOUNDS,
+  comment: (text, attribute) => `［批注 ${attribute('ref')}］${inOneLine(text)}\n`,
+};
 
 export interface Sheet {
   title: string;
@@ -54,7 +59,9 @@ export async function readSheets(
       },
       row: (text, attribute) => grid.row(text, placeOf(attribute('r') ?? '').row),
     };
-    sections.push({ title, text: await parts.text(path, rules, LETTERED) });
+    const text = await parts.text(path, rules, LETTERED);
+    const remarks = await parts.textOf(await parts.relations(path), 'comments', REMARKS, LETTERED);
+    sections.push({ title, text: text + remarks });
     if (parts.isCut) break;
   }
   return sections;

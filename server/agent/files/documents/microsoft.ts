@@ -35,7 +35,8 @@ export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
   const main = (await parts.relations('')).find(({ type }) => type === 'officeDocument')?.path;
   if (main === undefined) return null;
   const related = await parts.relations(main);
-  const pathOf = (id: string | undefined) => related.find((relation) => relation.id === id)?.path ?? '';
+  const find = (id: string | undefined) => related.find((relation) => relation.id === id);
+  const pathOf = (id: string | undefined) => find(id)?.path ?? '';
   const sheets: Sheet[] = [];
   const slides: string[] = [];
   let from1904 = false;
@@ -49,6 +50,10 @@ export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
     },
     sldId(_, attribute) {
       slides.push(pathOf(attribute('\\w+:id')));
+    },
+    hyperlink(text, attribute) {
+      const { target = '' } = find(attribute('\\w+:id')) ?? {};
+      return /^https?:/i.test(target) && !text.includes(target) ? `${text}（${target}）` : text;
     },
   };
   const text = await parts.text(main, rules, LETTERED);

@@ -15,6 +15,8 @@ export interface Relation {
   /** Such as `worksheet`. */
   type: string;
   path: string;
+  /** The same as it is written: an address, if it leads elsewhere. */
+  target: string;
 }
 
 /** The files in an office document, which is a zip archive. */
@@ -63,8 +65,8 @@ export class Parts {
     const rules: Rules = {
       Relationship(_, attribute) {
         const type = posix.basename(attribute('Type') ?? '');
-        const target = posix.resolve('/', dir, attribute('Target') ?? '').slice(1);
-        found.push({ id: attribute('Id') ?? '', type, path: target });
+        const target = attribute('Target') ?? '';
+        found.push({ id: attribute('Id') ?? '', type, path: posix.resolve('/', dir, target).slice(1), target });
       },
     };
     await this.text(posix.join(dir, `_rels/${base}.rels`), rules, /^$/);

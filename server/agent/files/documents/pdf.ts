@@ -1,14 +1,26 @@
 import { setImmediate } from 'node:timers/promises';
 import type { PDFiumDocument, PDFiumPage } from '@hyzyla/pdfium';
 import { progress } from '../progress.ts';
+import { LAST_RESORT } from './font.ts';
 import { LONGEST_MS, MOST_CHARACTERS } from './limits.ts';
 import { damaged, locked } from './refusals.ts';
 import type { Section } from './section.ts';
+
+const FONTS = '/usr/share/fonts';
+
+interface FileSystem {
+  mkdirTree(path: string): void;
+  writeFile(path: string, bytes: Uint8Array): void;
+}
 
 /** The texts of a PDF's pages. `isCut` if there are more. */
 export async function readPdf(bytes: Buffer): Promise<{ sections: Section[]; isCut: boolean }> {
   const { PDFiumLibrary } = await import('@hyzyla/pdfium');
   const library = await PDFiumLibrary.init();
+  // The library has a file system of its own.
+  const { FS } = library['module'] as unknown as { FS: FileSystem };
+  FS.mkdirTree(FONTS);
+  FS.writeFile(`${FONTS}/last-resort.ttf`, LAST_RESORT);
   const pdf = await library.loadDocument(bytes).catch((error: Error) => {
     throw /password|security/i.test(error.message) ? locked() : damaged();
   });
@@ -17,8 +29,8 @@ export async function readPdf(bytes: Buffer): Promise<{ sections: Section[]; isC
   let length = 0;
   for (let at = 0; at < pdf.getPageCount(); at++) {
     if (length > MOST_CHARACTERS || Date.now() > end) return { sections, isCut: true };
-    // It stands for a hyphen at a line's end.
-    const text = textOf(pdf, at).replaceAll(/\ufffe|\r/g, '');
+    // So the library marks a hyphen at a line's end. It may belong to an address.
+    const text = textOf(pdf, at).replaceAll('\ufffe', '-').replaceAll('\r', '');
     sections.push({ title: `第 ${sections.length + 1} 页`, text });
     length += text.length;
     progress.steps++;
