@@ -83,9 +83,9 @@ export async function watchDownloads(
   const refused = new Map<string, { first: string; count: number }>();
   const ended: string[] = [];
   let saving: Promise<unknown> = Promise.resolve();
+  /** When the latest step has begun, and how many files pages have wanted to download since. */
+  let stepAt = 0;
   let count = 0;
-  /** Those that the step has begun. */
-  const fresh = new Set<string>();
   let lastBegun = -Infinity;
 
   // The driver's own events tell neither how far a download is, nor of those in some new tabs.
@@ -107,11 +107,10 @@ export async function watchDownloads(
     const name = nameFor(suggestedFilename);
     const reason = whyNot(name);
     if (reason) {
-      const { first, count } = refused.get(reason) ?? { first: suggestedFilename, count: 0 };
-      refused.set(reason, { first, count: count + 1 });
+      const others = refused.get(reason);
+      refused.set(reason, { first: others?.first ?? suggestedFilename, count: (others?.count ?? 0) + 1 });
       return cancel(guid);
     }
-    fresh.add(guid);
     loading.set(guid, { name: name!, begunAt: Date.now(), movedAt: Date.now(), received: 0, total: 0, isWhole: false });
   });
 
@@ -163,15 +162,16 @@ export async function watchDownloads(
 
   return {
     beginStep() {
+      stepAt = Date.now();
       count = 0;
-      fresh.clear();
     },
     haveBegun: () => count > 0,
     isLoading: () => loading.size > 0,
     async settle(isForAll) {
       const start = performance.now();
       const isUnderWay = () =>
-        [...loading.keys()].some((guid) => isForAll || fresh.has(guid)) || performance.now() - lastBegun < NEXT_MS;
+        [...loading.values()].some(({ begunAt }) => isForAll || begunAt >= stepAt) ||
+        performance.now() - lastBegun < NEXT_MS;
       while (isUnderWay() && performance.now() - start < SETTLE_MS) await wait(50);
     },
     saved: () => saving,

@@ -27,9 +27,7 @@ interface Launched {
   clear(): Promise<void>;
 }
 
-/**
- * Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user.
- */
+/** Starts a browser with an empty profile, whose way to the network is `proxy`. Rejects with the reason for the user. */
 export async function launch(executablePath: string, proxy: string, target: DownloadTarget): Promise<Launched> {
   const profile = await mkdtemp(join(tmpdir(), `${PROFILE}${process.pid}-`));
   const endWatch = watchOver(profile);

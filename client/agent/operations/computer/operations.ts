@@ -238,9 +238,8 @@ async function write({ path, content: given }: Args, context: OperationContext) 
   const { copy, oldLength = 0 } = done;
   // Models sometimes write only the part that they have changed.
   const loss = oldLength > content.length ? `（有 ${oldLength} 个字符，现在是 ${content.length} 个）` : '';
-  return {
-    text: `✅ 已保存到：${done.path || path}${copy ? `\n原来的内容${loss}在：${copy}` : oldLength > 0 ? '\n原来的内容没有副本。' : ''}`,
-  };
+  const whereabouts = copy ? `\n原来的内容${loss}在：${copy}` : oldLength > 0 ? '\n原来的内容没有副本。' : '';
+  return { text: `✅ 已保存到：${done.path || path}${whereabouts}` };
 }
 
 async function remove({ path }: Args, context: OperationContext) {

@@ -39,7 +39,7 @@ export async function readDocument(file: FileHandle): Promise<string | null> {
 }
 
 async function readOffice(file: FileHandle): Promise<string | null> {
-  const parts = await Parts.open(file, (await file.stat()).size);
+  const parts = await Parts.open(file);
   const sections = parts && ((await readOpenDocument(parts)) ?? (await readMicrosoft(parts)));
   return sections && textOf({ sections, isCut: parts.isCut });
 }

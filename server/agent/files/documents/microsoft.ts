@@ -59,13 +59,9 @@ export async function readMicrosoft(parts: Parts): Promise<Section[] | null> {
   const text = await parts.text(main, rules, LETTERED);
   if (sheets.length > 0) return readSheets(parts, sheets, related, from1904);
   if (slides.length > 0) return readSlides(parts, slides);
-  const header = await parts.textOf(related, 'header', TEXTS, LETTERED);
-  const footer = await parts.textOf(related, 'footer', TEXTS, LETTERED);
-  const diagrams = await parts.textOf(related, 'diagramData', TEXTS, LETTERED);
-  const footnotes = await parts.textOf(related, 'footnotes', TEXTS, LETTERED);
-  const endnotes = await parts.textOf(related, 'endnotes', TEXTS, LETTERED);
-  const comments = await parts.textOf(related, 'comments', TEXTS, LETTERED);
-  return [{ text: `${header}${text}${diagrams}\n${footer}${footnotes}${endnotes}${comments}` }];
+  const around = (type: string) => parts.textOf(related, type, TEXTS, LETTERED);
+  const page = [await around('header'), text, await around('diagramData'), '\n', await around('footer')];
+  return [{ text: [...page, await around('footnotes'), await around('endnotes'), await around('comments')].join('') }];
 }
 
 async function readSlides(parts: Parts, slides: readonly string[]): Promise<Section[]> {

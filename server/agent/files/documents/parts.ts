@@ -34,7 +34,8 @@ export class Parts {
     this.#zip = zip;
   }
 
-  static async open(file: FileHandle, size: number): Promise<Parts | null> {
+  static async open(file: FileHandle): Promise<Parts | null> {
+    const { size } = await file.stat();
     const zip = await fromRandomAccessReaderPromise(new ZipReader(file), size, { autoClose: false });
     if (zip.entryCount > MOST_PARTS) return null;
     const parts = new Parts(zip);
